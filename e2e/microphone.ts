@@ -34,7 +34,7 @@ export async function startRecording(page: Page, title: string): Promise<void> {
   await recorderOf(page).getByText("Recording", { exact: true }).waitFor();
 }
 
-export const recorderOf = (page: Page) => page.getByRole("region", { name: "Recording" });
+export const recorderOf = (page: Page) => page.getByLabel("Recording", { exact: true });
 
 /** A WAV file with one channel of 16 bits. */
 function makeSound(): Buffer {

@@ -19,6 +19,13 @@ export const sourceReaders = service<{
     source.zoomIntoZib({ openInNewPane: forceOtherPane || !!fromDocumentSourcePill }),
 });
 
+/** Where the recorder stands beside the notes. Without such a place the small bar alone shows a recording. */
+export const recorderPlace = service<{
+  /** `recorderDocumentId` says for which notes. */
+  open(): void;
+  close(): void;
+}>("recorderPlace", { open() {}, close() {} });
+
 /** Writes down what was said. Nobody does without a server. */
 export const recordingWords = service<{
   /** Begins with a segment of a recording and ends with it. */

@@ -4,11 +4,15 @@ import { outlineAdditions } from "#client/editor/outline/needs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type AudioElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { onAppStarted } from "#client/runtime/app_start.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { getIndexedDBKeysWithPrefix } from "#client/storage/local_store/device_key_value_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { RecordLectureIcon } from "#client/ui/icons/icons.ts";
+import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
-import { hasOpenedRecording } from "./recording_on_screen.ts";
+import { SOUND_FILE_ENDINGS } from "./player/sound_kinds.ts";
+import { hasOpenedRecording, showRecorderOf } from "./recording_on_screen.ts";
 
 /** Called once, at start-up. What records and plays loads on first use. */
 export function provideAudio(): void {
@@ -25,6 +29,40 @@ export function provideAudio(): void {
         },
       },
     },
+    recorder: {
+      row: {
+        name: "Recorder",
+        category: "Document",
+        quickCode: "recorder",
+        when: "always",
+        icon: RecordLectureIcon,
+        keywords: "recordings microphone lecture listen",
+      },
+      action: {
+        isOffered: ({ document }) => !!document,
+        run: ({ document }) => {
+          if (document) showRecorderOf(document);
+        },
+      },
+    },
+    recordLecture: {
+      row: {
+        name: "Record Lecture",
+        category: "Navigate",
+        quickCode: "lecture",
+        when: "always",
+        icon: RecordLectureIcon,
+        keywords: "audio recording microphone new document",
+      },
+      action: {
+        run: async () => (await import("./recorder_screens/start_recording_popup.tsx")).openStartRecordingPopup(),
+      },
+    },
+  });
+  importedFileKinds.add({
+    getLabel: () => translate("Audio files"),
+    endings: SOUND_FILE_ENDINGS,
+    open: async (files) => (await import("./recording/added_sound.ts")).importSoundFiles(files),
   });
   outlineAdditions.add(async (outline) => {
     await hasOpenedRecording.waitUntilTrue();

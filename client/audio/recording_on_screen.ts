@@ -1,4 +1,15 @@
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { recorderPlace } from "./needs.ts";
 
 /** Raised with the first recording that this window opens. What belongs to one in other places loads then. */
 export const hasOpenedRecording = new WaitableFlag("hasOpenedRecording");
+
+/** The document for whose notes the recorder is shown. Nothing while it is closed. */
+export const recorderDocumentId = new ReactiveVar<string | undefined>(undefined, Object.is, "recorderDocumentId");
+
+/** Beside the notes, where there is room. */
+export function showRecorderOf(notes: { _id: string }): void {
+  recorderDocumentId.set(notes._id);
+  recorderPlace().open();
+}

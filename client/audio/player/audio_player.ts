@@ -310,8 +310,8 @@ function addressOf(audioFileName: string, { owner }: ZibObject): string {
   return /^https?:/.test(audioFileName) ? audioFileName : addressOfFile(urlOfAudioFile(audioFileName), owner);
 }
 
-/** For sound that was brought in. 0 for what cannot be played. */
-function measure(address: string): Promise<number> {
+/** For sound that was brought in: its seconds. 0 for what cannot be played. */
+export function measure(address: string): Promise<number> {
   return new Promise((resolve) => {
     const element = new Audio(address);
     element.preload = "metadata";

@@ -1,15 +1,25 @@
 import type { ReactElement } from "react";
 import { createRoot } from "react-dom/client";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
-import { PauseThickerIcon, RecordLectureIcon, StopIcon } from "#client/ui/icons/icons.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { FlagIcon, PauseThickerIcon, RecordLectureIcon, StopIcon } from "#client/ui/icons/icons.ts";
+import { Menu } from "#client/ui/popups/menu.tsx";
 import { formatRecordingClock } from "../player/timeline.ts";
-import { GlobalAudioRecordingController } from "../recording/recording_controller.ts";
+import { GlobalAudioRecordingController, recordingWaveformTracker } from "../recording/recording_controller.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
+import { showRecorderOf } from "../recording_on_screen.ts";
+import { askToDeleteRecording } from "./delete_question.ts";
+import { highlightMenu } from "./highlight_menu.tsx";
+import { keepCaret, RecordingStatus, waveColour } from "./recording_panel.tsx";
+import { RecordingWaveform } from "./waveform.tsx";
 
 let isMounted = false;
 
-/** What one sees of a recording wherever one is in the window. It goes with the recording. */
+/** What one sees of a recording wherever one is in the window, while no recorder is open. It goes with the recording. */
 export function showRecordingBar(): void {
   if (isMounted) return;
   isMounted = true;
@@ -21,15 +31,36 @@ export function showRecordingBar(): void {
 function RecordingBar(): ReactElement | null {
   const state = LectureRecordingSession.useRecordingState("recording-bar");
   const isIndicatorShown = LectureRecordingSession.showRecordingIndicator.useHook("recording-bar");
+  const notes = useReactive(
+    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(state.userNotesDocumentId ?? ""),
+    [state.userNotesDocumentId],
+    "recording-bar",
+  );
   if (!state.isSessionActive || !isIndicatorShown) return null;
   return (
     <section
       aria-label={translate("Recording")}
-      className="-translate-x-1/2 fixed bottom-[72px] left-1/2 z-10 flex items-center gap-2 rounded-md border zq-clr-border zq-clr-background-elevated py-1.5 pr-1.5 pl-3 text-ui shadow-lg"
+      onMouseDown={keepCaret}
+      className="-translate-x-1/2 fixed bottom-[72px] left-1/2 z-10 flex max-w-[calc(100vw-16px)] items-center gap-2 rounded-md border zq-clr-border zq-clr-background-elevated py-1.5 pr-1.5 pl-3 text-ui shadow-lg"
     >
-      <i className={`size-2 rounded-full ${state.isCapturing ? "bg-(--danger)" : "bg-(--border-strong)"}`} />
-      <span className="zq-clr-content-secondary">{nameOfPhase(state)}</span>
-      <time className="min-w-12 font-medium tabular-nums">{formatRecordingClock(state.elapsedSeconds)}</time>
+      <button
+        type="button"
+        title={translate("Show the recorder")}
+        disabled={!notes}
+        className="flex min-w-0 items-center gap-2"
+        onClick={() => notes && showRecorderOf(notes)}
+      >
+        <RecordingStatus />
+        <RecordingWaveform
+          tracker={recordingWaveformTracker}
+          width={87}
+          height={24}
+          barSpacing={3}
+          className={`max-sm:hidden ${waveColour(state.isPausedUi)}`}
+        />
+        <time className="min-w-12 font-medium tabular-nums">{formatRecordingClock(state.elapsedSeconds)}</time>
+      </button>
+      {notes && <Annotate notes={notes} />}
       {state.isPausedUi ? (
         <IconButton
           icon={RecordLectureIcon}
@@ -56,10 +87,19 @@ function RecordingBar(): ReactElement | null {
   );
 }
 
-function nameOfPhase({ phase, showFinishing }: { phase: string; showFinishing: boolean }): string {
-  if (showFinishing) return translate("Finishing recording...");
-  if (phase === "starting") return translate("Starting recording...");
-  if (phase === "resuming") return translate("Resuming recording...");
-  if (phase === "pausing") return translate("Saving pause...");
-  return phase === "paused" ? translate("Paused") : translate("Recording");
+function Annotate({ notes }: { notes: ZibObject }): ReactElement {
+  const options = () => [
+    ...highlightMenu(notes, { leadsToNotes: true }),
+    "divider" as const,
+    {
+      label: translate("Delete/Discard Recording"),
+      isDangerous: true,
+      action: () => void askToDeleteRecording(),
+    },
+  ];
+  return (
+    <Menu options={options} placement="top">
+      <IconButton icon={FlagIcon} label={translate("Add annotation")} />
+    </Menu>
+  );
 }

@@ -5,7 +5,7 @@ import { FastSession } from "#client/settings/fast_session.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { putFile, requestUploadPlace, UploadRoute } from "#client/storage/backend/file_uploads.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
-import { recordingWords, sourceReaders } from "../needs.ts";
+import { recorderPlace, recordingWords, sourceReaders } from "../needs.ts";
 import { urlOfAudioFile } from "./recorded_files.ts";
 import type { FinishedRecording } from "./recording_controller.ts";
 import { type QueuedRecording, recordingQueue } from "./recording_queue.ts";
@@ -14,6 +14,8 @@ import { LectureRecordingSession } from "./recording_session.ts";
 /** The recording is safe: shows it beside its notes, and brings it to the server where there is one. */
 export async function routeAfterRecordingStop({ files, transcriptionMode }: FinishedRecording): Promise<void> {
   FastSession.audioViewerTranscriptType.set(null);
+  // The recording takes its place.
+  recorderPlace().close();
   await openRecording(files[0]!);
   await uploadAllQueuedAudioRecordings();
   const recording = await recordingOf(files[0]!);

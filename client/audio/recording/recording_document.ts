@@ -33,7 +33,7 @@ export function recordedFilesOf(recording: ZibObject): RecordedFile[] {
 export async function appendAudioFileToRecordingDocument(
   recording: ZibObject,
   audioFileName: string,
-  startTime: number,
+  startTime: number | undefined,
   { languageCode, hasTranscript }: { languageCode?: string; hasTranscript?: boolean } = {},
 ): Promise<void> {
   await writeGuarantee("recording_controller.appendAudioFileToRecordingDocument", NOT_FOR_UNDO, async () => {
@@ -42,7 +42,7 @@ export async function appendAudioFileToRecordingDocument(
       // Files that were brought in have no start times. Each time has to stand at the place of its file.
       const startTimes = names.map((_, index) => listOf(recording, slots.AudioFileStartTimes)[index] ?? null);
       await writeList(recording, slots.AudioFileNames, [...names, audioFileName]);
-      await writeList(recording, slots.AudioFileStartTimes, [...startTimes, startTime]);
+      await writeList(recording, slots.AudioFileStartTimes, [...startTimes, startTime ?? null]);
     }
     await recording.setPowerupPropertyAsEnum(AudioRecording, slots.TranscriptionLanguageCode, languageCode);
     if (hasTranscript) await recording.setPowerupPropertyAsEnum(AudioRecording, slots.HasTranscript, "true");

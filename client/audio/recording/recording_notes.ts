@@ -28,3 +28,9 @@ async function hasOlderBelow(note: ZibObject, start: number): Promise<boolean> {
   }
   return false;
 }
+
+/** How far the recording was at that time, without its pauses: in one it stands still. */
+export function recordedSecondsAt(timeline: readonly TimelineSegment[], time: number): number {
+  const recorded = timeline.map(({ startTime, endTime = time }) => Math.max(0, Math.min(time, endTime) - startTime));
+  return recorded.reduce((sum, milliseconds) => sum + milliseconds, 0) / 1000;
+}

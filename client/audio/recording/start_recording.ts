@@ -11,6 +11,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { sourceReaders } from "../needs.ts";
+import { showRecorderOf } from "../recording_on_screen.ts";
 import { GlobalAudioRecordingController } from "./recording_controller.ts";
 import { removeIfWithoutSound, titleOfRecording } from "./recording_document.ts";
 import { recordingLock } from "./recording_queue.ts";
@@ -34,9 +35,9 @@ export interface RecordingStartOptions {
 export const isLectureRecorderAvailable =
   typeof MediaRecorder !== "undefined" && !!globalThis.navigator?.mediaDevices?.getUserMedia;
 
-/** Answers the new document for notes when sound comes in. */
+/** Answers the new document for notes when sound comes in. Without a folder it stands at the top level. */
 export async function createAudioRecordingInFolder(
-  folder: ZibObject,
+  folder: ZibObject | undefined,
   focusId?: FocusId,
   options: Pick<RecordingStartOptions, "transcriptionMode" | "openUserNotesDocumentInCurrentPane"> = {},
 ): Promise<ZibObject | undefined> {
@@ -47,8 +48,8 @@ export async function createAudioRecordingInFolder(
     // Before anything is made: else a refusal would leave an empty document.
     if (!isTranscriptionAllowed(transcriptionMode)) return undefined;
     const notes = await writeGuarantee("createAudioRecordingInFolder", async () => {
-      const created = await createZib(folder.owner);
-      await created.setParent(folder);
+      const created = await createZib(folder?.owner);
+      if (folder) await created.setParent(folder);
       await created.setIsDocument(true);
       return created;
     });
@@ -73,6 +74,7 @@ export async function startRecordingForDocument(
   }
   if (!(await mayStart(focusId))) return false;
   void import("../recorder_screens/recording_bar.tsx").then(({ showRecordingBar }) => showRecordingBar());
+  showRecorderOf(notes);
   const hasStarted = await GlobalAudioRecordingController.startRecording({
     transcriptionMode,
     userNotesDocument: notes,

@@ -5,6 +5,7 @@ import { leftDocuments } from "#client/finder/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import { provideFeatures } from "../startup/features.ts";
 import { provideReaderPanes } from "../startup/reader_panes.ts";
+import { provideRecorderPlace } from "../startup/recorder_place.ts";
 import { leftDocumentIds } from "./left_places.ts";
 
 export { MultipleWindows } from "../panes/multiple_windows.tsx";
@@ -15,6 +16,7 @@ export { DocumentView } from "./document_view.tsx";
 export function provideEditor(): void {
   provideFeatures();
   provideReaderPanes();
+  provideRecorderPlace();
   provideOutline();
   provideCommands();
   translatePrompts();

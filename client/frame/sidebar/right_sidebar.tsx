@@ -46,8 +46,9 @@ export function RightSidebar(): ReactElement | null {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only keeps its buttons from taking the focus */}
       <div className="flex h-11 shrink-0 items-center gap-1 border-b px-3" onMouseDown={keepFocus}>
         <div role="tablist" className="flex min-w-0 flex-1 gap-1 overflow-x-auto [scrollbar-width:none]">
+          {listed.length === 1 && opened.Heading && <opened.Heading />}
           {listed.length > 1 &&
-            listed.map(({ id, title }) => (
+            listed.map(({ id, title, Heading }) => (
               <Button
                 key={id}
                 kind="quiet"
@@ -56,7 +57,7 @@ export function RightSidebar(): ReactElement | null {
                 className="aria-selected:zq-clr-background-tertiary aria-selected:zq-clr-content-primary"
                 onClick={() => openRightSidebar(id)}
               >
-                {title()}
+                {Heading ? <Heading /> : title()}
               </Button>
             ))}
         </div>

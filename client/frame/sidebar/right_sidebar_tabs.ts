@@ -15,6 +15,7 @@ export const RightSidebarTabId = {
   Highlights: "Highlights",
   TestYourKnowledge: "TestYourKnowledge",
   DevTools: "DevTools",
+  Recorder: "Recorder",
 } as const;
 export type RightSidebarTabId = (typeof RightSidebarTabId)[keyof typeof RightSidebarTabId];
 
@@ -26,6 +27,8 @@ export interface RightSidebarTab {
   title(): string;
   /** Reactive. Whether it has something to show on the present screen. */
   isListed(): boolean;
+  /** In place of the title, which else shows only when there are several tabs. */
+  Heading?: ComponentType;
   View: ComponentType;
   /** In the bar above it, before the button that closes the sidebar. */
   Actions?: ComponentType;

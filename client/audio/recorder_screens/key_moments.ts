@@ -1,0 +1,110 @@
+import { useEffect, useState } from "react";
+import { keepImageFiles } from "#client/editor/images/image_files.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { createChildZib } from "#client/model/zib/new_zib.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { Computation } from "#client/runtime/tracker.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { recordedSecondsAt } from "../recording/recording_notes.ts";
+import { LectureRecordingSession, type TimelineSegment } from "../recording/recording_session.ts";
+
+/** Something that somebody marked while it was said: a line to come back to, or a photo. */
+export interface RecordingHighlight {
+  kind: "flag" | "photo";
+  zibId: string;
+  timestampSeconds: number;
+  text: string;
+  /** Of the photo. */
+  url?: string;
+  isTicked: boolean;
+}
+
+/** Reactive, in the order of their times. */
+function keyMomentsOf(notes: ZibObject, timeline: readonly TimelineSegment[]): RecordingHighlight[] {
+  const since = timeline[0]?.startTime ?? Number.POSITIVE_INFINITY;
+  return notes
+    .allDescendants()
+    .filter((zib) => (zib.createdAt ?? 0) >= since)
+    .flatMap((zib): RecordingHighlight[] => {
+      const status = zib.getTodoStatus();
+      const url = photoOf(zib);
+      if (!status && !url) return [];
+      return [
+        {
+          kind: url ? "photo" : "flag",
+          zibId: zib._id,
+          timestampSeconds: recordedSecondsAt(timeline, zib.createdAt!),
+          text: zib.getKeyAsString(),
+          url,
+          isTicked: status === "Finished",
+        },
+      ];
+    })
+    .sort((a, b) => a.timestampSeconds - b.timestampSeconds);
+}
+
+function photoOf(zib: ZibObject): string | undefined {
+  return zib.getRightSideImageUrl() || zib.key?.find(RichTextStore.isRichTextImageItem)?.url || undefined;
+}
+
+/** Typing never waits for it. */
+const REREAD_AFTER_MS = 300;
+
+/** In a view component: what was marked during the recording that runs. */
+export function useKeyMoments(notes: ZibObject | undefined): readonly RecordingHighlight[] {
+  const [moments, setMoments] = useState<readonly RecordingHighlight[]>([]);
+  useEffect(() => {
+    if (!notes) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const reading = new Computation("useKeyMoments", () => {
+      timer ??= setTimeout(read, REREAD_AFTER_MS);
+    });
+    const read = () => {
+      timer = undefined;
+      setMoments(reading.track(() => keyMomentsOf(notes, LectureRecordingSession.recordingTimelineSegments.get())));
+    };
+    read();
+    return () => {
+      clearTimeout(timer);
+      reading.stop("useKeyMoments");
+    };
+  }, [notes]);
+  return notes ? moments : [];
+}
+
+/** At the end of the notes. The caret stays where the user writes. */
+export function addFlag(notes: ZibObject, text: string): Promise<void> {
+  return writeGuarantee("addRecordingFlag", async () => {
+    const flag = await addLine(notes, [text]);
+    await flag.setTodoStatus("Unfinished");
+  });
+}
+
+/** Of the board, for example. On a phone the camera opens. */
+export async function addPhotoHighlight(notes: ZibObject): Promise<void> {
+  // The moment is the one at which somebody wanted it.
+  const images = await keepImageFiles(await choosePhotos());
+  await writeGuarantee("addRecordingPhoto", async () => {
+    for (const image of images) await addLine(notes, [image]);
+  });
+}
+
+/** Before an empty last line: the user is about to write there. */
+async function addLine(notes: ZibObject, text: RichText): Promise<ZibObject> {
+  const lines = await notes.childrenZibAsync();
+  const last = lines.at(-1);
+  const isAboutToWrite = last?.isTextEmpty() && !last.hasChildren();
+  return createChildZib(notes, { [ZibFieldKeys.KEY]: text }, isAboutToWrite ? lines.length - 1 : lines.length);
+}
+
+function choosePhotos(): Promise<File[]> {
+  return new Promise((resolve) => {
+    const input = document.createElement("input");
+    Object.assign(input, { type: "file", accept: "image/*", multiple: true, capture: "environment" });
+    input.onchange = () => resolve([...(input.files ?? [])]);
+    input.oncancel = () => resolve([]);
+    input.click();
+  });
+}

@@ -1,0 +1,167 @@
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { Menu } from "#client/ui/popups/menu.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { SOUND_FILE_ENDINGS } from "../player/sound_kinds.ts";
+import { GlobalAudioRecordingController } from "../recording/recording_controller.ts";
+import { LectureRecordingSession } from "../recording/recording_session.ts";
+import {
+  isLectureRecorderAvailable,
+  recordStartedRecordingUsage,
+  startRecordingForDocument,
+} from "../recording/start_recording.ts";
+import { recorderDocumentId } from "../recording_on_screen.ts";
+import { askToDeleteRecording } from "./delete_question.ts";
+import { audioSourceOptions } from "./recorder_choices.tsx";
+import { RecordingPanel, RecordingStatus } from "./recording_panel.tsx";
+
+/** The recorder beside the notes. */
+export function SideRecorder(): ReactElement {
+  const document = useReactive(
+    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(recorderDocumentId.get() ?? ""),
+    [],
+    "SideRecorder",
+  );
+  if (!document) return <CenteredSpinner />;
+  return (
+    <div className="h-full overflow-y-auto px-6 pt-1 pb-6">
+      <DocumentLevelRecordTab document={document} />
+    </div>
+  );
+}
+
+/** What one seldom wants while a recording runs. */
+export function RecorderActions(): ReactElement | null {
+  const isActive = LectureRecordingSession.useIsSessionActive("recorder-actions");
+  const sources = useReactive(audioSourceOptions, [], "recorder-actions");
+  if (!isActive) return null;
+  const options = [
+    { label: translate("Audio source"), options: sources },
+    {
+      label: translate("Delete/Discard Recording"),
+      isDangerous: true,
+      action: () => void askToDeleteRecording(),
+    },
+  ];
+  return (
+    <Menu options={options} placement="bottom-end">
+      <IconButton icon={SidebarMoreIcon} label={translate("Recording options")} />
+    </Menu>
+  );
+}
+
+export { RecordingStatus };
+
+interface DocumentLevelRecordTabProps {
+  document: ZibObject;
+  readOnly?: boolean;
+}
+
+/** Records a lecture whose notes go into the document, and lists the earlier ones. */
+export function DocumentLevelRecordTab({ document, readOnly }: DocumentLevelRecordTabProps): ReactElement | null {
+  useRecorderOnScreen();
+  const state = LectureRecordingSession.useRecordingState("document-level-record-tab");
+  const audioRecordings = useReactive(
+    () => document.getSources().filter((source) => source.hasPowerup(BuiltInPowerupCode.AudioRecording)),
+    [document],
+    "DocumentLevelRecordTab",
+  );
+  if (!isLectureRecorderAvailable) return null;
+  const { audioRecordingDocumentId, isSessionActive, isUploading, showFinishing, userNotesDocumentId } = state;
+  if (isSessionActive && ![userNotesDocumentId, audioRecordingDocumentId].includes(document._id)) {
+    return <RecordingElsewhere notesId={userNotesDocumentId} />;
+  }
+  return (
+    <>
+      <RecordingPanel
+        {...{ document, audioRecordings, readOnly }}
+        onStartRecording={() => void startRecordingForDocument(document)}
+      />
+      {!isSessionActive && !isUploading && !showFinishing && !readOnly && <UploadAudio document={document} />}
+    </>
+  );
+}
+
+function RecordingElsewhere({ notesId }: { notesId?: string }): ReactElement {
+  const goThere = async () => {
+    const notes = notesId && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(notesId));
+    if (!notes) return;
+    recorderDocumentId.set(notes._id);
+    await notes.zoomIntoZib();
+  };
+  return (
+    <div className="flex flex-col items-start gap-3 pt-3 text-ui">
+      <p>{translate("You are currently recording in a different document.")}</p>
+      {notesId && <Button onClick={() => void goThere()}>{translate("Go to Document")}</Button>}
+    </div>
+  );
+}
+
+/** For sound that was recorded elsewhere. */
+function UploadAudio({ document }: { document: ZibObject }): ReactElement {
+  const input = useRef<HTMLInputElement>(null);
+  const [isAdding, setAdding] = useState(false);
+  const add = async (file: File | undefined) => {
+    if (!file) return;
+    setAdding(true);
+    try {
+      const { addSoundFile } = await import("../recording/added_sound.ts");
+      const recording = await addSoundFile(file, document.owner);
+      await document.addSource(recording);
+    } catch (error) {
+      toast.error(error instanceof Error ? error.message : String(error));
+    } finally {
+      setAdding(false);
+    }
+  };
+  return (
+    <>
+      <div className="my-4 flex items-center gap-3 text-sm zq-clr-content-tertiary before:h-px before:flex-1 before:bg-(--border) after:h-px after:flex-1 after:bg-(--border)">
+        {translate("or")}
+      </div>
+      <input
+        ref={input}
+        type="file"
+        hidden
+        accept={SOUND_FILE_ENDINGS.join()}
+        onChange={({ currentTarget }) => {
+          void add(currentTarget.files?.[0]);
+          currentTarget.value = "";
+        }}
+      />
+      <Button className="w-full" isLoading={isAdding} onClick={() => input.current!.click()}>
+        {translate("Upload audio file")}
+      </Button>
+    </>
+  );
+}
+
+/** Records sound for a line, without any documents. */
+export function InlineRecordTab({ lineId }: { lineId: string }): ReactElement | null {
+  useRecorderOnScreen();
+  if (!isLectureRecorderAvailable) return null;
+  const start = async () => {
+    if (!LectureRecordingSession.canStartRecording()) return;
+    const hasStarted = await GlobalAudioRecordingController.startRecording({
+      zibToStoreInlineAudioInAfterUpload: lineId,
+    });
+    if (hasStarted) recordStartedRecordingUsage();
+  };
+  return <RecordingPanel onStartRecording={() => void start()} />;
+}
+
+/** The small bar would say the same. */
+function useRecorderOnScreen(): void {
+  useEffect(() => {
+    LectureRecordingSession.showRecordingIndicator.set(false);
+    return () => LectureRecordingSession.showRecordingIndicator.set(true);
+  }, []);
+}
