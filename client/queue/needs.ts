@@ -49,6 +49,8 @@ export const flashcardScreens = service<{
   DeckExamScheduleConfig?: ComponentType<{ deck: ZibObject; onComplete(): void }>;
   /** What needs attention in the exams of a folder, or in all of them. Nothing shows while all is well. */
   StudyWarnings?: ComponentType<{ folder?: ZibObject; types?: readonly ExamWarningType[]; onSkipForNow?(): void }>;
+  /** The plan of an exam, day by day. */
+  ExamChart?: ComponentType<{ deck: ZibObject }>;
   /** Sets the date of an exam, or shows its plan. Without a deck the user chooses one. */
   openExamSetup?(deck?: ZibObject): void;
   /** Makes room for a new term. It is given the folders that are practised. */

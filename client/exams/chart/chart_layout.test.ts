@@ -39,3 +39,11 @@ test("the line of the daily goal has a step where a catch-up ends", () => {
     [24, 5],
   ]);
 });
+
+test("beside another plan a day shows what both have, and what is added", () => {
+  const plan = (cards: number) => ({ practiceCountPerDay: { "Mon Mar 02 2026": { 1: cards } } });
+  const changeFrom = (before: number) =>
+    layOutExamChart(plan(10), config(1), today, plot, plan(before)).bars[0]!.change;
+  expect(changeFrom(4)).toMatchObject({ existing: 4, added: 6 });
+  expect(changeFrom(25)).toMatchObject({ existing: 10, added: 0, addedHeight: 0 });
+});

@@ -16,6 +16,8 @@ export interface ChartBar {
   day: Date;
   /** By how often the card will have been practised then, the most often first. */
   parts: { times: number; cards: number; height: number }[];
+  /** Where a plan is compared with another one: what both have on the day, and what this one has more. */
+  change?: { existing: number; added: number; existingHeight: number; addedHeight: number };
 }
 
 export interface ChartTick {
@@ -41,24 +43,35 @@ const LOWEST_PART = 2;
 const GAP = 1;
 const SHORTEST_LABEL_DISTANCE = 90;
 
+export type ScheduleToDraw = Pick<ExamScheduleInfo, "practiceCountPerDay">;
+
 export function layOutExamChart(
-  schedule: Pick<ExamScheduleInfo, "practiceCountPerDay">,
+  schedule: ScheduleToDraw,
   config: ExamConfig,
   today: Date,
   { height, width }: PlotSize,
+  baseline?: ScheduleToDraw,
 ): ChartLayout {
   const dayCount = Math.max(1, daysBetween(today, config.examDate));
   const days = Array.from({ length: dayCount }, (_, index) => addDays(today, index));
   // The exam has a place of its own behind them.
   const barWidth = Math.max(1, width / (dayCount + 1) - GAP);
   const countsOf = (day: Date) => Object.entries(schedule.practiceCountPerDay[day.toDateString()] ?? {});
-  const totals = days.map((day) => countsOf(day).reduce((sum, [, cards]) => sum + cards, 0));
+  const totalOn = (day: Date, { practiceCountPerDay }: ScheduleToDraw) =>
+    Object.values(practiceCountPerDay[day.toDateString()] ?? {}).reduce((sum, cards) => sum + cards, 0);
+  const totals = days.map((day) => totalOn(day, schedule));
   const maxima = days.map((day) => dailyGoalRangeOn(config, day).max);
   const most = Math.max(...totals, 1);
   // A goal far above all bars would press them flat.
   const ticks = ticksFor(Math.max(most, ...maxima.filter((max) => max <= 2 * most)));
   const top = ticks[0]!;
   const yOf = (value: number) => (1 - value / top) * height;
+  const changeOn = (day: Date, before: ScheduleToDraw): ChartBar["change"] => {
+    const total = totalOn(day, schedule);
+    const existing = Math.min(total, totalOn(day, before));
+    const added = total - existing;
+    return { existing, added, existingHeight: (existing / top) * height, addedHeight: (added / top) * height };
+  };
   return {
     barWidth,
     bars: days.map((day) => ({
@@ -71,6 +84,7 @@ export function layOutExamChart(
           height: Math.max(LOWEST_PART, (cards / top) * height),
         }))
         .sort((one, other) => other.times - one.times),
+      change: baseline && changeOn(day, baseline),
     })),
     ticks: ticks.map((value) => ({ value, y: yOf(value) })),
     goals: runsOf(maxima)

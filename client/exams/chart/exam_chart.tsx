@@ -1,5 +1,4 @@
 import { type ReactElement, useMemo } from "react";
-import type { ExamScheduleInfo } from "#client/cards/exams/schedule_info.ts";
 import { getToday } from "#client/cards/learning_plan/weeks.ts";
 import type { ExamConfig } from "#client/records/exam_config.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
@@ -7,7 +6,7 @@ import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useElementSize } from "#client/ui/hooks/use_resize_observer.ts";
 import { ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
-import { type ChartBar, layOutExamChart } from "./chart_layout.ts";
+import { type ChartBar, layOutExamChart, type ScheduleToDraw } from "./chart_layout.ts";
 
 const HEIGHT = 180;
 /** Until it has been measured, and at most. */
@@ -19,21 +18,29 @@ const LOWEST_NUMBERED_PART = 16;
 const NARROWEST_NUMBERED_BAR = 8;
 
 export interface ExamChartProps {
-  schedule: Pick<ExamScheduleInfo, "practiceCountPerDay">;
+  schedule: ScheduleToDraw;
   config: ExamConfig;
+  /** The plan that this one would take the place of: the bars tell what changes. */
+  baseline?: ScheduleToDraw;
   /** Days that the user marks as missed, to see what the plan makes of it, as `toDateString` writes them. */
   missedDays?: readonly string[];
   onToggleMissedDay?(day: string): void;
 }
 
 /** How many cards there are to practise on each day until the exam, by how often they will have been practised. */
-export function ExamChart({ config, missedDays = [], onToggleMissedDay, schedule }: ExamChartProps): ReactElement {
+export function ExamChart({
+  baseline,
+  config,
+  missedDays = [],
+  onToggleMissedDay,
+  schedule,
+}: ExamChartProps): ReactElement {
   const today = useReactive(() => getToday().getTime(), [], "ExamChart");
   const [element, size] = useElementSize<HTMLDivElement>();
   const width = Math.max(200, Math.min(WIDTH, (size.width || WIDTH + AXIS_WIDTH) - AXIS_WIDTH));
   const layout = useMemo(
-    () => layOutExamChart(schedule, config, new Date(today), { width, height: HEIGHT }),
-    [schedule, config, today, width],
+    () => layOutExamChart(schedule, config, new Date(today), { width, height: HEIGHT }, baseline),
+    [schedule, config, today, width, baseline],
   );
   const { barWidth, bars, goals, labels, ticks } = layout;
   const format = new Intl.DateTimeFormat(getInterfaceLocale(), { month: "short", day: "numeric" });
@@ -110,7 +117,8 @@ interface BarProps {
   onToggle?(day: string): void;
 }
 
-function Bar({ bar: { day, parts }, isMissed, onToggle, width }: BarProps): ReactElement {
+function Bar({ bar, isMissed, onToggle, width }: BarProps): ReactElement {
+  const { change, day, parts } = bar;
   const date = new Intl.DateTimeFormat(getInterfaceLocale(), { weekday: "short", month: "short", day: "numeric" });
   const lines = parts.toReversed().map(({ cards, times }) =>
     translate("{{cardCount, number}} cards for the {{practiceOrdinal}} time", {
@@ -119,7 +127,8 @@ function Bar({ bar: { day, parts }, isMissed, onToggle, width }: BarProps): Reac
     }),
   );
   const missed = isMissed ? [translate("missed")] : [];
-  const label = `${date.format(day)}: ${[...missed, ...lines].join(", ") || translate("nothing to practise")}`;
+  const words = change ? [changeWords(change)] : [...missed, ...lines];
+  const label = `${date.format(day)}: ${words.join(", ") || translate("nothing to practise")}`;
   return (
     <Tooltip label={label}>
       <button
@@ -132,7 +141,13 @@ function Bar({ bar: { day, parts }, isMissed, onToggle, width }: BarProps): Reac
         className={`flex h-full flex-col justify-end gap-px rounded-t-[3px] enabled:hover:zq-clr-background-secondary ${isMissed ? "zq-clr-background-warning" : ""}`}
         style={{ width }}
       >
-        {parts.map(({ height, times }, index) => (
+        {change && (
+          <>
+            <span className="shrink-0 rounded-t-[3px] bg-(--content-accent)" style={{ height: change.addedHeight }} />
+            <span className="shrink-0 bg-(--border-strong)" style={{ height: change.existingHeight }} />
+          </>
+        )}
+        {(change ? [] : parts).map(({ height, times }, index) => (
           <span
             key={times}
             className={`grid shrink-0 place-items-center overflow-hidden font-medium transition-[height] duration-300 ${index === 0 ? "rounded-t-[3px]" : ""} ${times >= 4 ? "zq-clr-content-on-accent" : "zq-clr-content-primary"}`}
@@ -147,6 +162,15 @@ function Bar({ bar: { day, parts }, isMissed, onToggle, width }: BarProps): Reac
       </button>
     </Tooltip>
   );
+}
+
+function changeWords({ added, existing }: NonNullable<ChartBar["change"]>): string {
+  return added > 0
+    ? translate("Daily goal increased from {{previousCards, number}} to {{adjustedCards, number}} cards.", {
+        previousCards: existing,
+        adjustedCards: existing + added,
+      })
+    : translate("Daily goal stays at {{cards, number}} cards.", { cards: existing });
 }
 
 /** English for now, like `translate` itself. */

@@ -49,6 +49,9 @@ function ExamScheduleFix({ deck, warning }: { deck: ZibObject; warning: BehindWa
   const schedule = usePlan(chosen?.key, (askedBy) =>
     examPlanner.schedule(deck._id, deck.owner, chosen!.config, { askedBy }),
   );
+  const present = usePlan(config && deck._id, (askedBy) =>
+    examPlanner.schedule(deck._id, deck.owner, config!, { askedBy }),
+  );
   const applying = useAsyncAction(async () => {
     try {
       await applyExamSchedulerWarningFix(deck, chosen!.config);
@@ -72,7 +75,7 @@ function ExamScheduleFix({ deck, warning }: { deck: ZibObject; warning: BehindWa
         <WaitingBox>{translate("Your present daily goal is enough again.")}</WaitingBox>
       ) : chosen && schedule.plan ? (
         <div className="mt-6 w-full">
-          <ExamChart schedule={schedule.plan} config={chosen.config} />
+          <ExamChart schedule={schedule.plan} config={chosen.config} baseline={present.plan} />
           <GoalTable options={options} chosen={options.find((option) => option.key === chosen.key)} onChoose={setKey} />
         </div>
       ) : (

@@ -22,6 +22,10 @@ export function provideExamScreens(): void {
       async () => (await import("#client/exams/warnings/study_warnings.tsx")).StudyWarnings,
       null,
     ),
+    ExamChart: lazyComponent(
+      async () => (await import("#client/exams/chart/standalone_chart.tsx")).StandaloneExamChart,
+      null,
+    ),
     openExamSetup: (deck) => void openExamSetup(deck),
     openSemesterPrioritiesPopup: (folders) => void openSemesterPriorities(folders),
     DeckExamScheduleConfig: lazyComponent(async () => (await import("#client/exams/setup/exam_wizard.tsx")).ExamWizard),

@@ -165,6 +165,8 @@ function Decks({ decks }: { decks: DecksOfHome }): ReactElement {
 
 function ExamsAndGoals(): ReactElement {
   const decks = useHomeDecks();
+  const { ExamChart } = flashcardScreens();
+  const exams = decks?.exams.flatMap(({ zibId }) => decks.zibs.get(zibId) ?? []) ?? [];
   return (
     <>
       <div className="mb-6 rounded-md border">
@@ -177,6 +179,13 @@ function ExamsAndGoals(): ReactElement {
         {translate("More about the goal…")}
       </Button>
       {decks && <ExamsSection decks={decks} />}
+      {ExamChart &&
+        exams.map((exam) => (
+          <section key={exam._id} className="border-t py-6" aria-label={exam.getExamName()}>
+            <h2 className="mb-4 font-semibold text-ui">{exam.getExamName()}</h2>
+            <ExamChart deck={exam} />
+          </section>
+        ))}
     </>
   );
 }
