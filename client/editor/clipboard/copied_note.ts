@@ -55,8 +55,9 @@ function idBehind(sign: string, text = ""): string | undefined {
   return copied.startsWith(sign) && isDocumentId(id) ? id : undefined;
 }
 
-/** The address, if there is nothing but one link. */
-function soleLinkIn(html: string): string {
+/** The address, if there is nothing but one link. What a program has written there comes as a whole page. */
+function soleLinkIn(page: string): string {
+  const html = /<body[^>]*>([\s\S]*)<\/body>/i.exec(page)?.[1] ?? page;
   const [, address = ""] =
     /^(?:<meta[^>]*>)?\s*<a [^>]*?href="(kessaro:[^"]*)"[^>]*>(?:[^<]|<br>)*<\/a>\s*$/.exec(html) ?? [];
   return address;

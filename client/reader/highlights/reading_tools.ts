@@ -1,8 +1,12 @@
 import type { DCClientPoint, Point } from "#client/drawing/items/points.ts";
 import type { PageCanvas } from "#client/drawing/page_canvas.ts";
+import { UploadedPDFPowerup } from "#client/model/files/uploaded_pdf.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { OpenedPdf, ReadingTools } from "../canvas/opened_pdf.ts";
 import { pdfThemeStateOf } from "../canvas/pdf_theme_choice.ts";
@@ -64,6 +68,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     }, "themeOfHighlights");
     this.forgetViewer = registerViewer(this);
     this.stopListening = this.highlights.index.changes.addListener(() => this.followOpenHighlight());
+    inBackground(this.readMetadata());
     const { signal } = this.listeners;
     canvas.element.addEventListener("pointerdown", () => this.openHighlight.set(undefined), { signal, capture: true });
     canvas.element.addEventListener("keydown", (event) => this.onKeyDown(event), { signal });
@@ -173,6 +178,17 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
       );
     }
     return false;
+  }
+
+  /** Once for each file: title, authors and keywords as it names them. */
+  private async readMetadata(): Promise<void> {
+    const { pdfZib, renderer } = this.pdf;
+    if (pdfZib[ZibFieldKeys.TITLE_GENERATION_STATE] !== "JustUploaded") return;
+    await renderer.initialPageRenderedFlag.waitUntilTrue();
+    const metadata = await renderer.getMetadata();
+    await writeGuarantee("pdfMetadata", { pauseUndoRedo: true }, () =>
+      UploadedPDFPowerup.setUploadedPDFFileMetadata(pdfZib, metadata),
+    );
   }
 
   private async highlightByItself(): Promise<void> {

@@ -227,7 +227,9 @@ export class PdfTextLayout {
 
   private lettersOf(boxIndex: number): readonly string[] {
     const letters = this.letters[boxIndex]!;
-    return this.boxes[boxIndex]!.hasEOL ? [...letters, " "] : letters;
+    const { hasEOL, pageNumber } = this.boxes[boxIndex]!;
+    // The last line of a page has no end of its own.
+    return hasEOL || this.boxes[boxIndex + 1]?.pageNumber !== pageNumber ? [...letters, " "] : letters;
   }
 
   private fractionBefore(boxIndex: number, charIndex: number): number {
