@@ -18,6 +18,7 @@ import { keepInReadme } from "./readme.ts";
 import { measureSearch } from "./search/search.ts";
 import { measureChangedNotes } from "./storage/changed_notes.ts";
 import { describeMachine, isMissed, toTable } from "./table.ts";
+import { measureTables } from "./tables/tables.ts";
 
 const measurements: Record<string, Measurement> = {
   keys: measureKeyPresses,
@@ -36,6 +37,7 @@ const measurements: Record<string, Measurement> = {
   card_table: measureCardTable,
   canvas: measureCanvas,
   reader: measureReader,
+  tables: measureTables,
 };
 
 const usage = `npm run bench                                measures everything: about half an hour

@@ -8,7 +8,8 @@ export function provideImages(): void {
       action: {
         async run({ outline, nodes: [node], textElement }) {
           const { chooseSideImage } = await import("../outline/badges/side_image_changes.ts");
-          if (outline && node && textElement) await chooseSideImage(outline, node.zibId, textElement);
+          if (outline && node && textElement)
+            await chooseSideImage(outline, node.zibId, textElement.getBoundingClientRect());
         },
       },
     },

@@ -18,6 +18,7 @@ import { undoFocusOfOutlines } from "./editing/undo_focus.ts";
 import { handleGlobalKeydown } from "./keyboard/page_keys.ts";
 import { outlineAdditions, outlineSettings } from "./needs.ts";
 import { provideLineTexts } from "./notes/zib_notes.ts";
+import { outlinesOnScreen } from "./outlines_on_screen.ts";
 import { cutLines } from "./pasting/cut_lines.ts";
 import { lineFilters } from "./tree/filtered_lines.ts";
 
@@ -36,7 +37,9 @@ export function provideOutline(): void {
   provide(notePreview, {
     async show(reference, zibId) {
       const { showNotePreview } = await import("./view/note_preview.tsx");
-      if (reference.matches(":hover")) showNotePreview(reference, zibId);
+      const around = [...outlinesOnScreen].find(({ view }) => view.element.contains(reference));
+      const { readOnly } = around?.controller ?? {};
+      if (reference.matches(":hover")) showNotePreview(reference, zibId, { readOnly });
     },
   });
   outlineAdditions.add((outline) => new ReferenceBadges(outline));

@@ -11,6 +11,8 @@ import { Menu } from "#client/ui/popups/menu.tsx";
 import { panes } from "../tabs/window_tabs.ts";
 import { documentMenu } from "./document_menu.ts";
 import { findZib } from "./documents.ts";
+import { PinToSidebarButton } from "./pin_button.tsx";
+import { positionEntries } from "./view_positions.ts";
 
 /** At the right end of the top bar: what can be done with the document in the focused pane. */
 export function DocumentActions(): ReactElement | null {
@@ -26,7 +28,8 @@ export function DocumentActions(): ReactElement | null {
   return (
     <>
       <PractiseButton zib={zib} />
-      <Menu options={() => documentMenu(zib)} placement="bottom-end">
+      <PinToSidebarButton zib={zib} />
+      <Menu options={() => documentMenu(zib, undefined, positionEntries(zib))} placement="bottom-end">
         <IconButton icon={SidebarMoreIcon} label={translate("More")} />
       </Menu>
     </>

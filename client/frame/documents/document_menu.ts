@@ -26,6 +26,8 @@ interface Pinning {
 export function documentMenu(
   zib: ZibObject,
   pinning: Pinning = { isPinned: isPinned(zib), toggle: () => togglePinned(zib) },
+  /** For a document that is open: what is around it. */
+  positions: readonly MenuEntry[] = [],
 ): MenuEntry[] {
   const practice: MenuEntry = {
     label: translate("Practise all cards"),
@@ -67,6 +69,7 @@ export function documentMenu(
       artwork: PrinterIcon,
       action: async () => (await import("#client/editor/printing/print_document.tsx")).printDocument(zib),
     },
+    ...positions,
     "divider",
     {
       label: translate("Delete"),

@@ -29,7 +29,12 @@ import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { writtenOutlineOf } from "../panes/pane_focus.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { floatingToolbarInsertActions, type InsertAction } from "./insert_actions.ts";
-import { floatingToolbarCollapsed, useIsToolbarCollapsed } from "./toolbar_collapsed.ts";
+import {
+  floatingToolbarCollapsed,
+  floatingToolbarPosition,
+  type ToolbarPosition,
+  useIsToolbarCollapsed,
+} from "./toolbar_place.ts";
 
 interface OutlineProps {
   outline: HierarchyEditorTreeController;
@@ -39,12 +44,13 @@ interface OutlineProps {
 export function FloatingToolbar({ paneId }: { paneId: string }): ReactElement | null {
   const outline = useReactive(() => writtenOutline(paneId), [paneId], "floatingToolbar");
   const isCollapsed = useIsToolbarCollapsed();
+  const position = floatingToolbarPosition.useHook();
   if (!outline) return null;
   return (
     <div
       role="toolbar"
       aria-label={translate("Insert")}
-      className="absolute inset-x-0 bottom-4 z-2 mx-auto flex w-max max-w-[calc(100%-16px)] animate-appear flex-wrap items-center justify-center gap-0.5 rounded-md zq-clr-background-elevated p-1 shadow-50 print:hidden"
+      className={`absolute z-2 flex animate-appear flex-wrap items-center justify-center gap-0.5 rounded-md zq-clr-background-elevated p-1 shadow-50 print:hidden ${placeOf[position]}`}
       // The caret stays in its line.
       onMouseDown={(event) => event.preventDefault()}
     >
@@ -60,6 +66,12 @@ export function FloatingToolbar({ paneId }: { paneId: string }): ReactElement | 
     </div>
   );
 }
+
+const placeOf: Record<ToolbarPosition, string> = {
+  bottom: "inset-x-0 bottom-4 mx-auto w-max max-w-[calc(100%-16px)]",
+  top: "inset-x-0 top-2 mx-auto w-max max-w-[calc(100%-16px)]",
+  left: "inset-y-0 left-2 my-auto h-max max-h-[calc(100%-16px)] flex-col [&_button>span]:hidden",
+};
 
 /** The outline of the pane, while the user is in it and has a hand on the pointer. */
 function writtenOutline(paneId: string): HierarchyEditorTreeController | undefined {

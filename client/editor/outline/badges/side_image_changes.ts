@@ -4,7 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { DownloadIcon, ExpandIcon, TextDocumentIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import { DownloadIcon, ExpandIcon, ImageTwoIcon, TextDocumentIcon, TrashIcon } from "#client/ui/icons/icons.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
 import { imageElement } from "../../images/image_element.ts";
@@ -22,9 +22,9 @@ const LONGEST_SIDE = 1000;
 export async function chooseSideImage(
   outline: HierarchyEditorTreeController,
   zibId: string,
-  anchor: Element,
+  anchor: DOMRect,
 ): Promise<void> {
-  const chosen = await askForImages(anchor.getBoundingClientRect());
+  const chosen = await askForImages(anchor);
   if (!chosen) return;
   const image = "url" in chosen ? imageElement(chosen.url, "") : (await keepImageFiles(chosen.files.slice(0, 1)))[0];
   if (!image) return;
@@ -65,8 +65,13 @@ export function showSideImageMenu(
       const zib = findZib(outline, zibId);
       if (zib) await change(zib);
     });
+  // A menu may have been opened at a point.
+  const { x = 0, y = 0 } = anchor && "x" in anchor ? anchor : {};
+  const place = anchor && "getBoundingClientRect" in anchor ? anchor.getBoundingClientRect() : new DOMRect(x, y);
+  const replace = () => setTimeout(() => void chooseSideImage(outline, zibId, place));
   const changes = [
     "divider" as const,
+    { label: translate("Replace Image"), artwork: ImageTwoIcon, action: replace },
     {
       label: translate("Turn it back into a normal image"),
       artwork: TextDocumentIcon,

@@ -91,7 +91,7 @@ export class SideImages implements OutlineAddition {
     button.addEventListener("click", async (event) => {
       event.stopPropagation();
       const { chooseSideImage } = await import("./side_image_changes.ts");
-      await chooseSideImage(this.outline.controller, node.zibId, button);
+      await chooseSideImage(this.outline.controller, node.zibId, button.getBoundingClientRect());
     });
     return button;
   }

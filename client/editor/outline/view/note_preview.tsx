@@ -14,13 +14,20 @@ const CLOSE_DELAY_MS = 200;
 let root: Root | undefined;
 
 /** Stays while the pointer is on the reference or in the preview, and while somebody writes in it. */
-export function showNotePreview(reference: HTMLElement, zibId: string): void {
+export function showNotePreview(reference: HTMLElement, zibId: string, { readOnly = false } = {}): void {
   root ??= createRoot(document.createElement("div"));
-  root.render(<NotePreview key={zibId} reference={reference} zibId={zibId} onClose={() => root!.render(null)} />);
+  const props = { reference, zibId, readOnly, onClose: () => root!.render(null) };
+  root.render(<NotePreview key={zibId} {...props} />);
 }
 
-function NotePreview(props: { reference: HTMLElement; zibId: string; onClose(): void }): ReactElement {
-  const { reference, zibId, onClose } = props;
+interface NotePreviewProps {
+  reference: HTMLElement;
+  zibId: string;
+  readOnly: boolean;
+  onClose(): void;
+}
+
+function NotePreview({ reference, zibId, readOnly, onClose }: NotePreviewProps): ReactElement {
   const scroller = useRef<HTMLDivElement>(null);
   const title = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);
@@ -34,6 +41,7 @@ function NotePreview(props: { reference: HTMLElement; zibId: string; onClose(): 
       scroller: scroller.current!,
       focusId,
       titleElement: title.current!,
+      readOnly,
     });
     return () => {
       mounted.dispose();
@@ -42,7 +50,7 @@ function NotePreview(props: { reference: HTMLElement; zibId: string; onClose(): 
       FocusManager.setFocusedElementProps(before[0]);
       FocusManager.setFocusedElementId(before[1]);
     };
-  }, [zibId, before, focusId]);
+  }, [zibId, before, focusId, readOnly]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it looks again and again until it closes
   useEffect(() => {

@@ -10,6 +10,15 @@ export const floatingToolbarCollapsed = createSetting<boolean>({
   syncType: SettingSyncType.Sync,
 });
 
+export const ToolbarPosition = { Top: "top", Bottom: "bottom", Left: "left" } as const;
+export type ToolbarPosition = (typeof ToolbarPosition)[keyof typeof ToolbarPosition];
+
+export const floatingToolbarPosition = createSetting<ToolbarPosition>({
+  key: "floatingToolbarPosition",
+  syncType: SettingSyncType.Sync,
+  defaultValue: ToolbarPosition.Bottom,
+});
+
 export function useIsToolbarCollapsed(): boolean {
   // Where every line counts.
   const isLowWindow = useMediaQuery("(max-height: 599px)");

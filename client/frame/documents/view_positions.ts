@@ -1,0 +1,61 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { PanelLeftIcon, PanelRightIcon } from "#client/ui/icons/icons.ts";
+import type { MenuEntry, MenuOption } from "#client/ui/popups/menu.tsx";
+import { getPaneToggleAction, openEditorForSourcesOnSide, runPaneToggleAction } from "../panes/notes_pane.ts";
+import { panes } from "../tabs/window_tabs.ts";
+import { floatingToolbarPosition, ToolbarPosition } from "../toolbar/toolbar_place.ts";
+import { findZib } from "./documents.ts";
+
+/** Where the parts around an open document stand. */
+export function positionEntries(zib: ZibObject): MenuEntry[] {
+  const isSource = zib.isDrawing() || zib.isLearningSourceFile();
+  return [toolbarPositionEntry(), ...(isSource ? [editorPositionEntry(zib)] : [])];
+}
+
+function toolbarPositionEntry(): MenuOption {
+  const current = floatingToolbarPosition.getNonReactive();
+  const names = [
+    [ToolbarPosition.Top, translate("Top")],
+    [ToolbarPosition.Bottom, translate("Bottom")],
+    [ToolbarPosition.Left, translate("Left")],
+  ] as const;
+  return {
+    label: translate("Toolbar Position"),
+    options: names.map(([position, label]) => ({
+      label,
+      isSelected: position === current,
+      action: () => void floatingToolbarPosition.set(position),
+    })),
+  };
+}
+
+/** Of the notes beside a source. Where there are none yet, they open on that side. */
+function editorPositionEntry(zib: ZibObject): MenuOption {
+  const current = openEditorForSourcesOnSide.getNonReactive() ?? "left";
+  const put = async (side: "left" | "right") => {
+    await openEditorForSourcesOnSide.set(side);
+    const paneId = panes.findShowing(zib._id, "editor");
+    if (paneId && panes.side(paneId) !== side) panes.moveToOtherSide(paneId);
+    const action = paneId ? undefined : getPaneToggleAction(panes, findZib);
+    if (action?.kind === "openEditorForSource") await runPaneToggleAction(panes, action);
+  };
+  return {
+    label: translate("Editor Position"),
+    artwork: current === "left" ? PanelLeftIcon : PanelRightIcon,
+    options: [
+      {
+        label: translate("Left"),
+        artwork: PanelLeftIcon,
+        isSelected: current === "left",
+        action: () => void put("left"),
+      },
+      {
+        label: translate("Right"),
+        artwork: PanelRightIcon,
+        isSelected: current === "right",
+        action: () => void put("right"),
+      },
+    ],
+  };
+}
