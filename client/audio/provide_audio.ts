@@ -8,11 +8,15 @@ import { translate } from "#client/runtime/translate.ts";
 import { getIndexedDBKeysWithPrefix } from "#client/storage/local_store/device_key_value_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { RecordLectureIcon } from "#client/ui/icons/icons.ts";
+import { readingAloud } from "#client/ui/needs.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
+import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
 import { SOUND_FILE_ENDINGS } from "./player/sound_kinds.ts";
 import { hasOpenedRecording, showRecorderOf } from "./recording_on_screen.ts";
+import { isTextToSpeechEnabledFor } from "./speech/reads_aloud.ts";
+import { speechSettings } from "./speech/speech_settings.ts";
 
 /** Called once, at start-up. What records and plays loads on first use. */
 export function provideAudio(): void {
@@ -58,6 +62,17 @@ export function provideAudio(): void {
         run: async () => (await import("./recorder_screens/start_recording_popup.tsx")).openStartRecordingPopup(),
       },
     },
+  });
+  provide(readingAloud, {
+    isEnabledFor: isTextToSpeechEnabledFor,
+    startsByItself: () => speechSettings.autoPlayTextToSpeech.get() || speechSettings.readContentAloud.get(),
+    read: async (request) => (await import("./speech/speech_control.tsx")).readAloud(request),
+    stop: async (key) => (await import("./speech/read_aloud_player.ts")).readAloudPlayer.stop(key),
+  });
+  addSettings({
+    pane: "Queue",
+    order: 5,
+    load: async () => (await import("./speech/speech_rows.tsx")).readAloudSettings(),
   });
   importedFileKinds.add({
     getLabel: () => translate("Audio files"),

@@ -46,3 +46,22 @@ export const folderQuestions = service<{
 
 /** Makes documents of files. Without it the sidebar takes none. */
 export const fileImport = service<{ uploadFiles?(files: File[], context: "global"): Promise<void> }>("fileImport", {});
+
+/** Reads notes aloud, with a voice of this computer or of a server. Nobody does without it. */
+export const readingAloud = service<{
+  /** Whether the user wants this note read: it, its document, its column or all of them. Reactive. */
+  isEnabledFor(zib: ZibObject | undefined): boolean;
+  /** Without being asked. Reactive. */
+  startsByItself(): boolean;
+  /** One text after the other. Whatever was read before falls silent. `key` names what is read, `label` says it to the user. */
+  read(request: {
+    key: string;
+    label: string;
+    texts: readonly string[];
+    /** Such as "es", for a text in a language that is known. */
+    languageIso?: string;
+    onDone?(): void;
+  }): void;
+  /** With a key only when it is that which is read. */
+  stop(key?: string): void;
+}>("readingAloud", { isEnabledFor: () => false, startsByItself: () => false, read() {}, stop() {} });

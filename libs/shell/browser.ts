@@ -50,7 +50,8 @@ export class Browser extends EventEmitter<BrowserEvents> {
         "--remote-debugging-pipe",
         "--enable-unsafe-extension-debugging",
         "--no-startup-window",
-        ...(process.platform === "linux" ? ["--gtk-version=3"] : []),
+        // Without the second one no text can be read aloud there.
+        ...(process.platform === "linux" ? ["--gtk-version=3", "--enable-speech-dispatcher"] : []),
         ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
         ...(await routeFlags(port)),
         ...quietFlags,

@@ -1,0 +1,78 @@
+import { type ReactElement, useEffect, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { Select } from "#client/ui/controls/select.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import { voiceFor, voicesOfDevice } from "./device_voice.ts";
+import { labelOfSpeed, readAloud } from "./speech_control.tsx";
+import { speakingSpeedOptions, speechSettings } from "./speech_settings.ts";
+
+export const readAloudSettings = (): SettingsGroup[] => [
+  {
+    key: "readAloud",
+    title: translate("Reading aloud"),
+    options: [
+      {
+        kind: "switch",
+        title: translate("Cards can be read aloud"),
+        description: translate("All of them. Tag a card or a document with Text to Speech for that one alone."),
+        keywords: translate("text to speech voice listen"),
+        setting: speechSettings.globalTextToSpeech,
+      },
+      {
+        kind: "switch",
+        title: translate("Read them without being asked"),
+        setting: speechSettings.autoPlayTextToSpeech,
+      },
+      {
+        kind: "view",
+        title: translate("Voice"),
+        keywords: translate("speaker language"),
+        View: VoiceChoice,
+        alsoResets: [UserDataStore.textToSpeechVoice],
+      },
+      choice({
+        title: translate("Speaking speed"),
+        setting: speechSettings.textToSpeechRate,
+        values: speakingSpeedOptions.map((value) => ({ value, label: labelOfSpeed(value) })),
+      }),
+      {
+        kind: "buttons",
+        title: translate("How it sounds"),
+        buttons: [{ settingButtonName: translate("Listen"), action: readSample }],
+      },
+    ],
+  },
+];
+
+const readSample = (): void =>
+  readAloud({
+    key: "sample",
+    label: translate("Listen"),
+    texts: [translate("This is how your cards will sound.")],
+  });
+
+/** The voices of this computer, and the one that the user has chosen elsewhere. */
+function VoiceChoice({ titleId }: { titleId?: string }): ReactElement {
+  const [voices, setVoices] = useState<readonly SpeechSynthesisVoice[]>();
+  useEffect(() => void voicesOfDevice().then(setVoices), []);
+  const chosenUri = useReactive(() => UserDataStore.textToSpeechVoice.get(), [], "VoiceChoice");
+  if (voices?.length === 0) {
+    return (
+      <span className="text-ui zq-clr-content-tertiary">{translate("No voice is installed on this computer.")}</span>
+    );
+  }
+  const spoken = voices && voiceFor(voices, undefined, chosenUri);
+  const options = (voices ?? [])
+    .filter((voice) => voice.localService || voice === spoken)
+    .map(({ lang, name, voiceURI }) => ({ value: voiceURI, label: `${name} (${lang})` }));
+  return (
+    <Select
+      aria-labelledby={titleId}
+      options={options}
+      value={spoken?.voiceURI}
+      onChange={(uri) => uri && void UserDataStore.textToSpeechVoice.set(uri)}
+    />
+  );
+}
