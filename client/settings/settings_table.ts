@@ -171,6 +171,8 @@ export const settingsTable = {
   userDebugInfo: createSetting<any[]>({ key: "userDebugInfo", syncType: Sync, defaultValue: [] }),
   /** When this computer last got another version of the application. No time: it still has its first one. */
   lastUpdatedDesktopApp: orNull<{ timestamp: number | null; version: string }>("lastUpdatedDesktopApp", Local),
+  /** How the user wants to be called. */
+  realUserNameForAi: createSetting<string>({ key: "realUserNameForAi", syncType: Sync, defaultValue: "" }),
   seenExperimentsNested: createNestedSetting<any>({ key: "seenExperimentsNested", syncType: Sync }),
   installedPlugins: {
     currentlyInstalled: createNestedSetting<boolean>({ key: "installedPluginsInstalled", syncType: Sync }),

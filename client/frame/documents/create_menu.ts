@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { AddDocumentIcon, FolderAddIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
+import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 import { openDocument, startDocument } from "./documents.ts";
 
 /** What can be begun. */
@@ -18,7 +19,10 @@ export function createMenu(): MenuEntry[] {
     ...newDocumentKinds.all().map(({ getLabel, icon, create }) => ({
       label: getLabel(),
       artwork: icon,
-      action: async () => void openDocument(await create()),
+      async action() {
+        const created = await create();
+        if (created && !tryOpenZibOverride(created)) openDocument(created);
+      },
     })),
     { label: translate("New folder"), artwork: FolderAddIcon, action: () => void startDocument({ isFolder: true }) },
   ];

@@ -92,6 +92,7 @@ function AddMenu({ onDone }: { onDone(): void }): ReactElement {
             label={getLabel()}
             onPress={begin(async () => {
               const zib = await create();
+              if (!zib) return;
               if (folder) await zib.setParentMove(folder);
               openDocument(zib);
             })}

@@ -2,14 +2,24 @@ import type { ComponentType, ReactElement } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { searchFor } from "#client/finder/lazy_screens.ts";
 import { isTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { getTinyGraph } from "#client/model/zib/zib_lookup.ts";
 import { useQueueCount } from "#client/queue/queue_count.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CalendarAltIcon, LayersIcon, NotesIcon, SidebarSearchIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
+import {
+  BookFilledIcon,
+  CalendarAltIcon,
+  LayersIcon,
+  NotesIcon,
+  SidebarSearchIcon,
+  SquareCheckIcon,
+} from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { findZib, openToday } from "../documents/documents.ts";
 import { router } from "../routes/page_router.ts";
@@ -41,6 +51,7 @@ const links: readonly SidebarLink[] = [
     isOffered: () => editingSettings.enableFlashcardFeatures.get(),
   },
   { id: "todos", name: "To-dos", icon: SquareCheckIcon, Row: TodosRow },
+  { id: "courses", name: "Courses", icon: BookFilledIcon, Row: CoursesRow, isOffered: hasCourses },
   { id: "notes", name: "All notes", icon: NotesIcon, Row: NotesRow },
 ];
 
@@ -132,6 +143,24 @@ function TodosRow(): ReactElement | null {
       onClick={() => router.go("Todos")}
     />
   );
+}
+
+function CoursesRow(): ReactElement {
+  return (
+    <SidebarRow
+      icon={BookFilledIcon}
+      label={translate("Courses")}
+      isCurrent={useRouteName() === "Next.home"}
+      onClick={() => router.go("Next.home")}
+    />
+  );
+}
+
+/** From the first one on. */
+function hasCourses(): boolean {
+  const graph = getTinyGraph(CURRENT_KNOWLEDGE_BASE);
+  if (!graph.hasLoaded.getReactive()) return false;
+  return graph.getZibIdsTaggedWithPowerupAsyncReactive(BuiltInPowerupCode.Class).length > 0;
 }
 
 function NotesRow(): ReactElement {

@@ -1,5 +1,6 @@
 import { provideAi } from "#client/ai/provide_ai.ts";
 import { provideAudio } from "#client/audio/provide_audio.ts";
+import { provideCourses } from "#client/courses/provide_courses.ts";
 import { provideDrawing } from "#client/drawing/provide_drawing.ts";
 import { provideImages } from "#client/editor/images/provide_images.ts";
 import { provideLineAi } from "#client/editor/line/provide_line_ai.ts";
@@ -15,6 +16,7 @@ import { providePlugins } from "#client/plugins/provide_plugins.ts";
 import { provideMending } from "#client/queue/mending/provide_mending.ts";
 import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
 import { provideReader } from "#client/reader/provide_reader.ts";
+import { provideCourseScreens } from "./course_screens.ts";
 import { provideExamScreens } from "./exam_screens.ts";
 import { providePluginPlaces } from "./plugin_places.ts";
 
@@ -40,6 +42,8 @@ export function provideFeatures(): void {
   provideExams();
   provideExamScreens();
   provideMending();
+  provideCourses();
+  provideCourseScreens();
   providePlugins();
   providePluginPlaces();
   provideReader();

@@ -15,6 +15,8 @@ export interface DatePickerProps {
   maxDate?: Date;
   /** 0 is Sunday. Without it the week begins as where the user is. */
   weekStartsOn?: number;
+  /** The colour of the dot below a day, for those on which something is. */
+  markOf?(day: Date): string | undefined;
 }
 
 /** Always six, so that nothing jumps from month to month. */
@@ -27,6 +29,7 @@ export function DatePicker({
   minDate,
   maxDate,
   weekStartsOn = firstDayOfWeek(),
+  markOf,
 }: DatePickerProps): ReactElement {
   const today = new Date(currentTimeMs());
   const allowed = (day: Date) =>
@@ -87,9 +90,15 @@ export function DatePicker({
                 setCursor(day);
                 onChange(day);
               }}
-              className={`size-8 rounded-sm disabled:opacity-40 ${isSame(value) ? "bg-(--content-accent) font-semibold zq-clr-content-on-accent" : unchosen}`}
+              className={`relative size-8 rounded-sm disabled:opacity-40 ${isSame(value) ? "bg-(--content-accent) font-semibold zq-clr-content-on-accent" : unchosen}`}
             >
               {day.getDate()}
+              {markOf?.(day) && (
+                <span
+                  className="absolute inset-x-0 bottom-0.5 mx-auto size-1 rounded-full"
+                  style={{ background: markOf(day) }}
+                />
+              )}
             </button>
           );
         })}

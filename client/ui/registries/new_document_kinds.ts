@@ -5,7 +5,8 @@ import type { Icon } from "../icons/make_icon.tsx";
 export interface NewDocumentKind {
   getLabel(): string;
   icon: Icon;
-  create(): Promise<ZibObject>;
+  /** Nothing when the person changed their mind. */
+  create(): Promise<ZibObject | undefined>;
 }
 
 const kinds: NewDocumentKind[] = [];

@@ -1,0 +1,11 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { service } from "#libs/shared/service.ts";
+
+/** What other features do for courses. */
+export const courseTools = service<{
+  /** Asks for the date of an exam, and makes its plan. */
+  addExam(course: ZibObject): void;
+  /** Shows a note, a file or an exam in its own view. */
+  open(zib: ZibObject): void;
+  openCourse(course: ZibObject): void;
+}>("courseTools", { addExam() {}, open() {}, openCourse() {} });

@@ -1,0 +1,105 @@
+import { type ReactElement, useState } from "react";
+import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { useCurrentDate } from "#client/ui/hooks/use_current_date.ts";
+import { BookFilledIcon, ExamPadFilledIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
+import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
+import { courseTools } from "../needs.ts";
+import { type Deadline, daysUntil } from "../record/course_items.ts";
+
+const EXAM_COLOR = "var(--warning)";
+const OTHER_COLOR = "var(--border-strong)";
+const MOST_SHOWN = 8;
+
+export interface DatedItem extends Deadline {
+  /** Where several courses stand together. */
+  course?: string;
+}
+
+/** A month with a dot below each day on which something is, and what is next. */
+export function CourseCalendar({ deadlines }: { deadlines: readonly DatedItem[] }): ReactElement {
+  const [day, setDay] = useState<string>();
+  const markOf = (date: Date) => {
+    const onDay = deadlines.filter((deadline) => deadline.day === toDayText(date));
+    if (onDay.length === 0) return undefined;
+    return onDay.some(({ kind }) => kind === "exam") ? EXAM_COLOR : OTHER_COLOR;
+  };
+  const today = toDayText(new Date(currentTimeMs()));
+  const shown = deadlines.filter((deadline) => (day ? deadline.day === day : deadline.day >= today));
+  return (
+    <div>
+      <LazyDatePicker
+        value={parseDayText(day)}
+        onChange={(next) => setDay(toDayText(next) === day ? undefined : toDayText(next))}
+        markOf={markOf}
+      />
+      <StudyPlanComingUp title={day && formatDay(day)} deadlines={shown.slice(0, MOST_SHOWN)} />
+    </div>
+  );
+}
+
+/** The next deadlines, with the days that are left. */
+export function StudyPlanComingUp({
+  title,
+  deadlines,
+}: {
+  title?: string;
+  deadlines: readonly DatedItem[];
+}): ReactElement {
+  const today = useCurrentDate();
+  return (
+    <section className="mt-6">
+      <h3 className="mb-2 font-semibold text-ui">{title ?? translate("Coming up")}</h3>
+      {deadlines.length === 0 && <p className="text-ui zq-clr-content-tertiary">{translate("Nothing coming up.")}</p>}
+      <ul>
+        {deadlines.map((deadline) => (
+          <li key={deadline.id}>
+            <button
+              type="button"
+              className="flex h-[30px] w-full items-center gap-2 rounded-sm text-start text-ui hover:zq-clr-background-secondary"
+              onClick={() => courseTools().open(deadline.zib)}
+            >
+              <span className="w-12 shrink-0 text-sm zq-clr-content-tertiary">{formatDay(deadline.day)}</span>
+              <DeadlineIcon kind={deadline.kind} />
+              <span className="min-w-0 flex-1 truncate">
+                <span className="font-medium">{deadline.title}</span>
+                {deadline.course && <span className="ms-2 text-sm zq-clr-content-tertiary">{deadline.course}</span>}
+              </span>
+              <span
+                className={`shrink-0 text-sm ${deadline.kind === "exam" ? "zq-clr-content-warning" : "zq-clr-content-tertiary"}`}
+              >
+                {daysLeft(daysUntil(deadline.day, today))}
+              </span>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function DeadlineIcon({ kind }: Pick<Deadline, "kind">): ReactElement {
+  if (kind === "exam") return <ExamPadFilledIcon size={16} className="shrink-0 zq-clr-content-warning" />;
+  const Icon = kind === "task" ? SquareCheckIcon : BookFilledIcon;
+  return <Icon size={16} className="shrink-0 zq-clr-content-secondary" />;
+}
+
+export function daysLeft(count: number): string {
+  if (count === 0) return translate("Today");
+  if (count === 1) return translate("Tomorrow");
+  return count > 0
+    ? translate("{{count, number}} days", { count })
+    : translate("{{count, number}} days ago", { count: -count });
+}
+
+/** "Nov 5", with the year only where it is another one. */
+export function formatDay(day: string): string {
+  const date = parseDayText(day)!;
+  const isThisYear = date.getFullYear() === new Date(currentTimeMs()).getFullYear();
+  return date.toLocaleDateString(getInterfaceLocale(), {
+    month: "short",
+    day: "numeric",
+    ...(!isThisYear && { year: "numeric" }),
+  });
+}

@@ -1,0 +1,138 @@
+import { type ReactElement, useRef } from "react";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useCurrentDate } from "#client/ui/hooks/use_current_date.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { BookFilledIcon, PlusIcon, UploadIcon } from "#client/ui/icons/icons.ts";
+import { Menu } from "#client/ui/popups/menu.tsx";
+import { addLectureFiles } from "../files/lecture_files.ts";
+import { courseTools } from "../needs.ts";
+import { type CourseItems, courseItemsOf, daysUntil } from "../record/course_items.ts";
+import { CourseCalendar, daysLeft } from "./course_calendar.tsx";
+import { colorOfExam, LectureList } from "./lecture_list.tsx";
+import { openNewCourseItem } from "./new_course_item.tsx";
+
+/** The study home of one course: its lectures with their files, and what is next. */
+export function NextCoursePage({ zibId }: { zibId: string }): ReactElement {
+  const found = useReactive(
+    () => {
+      const course = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId);
+      return course && { course, title: course.getKeyAsString(), items: courseItemsOf(course) };
+    },
+    [zibId],
+    "NextCoursePage",
+  );
+  if (!found) return <CenteredSpinner />;
+  const { course, items, title } = found;
+  return (
+    <div className="@container h-full overflow-y-auto">
+      <div className="mx-auto flex max-w-[1100px] flex-col gap-10 px-6 py-10 @2xl:flex-row @2xl:gap-12">
+        <div className="min-w-0 flex-1">
+          <div className="flex items-start justify-between gap-4">
+            <CourseTitle course={course} title={title} />
+            <AddButtons course={course} items={items} />
+          </div>
+          <ExamCountdowns items={items} />
+          {items.lectures.length === 0 && items.otherFiles.length === 0 ? (
+            <EmptyState
+              icon={BookFilledIcon}
+              title={translate("No lectures yet")}
+              action={<Button onClick={() => openNewCourseItem(course, "lecture")}>{translate("New lecture")}</Button>}
+            >
+              {translate("Add them with their days, and put your files to each.")}
+            </EmptyState>
+          ) : (
+            <LectureList items={items} />
+          )}
+        </div>
+        <aside className="w-full shrink-0 @2xl:w-[240px]">
+          <h2 className="mb-4 font-semibold text-ui">{translate("Schedule")}</h2>
+          <CourseCalendar deadlines={items.deadlines} />
+        </aside>
+      </div>
+    </div>
+  );
+}
+
+function CourseTitle({ course, title }: { course: ZibObject; title: string }): ReactElement {
+  return (
+    <input
+      aria-label={translate("Name of the course")}
+      className="min-w-0 flex-1 bg-transparent font-bold text-2xl outline-none"
+      defaultValue={title}
+      key={title}
+      placeholder={translate("Untitled")}
+      onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
+      onBlur={({ target }) => {
+        const name = target.value.trim();
+        if (name !== title) void course.update({ [ZibFieldKeys.KEY]: name ? [name] : [] });
+      }}
+    />
+  );
+}
+
+function AddButtons({ course, items }: { course: ZibObject; items: CourseItems }): ReactElement {
+  const input = useRef<HTMLInputElement>(null);
+  return (
+    <div className="flex shrink-0 gap-2">
+      <Menu
+        placement="bottom-end"
+        options={[
+          { label: translate("New lecture"), action: () => openNewCourseItem(course, "lecture") },
+          { label: translate("New task"), action: () => openNewCourseItem(course, "task") },
+          { label: translate("New exam"), action: () => courseTools().addExam(course) },
+          "divider",
+          { label: translate("Open as a folder"), action: () => courseTools().open(course) },
+        ]}
+      >
+        <Button startEnhancer={PlusIcon}>{translate("Add")}</Button>
+      </Menu>
+      <Button kind="primary" startEnhancer={UploadIcon} onClick={() => input.current!.click()}>
+        {translate("Upload files")}
+      </Button>
+      <input
+        ref={input}
+        type="file"
+        accept=".pdf"
+        multiple
+        hidden
+        data-test="course-files"
+        onChange={({ target }) => {
+          void addLectureFiles(course, [...(target.files ?? [])], items.lectures);
+          target.value = "";
+        }}
+      />
+    </div>
+  );
+}
+
+function ExamCountdowns({ items }: { items: CourseItems }): ReactElement | null {
+  const today = useCurrentDate();
+  const coming = items.exams.map((exam, index) => ({
+    exam,
+    color: colorOfExam(index),
+    left: daysUntil(exam.day, today),
+  }));
+  const shown = coming.filter(({ left }) => left >= 0);
+  if (shown.length === 0) return null;
+  return (
+    <ul className="mt-2 flex flex-wrap gap-x-4 text-ui zq-clr-content-secondary">
+      {shown.map(({ exam, color, left }) => (
+        <li key={exam.id} className="flex items-center gap-2">
+          <span className="size-2 rounded-full" style={{ background: color }} />
+          <button type="button" onClick={() => courseTools().open(exam.zib)}>
+            {left > 1
+              ? translate("{{exam}} in {{count, number}} days", { exam: exam.title, count: left })
+              : `${exam.title}: ${daysLeft(left)}`}
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,42 @@
+import { type FormEvent, type ReactElement, useState } from "react";
+import { toDayText } from "#client/model/todos/calendar_days.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { createCourseTask, createLecture } from "../record/course_writes.ts";
+
+export function openNewCourseItem(course: ZibObject, kind: "lecture" | "task"): void {
+  const title = kind === "lecture" ? translate("New lecture") : translate("New task");
+  setPopupContent(<NewCourseItem course={course} kind={kind} />, { title, size: "sm" });
+}
+
+function NewCourseItem({ course, kind }: { course: ZibObject; kind: "lecture" | "task" }): ReactElement {
+  const [title, setTitle] = useState("");
+  const [day, setDay] = useState(new Date(currentTimeMs()));
+  const [isBusy, setBusy] = useState(false);
+  const make = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!title.trim() || isBusy) return;
+    setBusy(true);
+    await (kind === "lecture" ? createLecture : createCourseTask)(course, title.trim(), toDayText(day));
+    await closePopup();
+  };
+  return (
+    <form onSubmit={make} className="flex flex-col gap-4">
+      <TextField
+        label={kind === "lecture" ? translate("Topic") : translate("What is to be done")}
+        value={title}
+        onChange={setTitle}
+        autoFocus
+      />
+      <LazyDatePicker value={day} onChange={setDay} />
+      <Button type="submit" kind="primary" isLoading={isBusy} disabled={!title.trim()} className="self-end">
+        {translate("Add")}
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,103 @@
+import { calendarEventInfoOf } from "#client/model/daily/calendar_events.ts";
+import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
+import { taskOfZib } from "#client/model/todos/tasks.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
+
+const { AudioRecording, HandwrittenDocument, Lecture, Todo, UploadedFile } = BuiltInPowerupCode;
+
+export interface CourseLecture {
+  /** In the order of their days. */
+  number: number;
+  title: string;
+  /** "YYYY-MM-DD", as the lecture is held: the same day wherever it is read. */
+  day?: string;
+  zib: ZibObject;
+  fileIds: readonly string[];
+  files: readonly ZibObject[];
+}
+
+export type DeadlineKind = "exam" | "task" | "lecture";
+
+export interface Deadline {
+  id: string;
+  day: string;
+  kind: DeadlineKind;
+  title: string;
+  zib: ZibObject;
+}
+
+export interface CourseItems {
+  lectures: readonly CourseLecture[];
+  /** Dated ones of all kinds, the earliest first. */
+  deadlines: readonly Deadline[];
+  exams: readonly Deadline[];
+  /** What can be studied and is in no lecture. */
+  otherFiles: readonly ZibObject[];
+}
+
+/** Reactive. What is still being loaded is missing at first. */
+export function courseItemsOf(course: ZibObject): CourseItems {
+  const children = course.childrenZibAsyncReactive();
+  const lectures = lecturesOf(course, children);
+  const inLectures = new Set(lectures.flatMap(({ fileIds }) => fileIds));
+  const exams = children.flatMap((zib) => examOf(zib) ?? []);
+  const ownExam = examOf(course);
+  const tasks = children.flatMap((zib) => taskDeadlineOf(zib) ?? []);
+  const ofLectures = lectures.flatMap(({ day, title, zib }) =>
+    day ? [{ id: zib._id, day, kind: "lecture" as const, title, zib }] : [],
+  );
+  const byDay = (one: { day: string }, other: { day: string }) => one.day.localeCompare(other.day);
+  const allExams = [...(ownExam ? [ownExam] : []), ...exams].sort(byDay);
+  return {
+    lectures,
+    exams: allExams,
+    deadlines: [...allExams, ...tasks, ...ofLectures].sort(byDay),
+    otherFiles: children.filter((zib) => isLearningFile(zib) && !inLectures.has(zib._id)),
+  };
+}
+
+/** Courses are folders of this kind. */
+export const isCourse = (zib: ZibObject): boolean => zib.hasPowerup(BuiltInPowerupCode.Class);
+
+function lecturesOf(course: ZibObject, children: readonly ZibObject[]): CourseLecture[] {
+  const found = children.filter((zib) => zib.hasPowerup(Lecture)).map((zib) => ({ zib, day: dayOfLecture(zib) }));
+  found.sort((one, other) => (one.day ?? "9999").localeCompare(other.day ?? "9999"));
+  return found.map(({ zib, day }, index) => {
+    const fileIds = zib.getPowerupPropertyReferencedZibIds(Lecture, PowerupSlotCodes.Lecture.Materials);
+    const files = getZibCollection(course.owner).findManyAsyncReactive(fileIds);
+    return { number: index + 1, title: titleOf(zib), day, zib, fileIds: [...fileIds], files };
+  });
+}
+
+/** The event has the day as it was said. The lecture's own date is a moment, which is another day elsewhere. */
+function dayOfLecture(zib: ZibObject): string | undefined {
+  const { startDate } = calendarEventInfoOf(zib) ?? {};
+  if (startDate) return startDate;
+  const moment = new Date(zib.getPowerupProperty(Lecture, PowerupSlotCodes.Lecture.Date) ?? "");
+  return Number.isNaN(moment.getTime()) ? undefined : toDayText(moment);
+}
+
+function examOf(zib: ZibObject): Deadline | undefined {
+  const date = zib.getExamDate();
+  return date && { id: zib._id, day: toDayText(date), kind: "exam", title: zib.getExamName() || titleOf(zib), zib };
+}
+
+function taskDeadlineOf(zib: ZibObject): Deadline | undefined {
+  const date = zib.hasPowerup(Todo) ? taskOfZib(zib).dueDate?.date : undefined;
+  return date && { id: zib._id, day: toDayText(date), kind: "task", title: titleOf(zib), zib };
+}
+
+const isLearningFile = (zib: ZibObject) =>
+  zib.hasPowerup(UploadedFile) ||
+  zib.hasPowerup(AudioRecording) ||
+  zib.hasPowerup(HandwrittenDocument) ||
+  (zib.isTaggedAsDocument() && !zib.hasPowerup(Lecture) && !zib.getExamDate() && !zib.isExamCollectionOfDocuments());
+
+const titleOf = (zib: ZibObject) => zib.getKeyAsString().trim() || translate("Untitled");
+
+/** From the start of that day on. */
+export const daysUntil = (day: string, today: Date): number =>
+  Math.round((parseDayText(day)!.getTime() - parseDayText(toDayText(today))!.getTime()) / 86_400_000);

@@ -1,0 +1,45 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, test } from "vitest";
+import { Application } from "./application.ts";
+
+let application: Application;
+let page: Page;
+
+beforeAll(async () => {
+  application = await Application.start();
+  page = await application.window();
+});
+afterAll(() => application?.stop());
+
+const addLecture = async (topic: string) => {
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("menuitem", { name: "New lecture" }).click();
+  await page.getByLabel("Topic").fill(topic);
+  await page.keyboard.press("Enter");
+  await page.locator("li").getByText(topic).first().waitFor();
+};
+
+test("a course is made by hand, takes a file to its lecture, and has its page again after a restart", async () => {
+  await page.getByRole("button", { name: "New document or folder" }).click();
+  await page.getByRole("menuitem", { name: "New course" }).click();
+  await page.getByRole("dialog").getByRole("textbox").fill("Cell biology");
+  await page.keyboard.press("Enter");
+  await addLecture("What makes a cell");
+  await addLecture("Membrane transport");
+  const buffer = Buffer.from("%PDF-1.4\n");
+  await page.setInputFiles("[data-test=course-files]", {
+    name: "lec 2 pumps.pdf",
+    mimeType: "application/pdf",
+    buffer,
+  });
+  const second = page.getByRole("listitem").filter({ hasText: "Membrane transport" }).first();
+  await second.getByText("lec 2 pumps").waitFor();
+  await page.waitForTimeout(1500);
+
+  await application.restart();
+  page = await application.window();
+  await page.locator("aside").getByText("Courses").click();
+  await page.locator("main").getByRole("button", { name: "Cell biology", exact: true }).click();
+  const again = page.getByRole("listitem").filter({ hasText: "Membrane transport" }).first();
+  await again.getByText("lec 2 pumps").waitFor();
+});
