@@ -26,6 +26,13 @@ export function provideReader(): void {
       if (!zib.hasPowerup(PDFHighlight) && !zib.hasPowerup(HTMLHighlight)) return false;
       return (await import("./highlights/open_passage.ts")).openPassage(zib);
     },
+    pinOf(zib) {
+      if (!zib.hasPowerup(PDFHighlight)) return undefined;
+      const { Data } = PowerupSlotCodes.PDFHighlight;
+      const pageNumber = zib.getPowerupPropertyJSON(PDFHighlight, Data)?.position?.pageNumber;
+      const label = pageNumber ? translate("Page {{pageNumber, number}}", { pageNumber }) : translate("Highlight");
+      return { label, colour: zib.getHighlightColor() || "Yellow" };
+    },
   });
   addCommands({
     addSource: {

@@ -14,6 +14,7 @@ import { drawTextMarks } from "../line/view/text_marks.ts";
 import { awaitedNotes } from "./awaited_notes.ts";
 import { followOnClick } from "./follow_reference.ts";
 import { isHighlightedZib } from "./highlighted_references.ts";
+import { passages } from "./needs.ts";
 import { findReferencedZib } from "./open_note.ts";
 import { previewOnHover } from "./preview_on_hover.ts";
 import "./reference.css";
@@ -62,18 +63,24 @@ class ReferenceDrawing implements ItemDrawing<ZibElement> {
     const zib = zibTexts().find(reference._id, CURRENT_KNOWLEDGE_BASE);
     const isFile =
       zib && Tracker.nonreactive(() => findReferencedZib(reference._id)?.hasPowerup(BuiltInPowerupCode.UploadedFile));
+    const note = reference.pin ? findReferencedZib(reference._id) : undefined;
+    const passage = note && passages().pinOf(note);
     drawTextMarks(host, textItem("", marksOnTextItem({ ...reference, elementId: "" })));
     host.classList.add("reference", "mark-inline-link");
     host.classList.toggle("is-removed", hasLoaded && !zib && awaited === undefined);
     host.classList.toggle("is-file", isFile === true);
-    host.classList.toggle("is-pin", reference.pin === true && !isFile);
+    host.classList.toggle("is-pin", reference.pin === true && !isFile && !passage);
+    host.classList.toggle("is-passage", passage !== undefined);
     host.classList.toggle("is-highlighted", isHighlightedZib(reference._id));
     const words = richTextToString([reference]).trim() || awaited;
     const withoutWords = isFile ? "Untitled file" : zib ? "Untitled" : "Deleted note";
     const name = words || (hasLoaded ? translate(withoutWords) : "");
     const text = shownText(zib, reference.aliasId);
     host.title = reference.pin ? name : "";
-    if (reference.pin && !isFile) drawPin(host, name);
+    if (passage) {
+      host.dataset.highlight = passage.colour;
+      drawName(host, passage.label);
+    } else if (reference.pin && !isFile) drawPin(host, name);
     else if (text && !isFile && !text.every((item) => typeof item === "string"))
       drawRichName(host, text, reference._id);
     else drawName(host, name);

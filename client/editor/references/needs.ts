@@ -4,5 +4,10 @@ import { service } from "#libs/shared/service.ts";
 /** Shows a note beside the reference that the pointer is on. */
 export const notePreview = service<{ show(reference: HTMLElement, zibId: string): void }>("notePreview");
 
-/** Notes that stand for a passage of a source, such as a highlight. Answers whether it was shown there. */
-export const passages = service<{ open(zib: ZibObject): Promise<boolean> }>("passages", { open: async () => false });
+/** Notes that stand for a passage of a source, such as a highlight. */
+export const passages = service<{
+  /** Answers whether it was shown there. */
+  open(zib: ZibObject): Promise<boolean>;
+  /** What a pin says of it. Reactive. Nothing for other notes. */
+  pinOf(zib: ZibObject): { label: string; colour: string } | undefined;
+}>("passages", { open: async () => false, pinOf: () => undefined });

@@ -7,7 +7,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CalendarAltIcon, FolderOneIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
+import { CalendarAltIcon, FileIcon, FolderOneIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { typingAhead } from "../panes/pane_carets.ts";
 import { focusLine, goOnWriting, SIDE_PANE } from "../panes/pane_focus.ts";
@@ -95,5 +95,6 @@ export function iconOf(zib: ZibObject | undefined, isFolder = zib?.isFolder()): 
   const chosen = emojiIcon(zib?.getPowerupProperty(Document, PowerupSlotCodes.Document.BulletIcon));
   if (chosen) return chosen;
   if (isFolder) return FolderOneIcon;
+  if (zib?.hasPowerup(BuiltInPowerupCode.UploadedFile)) return FileIcon;
   return zib?.hasPowerup(BuiltInPowerupCode.DailyDocument) ? CalendarAltIcon : TextDocumentIcon;
 }

@@ -1,6 +1,7 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
 import {
@@ -16,6 +17,7 @@ import { collapse, deleteNode } from "../../line/items/transforms.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
 import type { LineEditorPlugin, LinePaste } from "../../line/line_inputs.ts";
+import { passages } from "../../references/needs.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 
@@ -49,6 +51,10 @@ class NotePasting implements LineEditorPlugin {
     if (zibId && line.core.selection?.isCollapsed() === false) {
       applyMarkToRange(line.core, RichTextMark.INLINE_LINK, zibId);
       collapse(line.core, "end");
+    } else if (zibId && this.isPassage(zibId)) {
+      void this.ifNoteIsHere(zibId, paste, ({ _id }, place) =>
+        place.insert([`${paste.text} `, { i: "q", _id, pin: true }]),
+      );
     } else if (zibId) this.insertReference(zibId);
     else if (portalId) void this.ifNoteIsHere(portalId, paste, ({ _id }) => this.addPortal(_id));
     else if (tagId) void this.ifNoteIsHere(tagId, paste, tag);
@@ -85,6 +91,12 @@ class NotePasting implements LineEditorPlugin {
     const place = new KeptPlace(this.line, this.node.zibId);
     const zib = await getZibCollection(this.outline.notes.knowledgeBaseId).findOneAsync(zibId);
     await (zib ? use(zib, place) : place.insert([text]));
+  }
+
+  /** Its words are wanted, and a way back to the page. */
+  private isPassage(zibId: string): boolean {
+    const zib = getZibCollection(this.outline.notes.knowledgeBaseId).findOne(zibId, { reactive: false });
+    return zib !== undefined && Tracker.nonreactive(() => passages().pinOf(zib)) !== undefined;
   }
 
   private insertReference(zibId: string): void {
