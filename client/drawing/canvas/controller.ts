@@ -60,6 +60,8 @@ export interface ControllerOptions extends PageCanvasOptions {
   canChangePages?: boolean;
   /** Parts of it can be covered and become cards. */
   hasOcclusion?: boolean;
+  /** At which a page has its size on paper. 1 when not given. */
+  naturalZoom?: number;
   /** It lies on a picture, which looks the same in the dark theme. */
   isOnPicture?: boolean;
 }
@@ -431,7 +433,8 @@ export class DrawingCanvasController implements PageCanvas {
     if (initialView) {
       const { zoomLevel } = initialView;
       // Another window may have been wider.
-      zoomModule.setZoomLevel(zoomLevel <= 1 ? Math.min(zoomLevel, this.fittingZoom()) : zoomLevel);
+      const isFitted = zoomLevel <= (this.options.naturalZoom ?? 1);
+      zoomModule.setZoomLevel(isFitted ? Math.min(zoomLevel, this.fittingZoom()) : zoomLevel);
       zoomModule.alignTopLeftOfCanvasToWorkspacePoint(initialView);
       return;
     }
@@ -447,7 +450,7 @@ export class DrawingCanvasController implements PageCanvas {
   private fittingZoom(): number {
     const bounds = this.store.getBounds();
     if (bounds.type === "infinite") return 1;
-    return Math.min(1, (this.zoomModule.canvasWidth - 2 * PAGE_MARGIN) / bounds.width);
+    return Math.min(this.options.naturalZoom ?? 1, (this.zoomModule.canvasWidth - 2 * PAGE_MARGIN) / bounds.width);
   }
 
   private updateTransforms(): void {

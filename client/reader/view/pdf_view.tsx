@@ -23,6 +23,9 @@ const { UploadedFile } = BuiltInPowerupCode;
 
 provide(pdfPages, { open: openPdfPages });
 
+/** Pages are measured in points, of which an inch has 72. */
+const PIXELS_A_POINT = 96 / 72;
+
 /** A PDF in its pane, to be read, marked and drawn on. */
 export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null {
   const pdfZib = useReactive(
@@ -36,7 +39,7 @@ export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null
       key={zibId}
       open={(element) => {
         void recordUsage("openPDF");
-        return openDocumentCanvas(element, pdfZib, { initialMode: "move" });
+        return openDocumentCanvas(element, pdfZib, { initialMode: "move", naturalZoom: PIXELS_A_POINT });
       }}
       focusId={focusIdOfCanvas(paneId, zibId)}
       className="h-full"
