@@ -7,21 +7,25 @@ import { onAppStarted } from "#client/runtime/app_start.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getIndexedDBKeysWithPrefix } from "#client/storage/local_store/device_key_value_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { RecordLectureIcon } from "#client/ui/icons/icons.ts";
+import { PlayFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
+import { recordingWords } from "./needs.ts";
 import { SOUND_FILE_ENDINGS } from "./player/sound_kinds.ts";
 import { hasOpenedRecording, showRecorderOf } from "./recording_on_screen.ts";
 import { isTextToSpeechEnabledFor } from "./speech/reads_aloud.ts";
 import { speechSettings } from "./speech/speech_settings.ts";
 
+const { AudioRecording } = BuiltInPowerupCode;
+
 /** Called once, at start-up. What records and plays loads on first use. */
 export function provideAudio(): void {
   sourceViews.add("audio", {
-    matches: (zib) => zib.hasPowerup(BuiltInPowerupCode.AudioRecording),
+    matches: (zib) => zib.hasPowerup(AudioRecording),
     View: lazyComponent(async () => (await import("./viewer/audio_viewer.tsx")).AudioViewer),
   });
   provide(itemDrawings, { ...itemDrawings(), [RichTextElementKind.AUDIO]: drawInlineAudio });
@@ -49,6 +53,23 @@ export function provideAudio(): void {
         },
       },
     },
+    playWhatWasSaid: {
+      row: {
+        name: "Play What Was Said",
+        category: "Document",
+        quickCode: "said",
+        when: "onOneLine",
+        icon: PlayFilledIcon,
+        keywords: "recording lecture listen moment",
+        description: "When this note was written",
+      },
+      action: {
+        isOffered: ({ document }) => !!document?.getSources().some((each) => each.hasPowerup(AudioRecording)),
+        run: async ({ document, zibs: [note] }) => {
+          if (document && note) await (await import("./player/said_moment.ts")).playWhatWasSaid(note, document);
+        },
+      },
+    },
     recordLecture: {
       row: {
         name: "Record Lecture",
@@ -63,6 +84,17 @@ export function provideAudio(): void {
       },
     },
   });
+  if (backendBaseUrl) {
+    const load = () => import("./transcripts/written_words.ts");
+    provide(recordingWords, {
+      listen(segment) {
+        const listening = import("./transcripts/live_words.ts").then(({ listenToSegment }) => listenToSegment(segment));
+        return { stop: async () => (await listening).stop() };
+      },
+      read: async (...files) => (await load()).readRecordedWords(...files),
+      writeDown: async (...files) => (await load()).writeDownRecording(...files),
+    });
+  }
   provide(readingAloud, {
     isEnabledFor: isTextToSpeechEnabledFor,
     startsByItself: () => speechSettings.autoPlayTextToSpeech.get() || speechSettings.readContentAloud.get(),

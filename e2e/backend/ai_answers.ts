@@ -3,9 +3,14 @@ import type { TestBackend } from "./test_backend.ts";
 
 /** What prompts write when a test says nothing else. Each feature adds its own. */
 const textsByPrompt: Record<string, unknown> = {
+  audio_transcript_map_bullets_to_pdf_pages: "MATCHING",
+  // Of lines as "[3] text".
+  audio_transcript_to_cleaned_bullets_step_2: ({ body }: Call) =>
+    `# Lecture\n${body.args.transcript.replace(/^(\[\d+\]) (.*)$/gm, "- $2 $1")}`,
   convert_handwriting_to_html: "<p>A cell has a membrane.</p>",
   convert_image_to_text: "<CLEAN_TRANSCRIPTION>Cells<br/>Nucleus</CLEAN_TRANSCRIPTION>",
   explain_flashcard_answer: "<MISSING>the membrane</MISSING><NOTE></NOTE>",
+  generate_audio_recording_title: "Cells",
   grade_answer: "<GRADE>RIGHT</GRADE><TEXT>Right.</TEXT>",
   grade_image_occlusion_answer: "<GRADE>RIGHT</GRADE><TEXT>Right.</TEXT>",
   latex_completion: "x^2",

@@ -38,5 +38,14 @@ export function jobAnswers(backend: TestBackend): Answers {
 /** Each feature adds what its jobs result in. */
 function usualResult(kind: string, input: any): unknown {
   if (kind === "file_conversion" || kind === "pdf_ocr") return { resultUrl: input?.url };
+  if (kind === "audio_transcription") return { language: "en", turns: spokenTurns };
   return undefined;
 }
+
+const spokenTurns = ["A cell has a membrane.", "It lets water through."].map((transcript, index) => ({
+  transcript,
+  turn_order: index,
+  end_of_turn: true,
+  unixTimestampOfStartOfTurn: 0,
+  words: transcript.split(" ").map((text, word) => ({ text, start: 3000 * index + 300 * word })),
+}));

@@ -2,8 +2,8 @@ import { Application } from "../application.ts";
 import type { TestBackend } from "./test_backend.ts";
 
 /** An application with folders of its own that shows the knowledge base of the account "userA". Restart it with `options`. */
-export async function startSignedInApplication(backend: TestBackend, url = backend.url) {
-  const options = { env: { KESSARO_BACKEND: url } };
+export async function startSignedInApplication(backend: TestBackend, url = backend.url, env = {}) {
+  const options = { env: { ...env, KESSARO_BACKEND: url } };
   const application = await Application.start(options);
   const page = await application.window();
   await page.getByText("Write your first note").waitFor();

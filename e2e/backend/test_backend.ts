@@ -19,6 +19,7 @@ import type { Answer, Answers, Call, Disturbance } from "./answers.ts";
 import { fileAnswers } from "./file_answers.ts";
 import { jobAnswers } from "./job_answers.ts";
 import { KnowledgeBases } from "./knowledge_base_answers.ts";
+import { hearSentences, LIVE_WORDS_PATH, liveWordsAnswers } from "./live_words.ts";
 import { pipelineAnswers } from "./pipeline_answers.ts";
 import { sendAnswer } from "./send_answer.ts";
 import { SyncedDocuments } from "./synced_documents.ts";
@@ -64,6 +65,7 @@ export class TestBackend {
     ...jobAnswers(this),
     ...this.knowledgeBases.answers,
     ...pipelineAnswers(this),
+    ...liveWordsAnswers(this),
     // For whoever has started it by hand. Without a kind, all is well again.
     "/stand_in/disturb": ({ body: { name = "*", ...disturbance } }) => {
       if (disturbance.kind) this.disturb(name, disturbance);
@@ -83,7 +85,10 @@ export class TestBackend {
   private constructor(private readonly server: Server) {
     this.webSockets = new WebSocketServer({ server });
     server.on("request", (request, response) => void this.answer(request, response));
-    this.webSockets.on("connection", (socket) => this.connect(socket));
+    this.webSockets.on("connection", (socket, { url }) => {
+      if (url === LIVE_WORDS_PATH) hearSentences(socket);
+      else this.connect(socket);
+    });
   }
 
   static async start(): Promise<TestBackend> {

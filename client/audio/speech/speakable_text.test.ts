@@ -3,7 +3,7 @@ import { speakableText } from "./speakable_text.ts";
 
 test.each([
   ["**Water** is `H2O`", "Water is H2O"],
-  [String.raw`Then $a^2 + b^2 = c^2$ holds`, "Then a squared + b squared equals c squared holds"],
+  ["Then $a^2 + b^2 = c^2$ holds", "Then a squared + b squared equals c squared holds"],
   [String.raw`$$\frac{1}{\frac{x}{2}}$$`, "1 over x over 2"],
   [String.raw`$\alpha \leq \sqrt{x_1}$`, "alpha at most square root of x 1"],
   ["It costs 5$ or 6$", "It costs 5$ or 6$"],

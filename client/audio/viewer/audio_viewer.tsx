@@ -49,6 +49,7 @@ function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactE
       <div data-transcript-scroller className="min-h-0 flex-1 overflow-y-auto px-6 pt-11">
         <div className="mx-auto max-w-[720px]">
           <Title recording={recording} />
+          <PlaceOfRecording recording={recording} />
           <div className="-ml-3 mt-3 flex flex-wrap gap-1">
             <TranscriptViewMenu player={player} />
             <RecordMore recording={recording} focusId={focusId} />
@@ -126,6 +127,26 @@ function Title({ recording }: { recording: ZibObject }): ReactElement {
       className="block w-full resize-none bg-transparent font-[650] text-2xl outline-none [field-sizing:content]"
     />
   );
+}
+
+/** Where it stands among the notes. */
+function PlaceOfRecording({ recording }: { recording: ZibObject }): ReactElement {
+  const summary = useReactive(
+    () => {
+      const above = recording.refind()?.parentZib();
+      const places = [above?.parentZib(), above].flatMap((each) => each?.getKeyAsString() || []);
+      const count =
+        recording
+          .refind()
+          ?.typeParentZib()
+          .filter((tag) => !tag.isPowerup()).length ?? 0;
+      const place = places.join(" / ") || translate("All Notes");
+      return count > 0 ? `${place} · ${translate("{{count,number}} Tags", { count })}` : place;
+    },
+    [recording],
+    "AudioViewer.place",
+  );
+  return <p className="mt-1 text-ui zq-clr-content-tertiary">{summary}</p>;
 }
 
 function RecordMore({ recording, focusId }: { recording: ZibObject; focusId: FocusId }): ReactElement {

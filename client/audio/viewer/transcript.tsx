@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { type ReactElement, useEffect, useRef } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
@@ -21,7 +21,9 @@ import { recordingWords } from "../needs.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
 import { formatRecordingClock } from "../player/timeline.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
+import { wordsInWork } from "../transcripts/words_in_work.ts";
 import { VoiceFollower } from "./follow_voice.ts";
+import { isHeardLive, LiveText } from "./live_text.tsx";
 import {
   blocksOfRecording,
   copyOfBlocks,
@@ -114,6 +116,8 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
     const follower = new VoiceFollower(text.current, player);
     return () => follower.dispose();
   }, [hasText, player]);
+  const isLive = useReactive(() => isHeardLive(recording._id), [recording], "Transcript.live");
+  if (isLive && !hasText) return <LiveText />;
   if (!isLoaded) return null;
   if (!hasText) return <WithoutTranscript recording={recording} player={player} />;
   const play = (seconds: number) => void player.seekTo(seconds, true).then(() => player.play());
@@ -123,6 +127,7 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
         // biome-ignore lint/suspicious/noArrayIndexKey: a text has nothing else that tells its parts apart
         <Block key={index} block={block} onPlay={play} />
       ))}
+      {isLive && <LiveText />}
     </div>
   );
 }
@@ -169,7 +174,7 @@ function Block({ block, onPlay }: { block: TranscriptBlock; onPlay(seconds: numb
 }
 
 function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement | null {
-  const [isWriting, setWriting] = useState(false);
+  const isWriting = useReactive(() => wordsInWork.has(recording._id), [recording], "WithoutTranscript");
   if (!backendBaseUrl) {
     return (
       <p className="mt-6 text-ui zq-clr-content-tertiary">
@@ -188,7 +193,6 @@ function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement
   const { writeDown } = recordingWords();
   if (!writeDown) return null;
   const write = async () => {
-    setWriting(true);
     try {
       await writeDown(
         recording,
@@ -197,8 +201,6 @@ function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement
       await player.reloadTranscripts();
     } catch (error) {
       toast.error(error instanceof Error ? error.message : String(error));
-    } finally {
-      setWriting(false);
     }
   };
   return (

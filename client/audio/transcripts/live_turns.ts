@@ -1,0 +1,87 @@
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import type { TranscriptTurn } from "../player/recorded_words.ts";
+
+export interface LiveTurn extends TranscriptTurn {
+  turn_order: number;
+}
+
+/** What is being said. Its times count from the beginning of the file that is recorded now. */
+export const liveTurns = new ReactiveVar<readonly LiveTurn[]>([], Object.is, "liveTurns");
+
+/** A stretch that nobody has listened to, in milliseconds from the beginning of the file. Without an end it still grows. */
+export interface LiveGap {
+  startMs: number;
+  endMs?: number;
+}
+
+/** As the service sends it: its numbers begin anew with each connection. */
+export interface SentTurn {
+  transcript: string;
+  turn_order: number;
+  end_of_turn: boolean;
+  words?: readonly { start: number; text?: string }[];
+}
+
+/** What is heard of one file while it is recorded, over however many connections. */
+export class LiveTurns {
+  private readonly byOrder = new Map<number, LiveTurn>();
+  private firstOrder = 0;
+  private connectedAtMs = 0;
+  readonly gaps: LiveGap[] = [{ startMs: 0 }];
+
+  /** `fileStartTime`: in milliseconds since the epoch. */
+  constructor(private readonly fileStartTime: number) {}
+
+  get all(): LiveTurn[] {
+    return [...this.byOrder.values()].sort((a, b) => a.turn_order - b.turn_order);
+  }
+
+  connected(atMs: number): void {
+    this.firstOrder = Math.max(-1, ...this.byOrder.keys()) + 1;
+    this.connectedAtMs = atMs;
+    const gap = this.gaps.at(-1);
+    if (gap) gap.endMs ??= atMs;
+  }
+
+  disconnected(atMs: number): void {
+    if (this.gaps.at(-1)?.endMs !== undefined) this.gaps.push({ startMs: atMs });
+  }
+
+  add({ transcript, turn_order, end_of_turn, words = [] }: SentTurn): void {
+    const order = this.firstOrder + turn_order;
+    const timed = words.map((word) => ({ ...word, start: this.connectedAtMs + word.start }));
+    this.byOrder.set(order, {
+      ...{ transcript, end_of_turn, turn_order: order, words: timed },
+      unixTimestampOfStartOfTurn: this.fileStartTime + (timed[0]?.start ?? this.connectedAtMs),
+    });
+  }
+
+  /** Whether all of it was heard. Connecting takes a moment, in which nobody says much. */
+  isWhole(toleranceMs = 3000): boolean {
+    return this.gaps.every(({ startMs, endMs = Number.POSITIVE_INFINITY }) => endMs - startMs <= toleranceMs);
+  }
+}
+
+/** Makes 16-bit samples at the rate that the service wants. What is left of one piece goes into the next. */
+export class SampleConverter {
+  private sum = 0;
+  private count = 0;
+  private phase = 0;
+
+  constructor(private readonly rate: number) {}
+
+  convert(samples: Float32Array, fromRate: number): Int16Array<ArrayBuffer> {
+    const converted: number[] = [];
+    for (const sample of samples) {
+      this.sum += sample;
+      this.count++;
+      this.phase += this.rate;
+      if (this.phase < fromRate) continue;
+      this.phase -= fromRate;
+      const mean = Math.max(-1, Math.min(1, this.sum / this.count));
+      converted.push(Math.round(mean * 32_767));
+      this.sum = this.count = 0;
+    }
+    return Int16Array.from(converted);
+  }
+}

@@ -1,0 +1,166 @@
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { sleep } from "#client/runtime/sleep.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
+import { LectureRecordingSession as session } from "../recording/recording_session.ts";
+import { LiveTurns, liveTurns, SampleConverter } from "./live_turns.ts";
+import { keepWords, markAsWritten, writeDownRecording } from "./written_words.ts";
+
+interface ListeningPlace {
+  url: string;
+  token: string;
+  sampleRate: number;
+}
+
+interface RecordedSegment {
+  stream: MediaStream;
+  audioFileName: string;
+  offsetSeconds: number;
+}
+
+const RETRY_DELAYS_MS = [1000, 2000, 4000, 8000];
+const PIECE_MS = 50;
+const TOAST = "streaming-transcription-interrupted";
+
+/**
+ * Sends the sound to a service that writes it down at once. Whatever becomes of the connection, the recording goes on: a file that
+ * was not heard as a whole is written down once it has ended.
+ */
+export function listenToSegment({ audioFileName, stream }: RecordedSegment): { stop(): Promise<void> } {
+  const startedAt = performance.now();
+  const elapsed = () => performance.now() - startedAt;
+  const turns = new LiveTurns(Date.now());
+  const end = new AbortController();
+  liveTurns.set([]);
+  const listening = stayConnected(stream, turns, elapsed, end.signal);
+  const forget = session.segmentStored.addListener(({ fileName, zibId }) => {
+    if (fileName !== audioFileName) return;
+    forget();
+    void finishWords(zibId, audioFileName, turns).catch((error) => reportAudioError("live-words", error));
+  });
+  return {
+    async stop() {
+      end.abort();
+      await listening;
+      toast.dismiss(TOAST);
+    },
+  };
+}
+
+async function finishWords(recordingId: string, audioFileName: string, turns: LiveTurns): Promise<void> {
+  const recording = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(recordingId);
+  if (!recording) return;
+  logRecordingEvent("liveWords.finish", { audioFileName, gaps: turns.gaps, turnCount: turns.all.length });
+  if (!turns.isWhole()) return writeDownRecording(recording, [audioFileName]);
+  if (turns.all.length === 0) return;
+  await keepWords(recording, audioFileName, turns.all);
+  await markAsWritten(recording, turns.all);
+}
+
+async function stayConnected(
+  stream: MediaStream,
+  turns: LiveTurns,
+  elapsed: () => number,
+  end: AbortSignal,
+): Promise<void> {
+  for (let attempt = 0; !end.aborted; attempt++) {
+    try {
+      await listenOnce(stream, turns, elapsed, end, () => {
+        attempt = 0;
+        session.liveTranscriptionStatus.set("ready");
+        toast.dismiss(TOAST);
+      });
+    } catch (error) {
+      reportAudioError("live-transcription", error, {}, false);
+    }
+    turns.disconnected(elapsed());
+    if (end.aborted) break;
+    session.liveTranscriptionStatus.set("interrupted");
+    toast.warning(
+      translate(
+        "Live transcription is interrupted. Your recording goes on, and what is missing will be added afterwards.",
+      ),
+      { id: TOAST, autoClose: false },
+    );
+    await sleep(RETRY_DELAYS_MS[attempt] ?? RETRY_DELAYS_MS.at(-1)!, end).catch(() => {});
+  }
+  session.liveTranscriptionStatus.set("disabled");
+}
+
+/** Resolves when the connection has ended, after the last turn. */
+async function listenOnce(
+  stream: MediaStream,
+  turns: LiveTurns,
+  elapsed: () => number,
+  end: AbortSignal,
+  onReady: () => void,
+): Promise<void> {
+  const languageCode = UserDataStore.overrideAiGenerationLanguage.getNonReactive();
+  const { url, token, sampleRate } = await callServerApi<ListeningPlace>("/ai_agent/transcription_token", {
+    method: "POST",
+    data: { languageCode, useMultilingual: languageCode !== "en" },
+    signal: end,
+  });
+  const socket = new WebSocket(url);
+  const stopSending = new AbortController();
+  await new Promise<void>((resolve, reject) => {
+    const finish = () => {
+      stopSending.abort();
+      if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify({ type: "end" }));
+      else socket.close();
+    };
+    end.addEventListener("abort", finish, { once: true });
+    socket.onopen = () => socket.send(JSON.stringify({ token }));
+    socket.onclose = () => resolve();
+    socket.onerror = () => reject(new Error("The connection for live words has failed"));
+    socket.onmessage = ({ data }) => {
+      const message = JSON.parse(String(data));
+      if (message.type === "error") {
+        reject(new Error(String(message.error)));
+        socket.close();
+      } else if (message.type === "ready") {
+        turns.connected(elapsed());
+        onReady();
+        void sendSound(stream, socket, sampleRate, stopSending.signal).catch(reject);
+      } else if (message.type === "turn") {
+        turns.add(message);
+        liveTurns.set(turns.all);
+      }
+    };
+  }).finally(() => stopSending.abort());
+}
+
+// Chromium gives the sound of a track piece by piece.
+declare const MediaStreamTrackProcessor: new (options: {
+  track: MediaStreamTrack;
+}) => {
+  readable: ReadableStream<AudioData>;
+};
+
+async function sendSound(stream: MediaStream, socket: WebSocket, rate: number, stop: AbortSignal): Promise<void> {
+  // The recorder keeps its own track.
+  const track = stream.getAudioTracks()[0]!.clone();
+  const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();
+  const converter = new SampleConverter(rate);
+  let piece: number[] = [];
+  try {
+    while (!stop.aborted) {
+      const { done, value: sound } = await reader.read();
+      if (done) return;
+      const samples = new Float32Array(sound.numberOfFrames);
+      sound.copyTo(samples, { planeIndex: 0, format: "f32-planar" });
+      piece.push(...converter.convert(samples, sound.sampleRate));
+      sound.close();
+      if (piece.length < (rate * PIECE_MS) / 1000 || socket.readyState !== WebSocket.OPEN) continue;
+      socket.send(Int16Array.from(piece));
+      piece = [];
+    }
+  } finally {
+    void reader.cancel();
+    track.stop();
+  }
+}

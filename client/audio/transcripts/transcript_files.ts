@@ -1,0 +1,98 @@
+import { translate } from "#client/runtime/translate.ts";
+import { getAuthHeaders, joinServerUrl } from "#client/storage/backend/backend_request.ts";
+import { putFile, requestUploadPlace, UploadRoute } from "#client/storage/backend/file_uploads.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { sendRequest } from "#libs/shared/http_request.ts";
+import { reportAudioError } from "../audio_log.ts";
+import type { FileWords, TranscriptTurn } from "../player/recorded_words.ts";
+
+/** Beside the sound, on the server: what each file of a recording says. The outline comes last, so that it stands for all. */
+const endings = {
+  outlineWithTimestampsStep1: "outline_1.txt",
+  outlineWithTimestampsStep2: "outline_2.txt",
+  paragraphs: "paragraphs.txt",
+  turns: "timestamps.json",
+  outlineWithTimestampsStep3: "outline_3.txt",
+} as const;
+type Part = keyof typeof endings;
+
+export interface WordsOfFile extends FileWords {
+  /** Their words count from the beginning of the file. */
+  turns: readonly TranscriptTurn[];
+}
+
+const nameOf = (audioFileName: string, part: Part) => `${audioFileName}.${endings[part]}`;
+
+export const urlOfUserFile = (fileName: string): string =>
+  joinServerUrl(`/user_files/${SignInStore.get()?.user._id}/${encodeURIComponent(fileName)}`);
+
+export async function writeWords(audioFileName: string, { turns, ...texts }: WordsOfFile): Promise<void> {
+  const { outlineWithTimestampsStep3, ...others } = texts;
+  const write = (part: Part, text: string) => uploadRecordingMetadataFile(nameOf(audioFileName, part), text);
+  await Promise.all([
+    write("turns", JSON.stringify({ turns })),
+    ...Object.entries(others).map(([part, text]) => write(part as Part, text)),
+  ]);
+  await write("outlineWithTimestampsStep3", outlineWithTimestampsStep3);
+}
+
+/** Nothing when nobody has written them down yet. */
+export async function readWords(audioFileName: string): Promise<WordsOfFile | undefined> {
+  const read = (part: Part) => readText(nameOf(audioFileName, part));
+  const outlineWithTimestampsStep3 = await read("outlineWithTimestampsStep3");
+  if (!outlineWithTimestampsStep3?.trim()) return undefined;
+  const [step1, step2, paragraphs, turns] = await Promise.all(
+    (["outlineWithTimestampsStep1", "outlineWithTimestampsStep2", "paragraphs", "turns"] as const).map(read),
+  );
+  return {
+    outlineWithTimestampsStep1: step1 ?? "",
+    outlineWithTimestampsStep2: step2 ?? "",
+    outlineWithTimestampsStep3,
+    paragraphs: paragraphs ?? "",
+    turns: turnsOf(turns),
+  };
+}
+
+function turnsOf(text: string | undefined): readonly TranscriptTurn[] {
+  try {
+    const { turns } = JSON.parse(text ?? "{}");
+    return Array.isArray(turns) ? turns : [];
+  } catch {
+    return [];
+  }
+}
+
+async function readText(fileName: string): Promise<string | undefined> {
+  const { status, data } = await sendRequest(urlOfUserFile(fileName), {
+    method: "GET",
+    responseType: "text",
+    ...getAuthHeaders(),
+  });
+  if (status === 403 || status === 404) return undefined;
+  if (status >= 400) throw new Error(`${fileName}: ${status}`);
+  return String(data);
+}
+
+async function uploadRecordingMetadataFile(fileName: string, text: string): Promise<void> {
+  // A server may refuse an empty file.
+  const file = new Blob([text || " "], { type: "text/plain" });
+  try {
+    const place = await requestUploadPlace(UploadRoute.UploadRecordingMetadata, {
+      fileName,
+      fileType: file.type,
+      fileBytes: file.size,
+      knowledgeBaseId: currentKnowledgeBaseId(),
+      forceFileName: fileName,
+    });
+    if (!place.alreadyExists) await putFile(place, file);
+  } catch (error) {
+    console.error("Failed to upload recording metadata", error);
+    reportAudioError("metadata-upload", error, { audioFileName: fileName });
+    toast.error(translate("Failed to upload recording metadata. Please try again."), {
+      id: "failedToUploadRecordingMetadata",
+    });
+    throw error;
+  }
+}

@@ -1,0 +1,176 @@
+import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { openLines } from "#client/model/lines/needs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/long_polling_jobs.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { DomainError } from "#libs/shared/domain_error.ts";
+import { reportAudioError } from "../audio_log.ts";
+import { getCurrentAudioPlayer } from "../player/current_player.ts";
+import type { RecordedWords, TranscriptTurn } from "../player/recorded_words.ts";
+import { uploadAllQueuedAudioRecordings } from "../recording/after_recording.ts";
+import { recordedFilesOf, titleOfRecording } from "../recording/recording_document.ts";
+import {
+  chunksOf,
+  finalTurns,
+  numberedText,
+  paragraphsOf,
+  plainBullets,
+  readOutline,
+  spokenText,
+  withTimes,
+} from "./outline.ts";
+import { readWords, urlOfUserFile, writeWords } from "./transcript_files.ts";
+import { wordsInWork } from "./words_in_work.ts";
+
+const { AudioRecording } = BuiltInPowerupCode;
+const { HasAIComputedTitle, HasTranscript, TranscriptionLanguageCode } = PowerupSlotCodes.AudioRecording;
+const MOST_TITLE_LETTERS = 40_000;
+const EMPTY = {
+  outlineWithTimestampsStep1: "",
+  outlineWithTimestampsStep2: "",
+  outlineWithTimestampsStep3: "",
+  paragraphs: "",
+};
+
+/** What these files of a recording say, on one timeline. */
+export async function readRecordedWords(
+  recording: ZibObject,
+  audioFileNames: readonly string[],
+): Promise<RecordedWords> {
+  const files = recordedFilesOf(recording);
+  const words = await Promise.all(audioFileNames.map(readWords));
+  let start = 0;
+  const turns = words.flatMap((file, index) => {
+    const before = start;
+    start += 1000 * (files.find(({ name }) => name === audioFileNames[index])?.seconds ?? 0);
+    return (file?.turns ?? []).map((turn) => ({
+      ...turn,
+      words: turn.words.map((word) => ({ ...word, start: before + word.start })),
+    }));
+  });
+  return { files: words.some(Boolean) ? words.map((file) => file ?? EMPTY) : [], turns };
+}
+
+/** Has the server listen to the files, and keeps what it heard. Fails in words for the user. */
+export async function writeDownRecording(recording: ZibObject, audioFileNames: readonly string[]): Promise<void> {
+  if (wordsInWork.has(recording._id)) return;
+  wordsInWork.set(recording._id, true);
+  try {
+    await writeDown(recording, audioFileNames);
+  } finally {
+    wordsInWork.delete(recording._id);
+  }
+}
+
+async function writeDown(recording: ZibObject, audioFileNames: readonly string[]): Promise<void> {
+  await uploadAllQueuedAudioRecordings();
+  const files = recordedFilesOf(recording);
+  let heard: TranscriptTurn[] = [];
+  for (const name of audioFileNames) {
+    const startTime = files.find((file) => file.name === name)?.startTime ?? 0;
+    const turns = await hear(recording, name, startTime);
+    await keepWords(recording, name, turns);
+    heard = [...heard, ...turns];
+  }
+  if (heard.length === 0) throw new Error(translate("Nobody speaks in this recording."));
+  await markAsWritten(recording, heard);
+}
+
+/** From live words or from the file. */
+export async function keepWords(recording: ZibObject, name: string, turns: readonly TranscriptTurn[]): Promise<void> {
+  const final = finalTurns(turns);
+  if (final.length === 0) return;
+  const outline = await outlineOf(recording, final);
+  const outlineWithTimestampsStep3 = withTimes(outline, final);
+  await writeWords(name, {
+    outlineWithTimestampsStep1: withTimes(plainBullets(final), final),
+    outlineWithTimestampsStep2: spokenText(final),
+    outlineWithTimestampsStep3,
+    paragraphs: paragraphsOf(outlineWithTimestampsStep3),
+    turns,
+  });
+  const player = getCurrentAudioPlayer();
+  if (player?.includesAudioFile(name)) await player.reloadTranscripts();
+}
+
+export async function markAsWritten(recording: ZibObject, turns: readonly TranscriptTurn[]): Promise<void> {
+  await writeGuarantee("recordingHasTranscript", { pauseUndoRedo: true }, () =>
+    recording.setPowerupPropertyAsEnum(AudioRecording, HasTranscript, "true"),
+  );
+  await generateRecordingTitle(recording, turns.map(({ transcript }) => transcript).join("\n")).catch((error) =>
+    reportAudioError("recording-title", error, { recordingDocumentId: recording._id }, false),
+  );
+}
+
+async function hear(recording: ZibObject, audioFileName: string, startTime: number): Promise<TranscriptTurn[]> {
+  const languageCode = recording.getPowerupProperty(AudioRecording, TranscriptionLanguageCode) || undefined;
+  try {
+    const { language, turns } = await runLongPollingJob<{ language?: string; turns?: TranscriptTurn[] }>(
+      LongPollingJobKind.AudioTranscription,
+      { url: urlOfUserFile(audioFileName), languageCode },
+    );
+    if (!languageCode && /^[a-z]{2}$/.test(language ?? "")) {
+      await writeGuarantee("recordingLanguage", { pauseUndoRedo: true }, () =>
+        recording.setPowerupPropertyAsEnum(AudioRecording, TranscriptionLanguageCode, language),
+      );
+    }
+    // The server knows the file, not when it was recorded.
+    return (turns ?? []).map((turn, index) => ({
+      ...turn,
+      turn_order: turn.turn_order ?? index,
+      unixTimestampOfStartOfTurn: startTime + (turn.words[0]?.start ?? 0),
+    }));
+  } catch (error) {
+    const code = error instanceof DomainError ? error.code : "";
+    if (code === "AUDIO_TRANSCRIPTION_NO_SPEECH") return [];
+    if (code === "AUDIO_FILE_TOO_LARGE") {
+      throw new Error(translate("This recording is too long for the server."), { cause: error });
+    }
+    throw error;
+  }
+}
+
+/** What a model makes of it, or the turns as they are: a lecture never stays without its outline. */
+async function outlineOf(recording: ZibObject, turns: readonly TranscriptTurn[]): Promise<string> {
+  const outlines = chunksOf(turns).map(async (chunk) => {
+    for (let attempt = 0; attempt < 2; attempt++) {
+      const reply = await runAIPromptCallAsync({
+        promptName: "audio_transcript_to_cleaned_bullets_step_2",
+        promptVersion: 3,
+        args: { transcript: numberedText(chunk) },
+        about: [recording],
+        errorHandlers: silentAiErrors,
+        dontReadCache: attempt > 0,
+      }).catch(() => undefined);
+      const outline = reply && !reply.wasCut && readOutline(reply.output, chunk);
+      if (outline) return outline;
+    }
+    return plainBullets(chunk);
+  });
+  return (await Promise.all(outlines)).join("\n");
+}
+
+/** Only where the title is still the one that the recorder gave. */
+async function generateRecordingTitle(recording: ZibObject, transcript: string): Promise<void> {
+  // It was made within a minute after the document.
+  const defaults = ["", ...[0, 60_000].map((later) => titleOfRecording((recording.createdAt ?? 0) + later))];
+  const hasOwnTitle = () => !defaults.includes(recording.refind()?.getKeyAsString().trim() ?? "");
+  if (!transcript.trim() || hasOwnTitle()) return;
+  const { output } = await runAIPromptCallAsync({
+    promptName: "generate_audio_recording_title",
+    promptVersion: 1,
+    args: { transcript: transcript.slice(0, MOST_TITLE_LETTERS) },
+    about: [recording],
+    errorHandlers: silentAiErrors,
+  });
+  const title = output.replace(/["#*\n]+/g, " ").trim();
+  // Somebody may have typed one meanwhile.
+  if (!title || title.includes("NONE") || hasOwnTitle()) return;
+  await writeGuarantee("setAITitle", { pauseUndoRedo: true }, async () => {
+    await openLines().rewrite(recording, (text) => ({ ...text, key: [title] }));
+    await recording.setPowerupPropertyAsEnum(AudioRecording, HasAIComputedTitle, "true");
+  });
+}
