@@ -55,7 +55,7 @@ export async function importAnkiPackage(
     const slices = new TimeSlices();
     for (let reading = opened.readNotes(0, NOTES_IN_A_BATCH); ; ) {
       const notes = await reading;
-      if (notes.length === 0) return;
+      if (notes.length === 0) break;
       reading = opened.readNotes(notes.at(-1)!.id, NOTES_IN_A_BATCH);
       reading.catch(() => {});
       const chosen = notes.map((note) => ({ note, cards: chosenCards(note, choice) }));
@@ -78,6 +78,8 @@ export async function importAnkiPackage(
       cardsRead += wanted.reduce((sum, { cards }) => sum + cards.length, 0);
       yield documents.takeBatch();
     }
+    await documents.addTables();
+    yield documents.takeBatch();
   }
 
   try {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { PackageDocuments } from "./package_documents.ts";
 import type { AnkiCard, AnkiNote, AnkiNoteType, AnkiPackageSummary } from "./records.ts";
 
@@ -86,6 +87,18 @@ test("what was switched off stays off, with its history, and every field stays",
     [`${second!._id}.c1`, expect.any(Number), expect.any(Number), 0],
   ]);
   expect(documents.cardsLeftOut).toBe(1);
+});
+
+test("each deck has one table for each type of notes, behind them", async () => {
+  const documents = documentsWith();
+  for (const typeId of ["1", "1", "2"]) await documents.addNote(note(typeId, ["F"], [card(0)]), [card(0)], [[["F"]]]);
+  await documents.addTables();
+  const { notes } = documents.takeBatch();
+  const tables = notes.filter(({ view_type }) => view_type === SearchPortalViewType.TABLE);
+  expect(tables.map(({ key }) => key)).toEqual([["Basic (and reversed card)"], ["Cloze"]]);
+  const inDeck = notes.filter(({ parent }) => parent === tables[0]!.parent);
+  const inOrder = inDeck.sort((a, b) => (a.f! < b.f! ? -1 : 1));
+  expect(inOrder.slice(-2)).toEqual(tables);
 });
 
 test("of a known note only the cards come", () => {

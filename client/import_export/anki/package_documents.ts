@@ -5,9 +5,19 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { makeNewZibDocument } from "#client/model/zib/new_zib.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import type { SchedulerDocument } from "#client/records/scheduler_fields.ts";
-import { FieldLocation, FieldType } from "#client/records/stored_codes.ts";
+import {
+  FieldLocation,
+  FieldType,
+  HideColumn,
+  PortalType,
+  SearchPortalOrder,
+  SearchPortalQueryType,
+  SearchPortalViewType,
+  TableCellListHeight,
+  ZibType,
+} from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { PlacesDuringImport } from "../writing/import_documents.ts";
@@ -31,13 +41,19 @@ const {
   KEY,
   PARENT,
   PARENT_FRACTIONAL_INDEX,
+  PORTAL_TYPE,
   POWERUP_SLOTS,
+  SEARCH_PORTAL_ORDER,
   SPACED_REPETITION_SCHEDULER,
   SRC_ZIB_ID,
+  TABLE_CELL_HEIGHT,
+  TYPE,
   TYPE_PARENT_DICT,
   VALUE,
+  VIEW_QUERY_TYPE,
+  VIEW_TYPE,
 } = ZibFieldKeys;
-const { Document, ExtraCardDetail, MultiLineCard, Slot } = BuiltInPowerupCode;
+const { Document, ExtraCardDetail, MultiLineCard, SearchPortal, Slot } = BuiltInPowerupCode;
 
 /** Begins the source of everything that came from a package. */
 export const ANKI_SOURCE = "anki:";
@@ -69,6 +85,7 @@ export class PackageDocuments {
   private readonly schedulerIds = new Map<string, string>();
   private readonly noteTypes: ReadonlyMap<string, AnkiNoteType>;
   private readonly decks: ReadonlyMap<string, AnkiDeck>;
+  private readonly tables: { documentId: string; fields: Partial<ZibDocument> }[] = [];
   private notes: ZibDocument[] = [];
   private cards: ImportedCard[] = [];
   private schedulers: SchedulerDocument[] = [];
@@ -87,6 +104,12 @@ export class PackageDocuments {
     this.schedulers = [];
     this.now = Date.now();
     return batch;
+  }
+
+  /** After the last note: in a deck's document the notes come first, and behind them a table for each of their types. */
+  async addTables(): Promise<void> {
+    for (const { documentId, fields } of this.tables.splice(0))
+      this.add({ ...fields, ...(await this.placeBelow(documentId)) });
   }
 
   isKnown({ guid }: AnkiNote): boolean {
@@ -110,6 +133,7 @@ export class PackageDocuments {
     const plan = planNote(type, (field) => (lines[field]?.length ?? 0) > 0);
     const deckId = await this.documentOfDeck(chosen[0]!.deckId);
     this.firstDeckDocumentId ??= deckId;
+    const deckOption = await this.deckOption(type, deckId, chosen[0]!.deckId);
     const keyFields = [plan.key, ...plan.moreOfKey].filter((field) => field !== undefined);
     const key = joined(keyFields.flatMap((field) => lines[field]!));
     const answer = plan.value === undefined ? [] : lines[plan.value]!;
@@ -140,7 +164,8 @@ export class PackageDocuments {
           ...(plan.details.includes(field) && this.powerups(ExtraCardDetail)),
         })),
       )),
-      await this.deckOption(type, deckId, chosen[0]!.deckId),
+      // Only tables show it: the note stands in its deck.
+      { ...deckOption, [IS_NOT_SHOWN_IN_EDITOR]: true },
     ];
     const orderKeys = keysAfter(undefined, below.length);
     below.forEach((fields, i) => {
@@ -285,7 +310,7 @@ export class PackageDocuments {
     return { [KEY]: createRichTextWithSingleReferenceFromId(slotId), [VALUE]: value };
   }
 
-  /** Only tables show it: the note stands in its deck. */
+  /** The deck as the value of a property. The first note of a type in a deck also brings the table of those. */
   private async deckOption(type: AnkiNoteType, documentId: string, deckId: string): Promise<Partial<ZibDocument>> {
     const slotId = await this.property(type, `decks:${type.id}`, {
       [KEY]: ["Deck"],
@@ -293,17 +318,43 @@ export class PackageDocuments {
       [FIELD_LOCATION]: FieldLocation.ONLY_IN_TABLE,
     });
     const source = `deck:${type.id}:${documentId}`;
-    const optionId = await this.once(source, async () =>
-      this.add({
+    const optionId = await this.once(source, async () => {
+      const option = this.add({
         [KEY]: [this.decks.get(deckId)?.name.split("::").at(-1) ?? "Anki"],
         [SRC_ZIB_ID]: ANKI_SOURCE + source,
         ...(await this.placeBelow(slotId)),
-      }),
-    );
+      });
+      const fields = this.tableFields(type, await this.tagOfType(type), slotId, option);
+      this.tables.push({ documentId, fields });
+      return option;
+    });
     return {
       [KEY]: createRichTextWithSingleReferenceFromId(slotId),
       [VALUE]: createRichTextWithSingleReferenceFromId(optionId),
-      [IS_NOT_SHOWN_IN_EDITOR]: true,
+    };
+  }
+
+  private tableFields(type: AnkiNoteType, tagId: string, slotId: string, optionId: string): Partial<ZibDocument> {
+    const to = createRichTextWithSingleReferenceFromId;
+    const { DontIncludeNestedDescendants, Filter, HiddenColumns, Query } = PowerupSlotCodes.SearchPortal;
+    const slots: [string, RichText, string?][] = [
+      [Query, ["query: #", ...to(tagId)]],
+      [Filter, ["query: ", ...to(slotId), " slot multi_select_new contains [", ...to(optionId), "]"]],
+      [HiddenColumns, [{ i: RichTextElementKind.ZIB, _id: slotId, _hct: HideColumn.HIDE }]],
+      [DontIncludeNestedDescendants, ["true"], "true"],
+    ];
+    return {
+      [KEY]: [type.name],
+      [TYPE]: ZibType.PORTAL,
+      [PORTAL_TYPE]: PortalType.SEARCH_PORTAL,
+      [VIEW_TYPE]: SearchPortalViewType.TABLE,
+      [VIEW_QUERY_TYPE]: SearchPortalQueryType.SINGLE_TAG,
+      [SEARCH_PORTAL_ORDER]: SearchPortalOrder.FLAT_LIST,
+      [TABLE_CELL_HEIGHT]: TableCellListHeight.COMPACT,
+      ...this.powerups(SearchPortal),
+      [POWERUP_SLOTS]: Object.fromEntries(
+        slots.map(([slot, v, s = ""]) => [`${SearchPortal}_${slot}`, { v: { v, s }, ",u": this.now }]),
+      ),
     };
   }
 }
