@@ -67,7 +67,9 @@ function Summary({ includeAllCards, ...counts }: GoalCounts & { includeAllCards:
           editLabel={translate("Edit Active Exams")}
           editRoute="Flashcards.examsAndGoals"
         >
-          {translate("{{examCount, number}} Active Exams", { examCount: activeExamCount })}
+          {activeExamCount === 1
+            ? translate("{{examCount, number}} Active Exam", { examCount: activeExamCount })
+            : translate("{{examCount, number}} Active Exams", { examCount: activeExamCount })}
         </StatusLine>
       )}
       <StatusLine

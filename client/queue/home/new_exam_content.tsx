@@ -61,7 +61,7 @@ export function NewExamContent({ items }: { items: readonly LearnNewItem[] | und
 }
 
 /** The next ones of the plan. Whoever wants more goes on with as many again. */
-async function learnNewCards(exam: ZibObject, count: number): Promise<void> {
+export async function learnNewCards(exam: ZibObject, count: number): Promise<void> {
   const left = (await computeLearningProjectStatus(exam))?.remainingCards ?? [];
   if (left.length === 0) return;
   const next = left.slice(0, count).map(({ cardId }) => cardId);

@@ -1,5 +1,6 @@
 import type { ReactElement, ReactNode } from "react";
 import { getDaysFromToday } from "#client/cards/learning_days.ts";
+import { getLearnedByExam, getLearnNewItem, progressOf } from "#client/cards/learning_plan/exam_content.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { useCardCounts } from "#client/queue/card_counts.ts";
 import { practiceMenu, practiseDocument } from "#client/queue/document_practice.ts";
@@ -9,6 +10,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   CheckCircleActiveIcon,
@@ -80,6 +82,23 @@ function ScheduledExamsHeading({ examCount, folder }: { examCount: number; folde
   );
 }
 
+/** Today's part of what is still to be learnt for the exam. */
+function LearnNewButton({ exam }: { exam: ZibObject }): ReactElement | null {
+  const item = useAsync(() => getLearnNewItem(exam), [exam]);
+  const count = useReactive(
+    () => (item ? progressOf(item, getLearnedByExam(exam.owner), "day").remaining : 0),
+    [item],
+    "LearnNewButton",
+  );
+  if (count === 0) return null;
+  const learn = async () => (await import("#client/queue/home/new_exam_content.tsx")).learnNewCards(exam, count);
+  return (
+    <Button className="ms-auto" onClick={() => void learn()}>
+      {translate("Learn {{count, number}} new", { count })}
+    </Button>
+  );
+}
+
 /** What an exam on some documents is on. */
 function SourcePill({ exam }: { exam: ZibObject }): ReactElement | null {
   const names = useReactive(
@@ -122,6 +141,7 @@ function FolderScheduledExamStatusBar({ entry }: { entry: ExamEntry }): ReactEle
         <ExamOverviewButton entry={entry} />
         <SourcePill exam={entry.exam} />
       </div>
+      <LearnNewButton exam={entry.exam} />
     </StatusBar>
   );
 }
