@@ -25,11 +25,39 @@ export function practiceMenu(zib: ZibObject, { all, due }: CardCounts): MenuEntr
       dataTest: "practice-all-flashcards",
       action: () => void practiseDocument(zib, "all"),
     },
+    {
+      label: translate("Practice all in another way"),
+      options: [...practiceAllMenuOptions(zib), ...practiceAllMenuOptions(zib, { inOrder: true })],
+    },
     { label: translate("Show its cards"), dataTest: "show-flashcards", action: () => zib.openFlashcardPage() },
     priorityMenu(zib),
     {
       label: translate("When its cards come back…"),
       action: async () => (await import("./mending/document_scheduler.tsx")).openDocumentScheduler(zib),
+    },
+  ];
+}
+
+/** Whether answers change when the cards come back. */
+export function practiceAllMenuOptions(zib: ZibObject, { inOrder = false } = {}): MenuEntry[] {
+  const start = async (begin: (paused: boolean) => void) => {
+    const { allow, paused } = await practiceGate(zib);
+    if (!allow) return;
+    void recordUsage(Trackables.documentSubQueuePractice);
+    begin(paused);
+  };
+  return [
+    { heading: inOrder ? translate("In the order of the document") : translate("Practice All Flashcards") },
+    {
+      label: translate("Record answer choices"),
+      description: translate("They decide when you see the cards again. You can safely practice multiple times."),
+      action: () => void start((paused) => (inOrder ? zib.practiceAllInOrder() : zib.practiceAll(paused))),
+    },
+    {
+      label: translate("Don't record answer choices"),
+      description: translate("History and dates of the cards stay as they are."),
+      action: () =>
+        void start((paused) => (inOrder ? zib.practiceAllInOrderWithoutSRS() : zib.practiceAllWithoutSRS(paused))),
     },
   ];
 }

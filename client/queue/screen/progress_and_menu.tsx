@@ -4,7 +4,7 @@ import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
-import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   CardConfigureIcon,
@@ -19,13 +19,17 @@ import {
   UndoIcon,
 } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { getReachableTarget } from "../goal/goal_display.ts";
-import { getTodaysGoalSegments } from "../goal/queue_goal.ts";
 import { openPractices } from "../open_practices.ts";
 import { queueSettings } from "../queue_settings.ts";
 import { cardActionGroups } from "./card_menu.ts";
 import type { Practice } from "./practice.ts";
+
+const FlashcardProgress = lazyComponent(
+  async () => (await import("../progress/flashcard_progress.tsx")).FlashcardProgressContent,
+);
 
 /** At the right end of the top bar: how far the user has come, the way back, and the menu of practice. */
 export function QueueActions(): ReactElement | null {
@@ -122,35 +126,16 @@ function Progress({ practice }: { practice: Practice }): ReactElement | null {
   if (total === 0 || isAtEnd) return null;
   const ofWhat = goalKind === "due" ? "of {{total, number}}" : "of {{total, number}} today";
   return (
-    <Tooltip label={<ProgressDetails practice={practice} />}>
-      <span className="mr-1 flex items-center gap-1 whitespace-nowrap tabular-nums">
+    <PopupWithTrigger placement="bottom-end" renderContent={() => <FlashcardProgress practice={practice} />}>
+      <button
+        type="button"
+        data-test="queue-progress"
+        className="mr-1 flex h-7 items-center gap-1 whitespace-nowrap rounded-sm px-1.5 tabular-nums hover:zq-clr-background-tertiary"
+      >
         {isFirstGoalDone && <CheckIcon size={16} className="zq-clr-content-success" />}
         <span className="font-semibold zq-clr-content-primary">{done}</span>{" "}
         {isFirstGoalDone ? translate("today") : translate(ofWhat, { total })}
-      </span>
-    </Tooltip>
+      </button>
+    </PopupWithTrigger>
   );
-}
-
-function ProgressDetails({ practice }: { practice: Practice }): ReactElement {
-  const lines = useReactive(
-    () => {
-      const { needToLearn, review } = practice.queue.remainingCardCounts();
-      const { goalKind, goalTarget, isFirstGoalDone, studiedToday } = practice.goal;
-      const hasNextGoal = isFirstGoalDone && goalKind === "global" && goalTarget > studiedToday;
-      const segments = goalKind === "global" ? getTodaysGoalSegments(practice.props.knowledgeBaseId) : [];
-      return [
-        // One part would only repeat the goal.
-        ...(segments.length > 1 ? segments : []).map(({ label, studied, target }) =>
-          translate("{{label}}: {{studied, number}} of {{target, number}}", { label, studied, target }),
-        ),
-        ...(hasNextGoal ? [translate("Next goal: {{count, number}}", { count: goalTarget })] : []),
-        translate("Cards left: {{count, number}}", { count: review }),
-        ...(needToLearn > 0 ? [translate("Still to learn: {{count, number}}", { count: needToLearn })] : []),
-      ];
-    },
-    [practice],
-    "progressDetails",
-  );
-  return <span className="whitespace-pre-line">{lines.join("\n")}</span>;
 }
