@@ -10,6 +10,7 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { PlayFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
+import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
@@ -105,6 +106,14 @@ export function provideAudio(): void {
     pane: "Queue",
     order: 5,
     load: async () => (await import("./speech/speech_rows.tsx")).readAloudSettings(),
+  });
+  newDocumentKinds.add({
+    getLabel: () => translate("Recording"),
+    icon: RecordLectureIcon,
+    async create(initialDestination) {
+      (await import("./recorder_screens/start_recording_popup.tsx")).openStartRecordingPopup({ initialDestination });
+      return undefined;
+    },
   });
   importedFileKinds.add({
     getLabel: () => translate("Audio files"),

@@ -26,7 +26,7 @@ test("a recording is written down when it ends, gets its title from its words, a
   const title = viewer.getByRole("textbox", { name: "Title" });
   await expect.poll(() => title.inputValue()).toBe("Cells");
 
-  backend.disturb("/user_files/*", { kind: "refuse", code: "INTERNAL_SERVER_ERROR" });
+  backend.disturb("*", { kind: "refuse", code: "INTERNAL_SERVER_ERROR" });
   await page.reload();
   await viewer.getByText("The transcript could not be loaded.").waitFor();
   await page.getByRole("button", { name: "Play", exact: true }).click();

@@ -32,7 +32,7 @@ export function SideRecorder(): ReactElement {
   );
   if (!document) return <CenteredSpinner />;
   return (
-    <div className="h-full overflow-y-auto px-6 pt-1 pb-6">
+    <div className="h-full overflow-y-auto px-6 pt-3 pb-6">
       <DocumentLevelRecordTab document={document} />
     </div>
   );

@@ -74,7 +74,7 @@ function ActiveRecording({ notes }: { notes?: ZibObject }): ReactElement {
   const state = LectureRecordingSession.useRecordingState("recording-panel");
   return (
     <div>
-      <div ref={box} className="pt-5">
+      <div ref={box} className="pt-3">
         <RecordingWaveform
           tracker={recordingWaveformTracker}
           width={Math.max(1, width)}

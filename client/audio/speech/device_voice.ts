@@ -4,8 +4,8 @@ import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { speechSettings } from "./speech_settings.ts";
 
-/** How long a browser may take to find its voices after the first question. */
-const VOICES_COME_WITHIN_MS = 1500;
+/** On Linux the service that speaks starts with the first question, and has thousands of voices to tell of. */
+const VOICES_COME_WITHIN_MS = 12_000;
 /** These end every utterance at once: nothing can be read on this computer now. */
 const NO_VOICE_ERRORS = ["synthesis-failed", "synthesis-unavailable", "voice-unavailable", "language-unavailable"];
 /** Somebody wanted it so. */

@@ -1,7 +1,7 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
-import { Select } from "#client/ui/controls/select.tsx";
+import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { voiceFor, voicesOfDevice } from "./device_voice.ts";
@@ -65,10 +65,13 @@ function VoiceChoice({ titleId }: { titleId?: string }): ReactElement {
   }
   const spoken = voices && voiceFor(voices, undefined, chosenUri);
   const options = (voices ?? [])
-    .filter((voice) => voice.localService || voice === spoken)
+    // With a plus they are the same voices in disguise, by the thousand.
+    .filter((voice) => (voice.localService && !voice.name.includes("+")) || voice === spoken)
     .map(({ lang, name, voiceURI }) => ({ value: voiceURI, label: `${name} (${lang})` }));
   return (
-    <Select
+    <SearchableSelect
+      searchPlaceholder={translate("Search voices")}
+      placeholder={translate("Looking for voices…")}
       aria-labelledby={titleId}
       options={options}
       value={spoken?.voiceURI}

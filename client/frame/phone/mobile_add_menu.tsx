@@ -91,7 +91,7 @@ function AddMenu({ onDone }: { onDone(): void }): ReactElement {
             icon={icon}
             label={getLabel()}
             onPress={begin(async () => {
-              const zib = await create();
+              const zib = await create(folder);
               if (!zib) return;
               if (folder) await zib.setParentMove(folder);
               openDocument(zib);

@@ -3,7 +3,9 @@ import { recorderDocumentId } from "#client/audio/recording_on_screen.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { folderQuestions } from "#client/ui/needs.ts";
+import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
+import { provideRecorderOnPhone } from "../phone/recorder_on_phone.ts";
 import {
   closeRightSidebar,
   openedRightSidebarTab,
@@ -19,6 +21,12 @@ const loadTab = () => import("#client/audio/recorder_screens/record_tab.tsx");
 
 /** The recorder stands beside the notes and never over them. */
 export function provideRecorderPlace(): void {
+  provideFolderQuestion();
+  if (Env.mobile.mode.isPhone) provideRecorderOnPhone();
+  else provideRecorderInSidebar();
+}
+
+function provideRecorderInSidebar(): void {
   const { Recorder } = RightSidebarTabId;
   const forget = () => recorderDocumentId.set(undefined);
   registerRightSidebarTab({
@@ -37,6 +45,9 @@ export function provideRecorderPlace(): void {
       forget();
     },
   });
+}
+
+function provideFolderQuestion(): void {
   provide(folderQuestions, {
     ...folderQuestions(),
     ofRecording: async (question) =>

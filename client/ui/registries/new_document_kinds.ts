@@ -5,8 +5,8 @@ import type { Icon } from "../icons/make_icon.tsx";
 export interface NewDocumentKind {
   getLabel(): string;
   icon: Icon;
-  /** Nothing when the person changed their mind. */
-  create(): Promise<ZibObject | undefined>;
+  /** Nothing when the person changed their mind, or when it asks first and then opens the document itself. It stands in the folder, if any. */
+  create(folder?: ZibObject): Promise<ZibObject | undefined>;
 }
 
 const kinds: NewDocumentKind[] = [];
