@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { recorderOf, startRecording, withMicrophone } from "../microphone.ts";
+import { writeDocument } from "../written_notes.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -35,4 +36,28 @@ test("a recording is written down when it ends, gets its title from its words, a
   backend.calm();
   await viewer.getByRole("button", { name: "Try again" }).click();
   await viewer.getByText("A cell has a membrane.").waitFor();
+});
+
+test("what is said can be read while it is said, and what a lost connection has missed comes afterwards", async () => {
+  backend = await TestBackend.start();
+  const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
+  application = started.application;
+  const { page } = started;
+  await writeDocument(page, "Biology", "notes");
+  await page.keyboard.press("Control+/");
+  await page.keyboard.type("recorder");
+  await page.getByText("Recorder", { exact: true }).click();
+  await page.getByRole("button", { name: /^Transcription/ }).click();
+  await page.getByRole("menuitem", { name: "Live Transcription" }).or(page.getByText("Live Transcription")).click();
+  await page.getByRole("button", { name: "Start Recording" }).click();
+
+  const viewer = page.locator("[data-transcript-scroller]");
+  await viewer.getByText("Sentence 2.").waitFor();
+  await backend.goAway();
+  await page.getByText("Live transcription is interrupted.").waitFor();
+  await page.waitForTimeout(4000);
+  await backend.comeBack();
+  await expect.poll(() => viewer.getByText("Sentence 1.").count()).toBe(2);
+  await recorderOf(page).getByRole("button", { name: "Finish" }).click();
+  await viewer.getByText("It lets water through.").waitFor();
 });

@@ -156,7 +156,7 @@ export class TestBackend {
 
   /** As when the network breaks: connections end and no new one is accepted. */
   async goAway(): Promise<void> {
-    for (const socket of this.listeners.keys()) socket.terminate();
+    for (const socket of this.webSockets.clients) socket.terminate();
     const closed = new Promise((resolve) => this.server.close(resolve));
     this.server.closeAllConnections();
     await closed;

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useRef } from "react";
+import { type ReactElement, useEffect, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
@@ -17,7 +17,7 @@ import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_vi
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
-import { recordingWords } from "../needs.ts";
+import { recordingWords, transcriptHighlights } from "../needs.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
 import { formatRecordingClock } from "../player/timeline.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
@@ -102,7 +102,7 @@ interface TranscriptProps {
 
 /** What was said, with its times. A click on one plays from there. */
 export function Transcript({ recording, player }: TranscriptProps): ReactElement | null {
-  const text = useRef<HTMLDivElement>(null);
+  const [text, setText] = useState<HTMLElement | null>(null);
   const view = useReactive(chosenView, [], "Transcript.view");
   const blocks = useReactive(
     () => blocksOfRecording(player.readWords(), player.timeline, view),
@@ -112,21 +112,26 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
   const isLoaded = useReactive(() => player.hasLoadedFlag.getReactive(), [player], "Transcript.loaded");
   const hasText = blocks.length > 0;
   useEffect(() => {
-    if (!hasText || !text.current) return;
-    const follower = new VoiceFollower(text.current, player);
+    if (!text) return;
+    const follower = new VoiceFollower(text, player);
     return () => follower.dispose();
-  }, [hasText, player]);
+  }, [text, player]);
   const isLive = useReactive(() => isHeardLive(recording._id), [recording], "Transcript.live");
   if (isLive && !hasText) return <LiveText />;
   if (!isLoaded) return null;
   if (!hasText) return <WithoutTranscript recording={recording} player={player} />;
+  const { View: Highlights } = transcriptHighlights();
   const play = (seconds: number) => void player.seekTo(seconds, true).then(() => player.play());
   return (
-    <div ref={text} className="pb-16">
-      {blocks.map((block, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a text has nothing else that tells its parts apart
-        <Block key={index} block={block} onPlay={play} />
-      ))}
+    <div className="relative pb-16">
+      {text && Highlights && <Highlights source={recording} text={text} />}
+      {/* Each view has highlights of its own. */}
+      <div key={view} ref={setText}>
+        {blocks.map((block, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a text has nothing else that tells its parts apart
+          <Block key={index} block={block} onPlay={play} />
+        ))}
+      </div>
       {isLive && <LiveText />}
     </div>
   );
