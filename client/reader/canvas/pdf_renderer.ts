@@ -195,6 +195,8 @@ export class PdfRendererModule implements PdfRenderer {
   /** The view has come to rest. */
   slowRepaintCanvasesAtCurrentScale(): void {
     this.rasters.renderPagesInView(false);
+    // Whoever presses on a word expects it to be marked at once.
+    this.getSelectableTextBoxesOnPages(this.pagesWithin(0, 0)).catch(() => {});
   }
 
   /** What is visible and one view more on each side, two where the user is going. */
