@@ -84,7 +84,7 @@ const actionsOfComingFeatures: ReadonlySet<string> = new Set<ShortcutActionId>([
   // In a browser, where tabs are the browser's
   ...(["AddNewTabBrowser", "CloseTabBrowser"] as const),
   // Sounds, films, pages and files beside the notes
-  ...(["EmbedAudio", "EmbedVideo", "AddSource"] as const),
+  "EmbedVideo",
   ...(["HighlightReference", "HighlightNote", "CopyAsImageOrPlainText"] as const),
   ...(["IncreaseLearningPagePlaybackRate", "DecreaseLearningPagePlaybackRate"] as const),
   ...(["QueuePlayTTSFront", "QueuePlayTTSBack", "QueueTTSStop", "QueueHighlightKeyInformation"] as const),
