@@ -32,6 +32,7 @@ export function formatEntries(block: TableBlock, kind: "row" | "column", zibs: r
     ...names.map(([mark, label]) => ({
       label,
       isSelected: marks[mark] === true,
+      isSwitch: true,
       action: set(fields.marks, { ...marks, [mark]: !marks[mark] }),
     })),
     alignment((align) => set(fields.align, align), zibs[0]?.[fields.align] ?? undefined),
