@@ -10,6 +10,7 @@ import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { createZibCollectionInMemory } from "../zib/zibs_in_memory.ts";
 import { type DeletedZib, fetchMissingDeletedAncestors } from "./deleted_zibs.ts";
+import { withoutLostReferences } from "./restoring.ts";
 
 export interface TrashPreview {
   /** Shows the removed Zibs, all open. Whatever is written there stays in memory. */
@@ -30,7 +31,9 @@ export async function previewDeletedZibs(
 ): Promise<TrashPreview> {
   const live = getZibCollection(knowledgeBaseId);
   const shown = zibs.slice(0, MOST_SHOWN);
-  const removed = [...(await fetchMissingDeletedAncestors(knowledgeBaseId, shown)), ...shown];
+  const withAncestors = [...(await fetchMissingDeletedAncestors(knowledgeBaseId, shown)), ...shown];
+  // As they would come back.
+  const removed = await withoutLostReferences(withAncestors, knowledgeBaseId);
   const removedIds = new Set(removed.map(({ _id }) => _id));
   const parentIds = removed.flatMap(({ parent }) => (parent && !removedIds.has(parent) ? parent : []));
   const parents = await live.findManyAsync([...new Set(parentIds)]);

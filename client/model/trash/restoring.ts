@@ -102,22 +102,31 @@ async function insertZibs(deleted: readonly DeletedZib[], owner: string): Promis
     const survivor = await collection.findOneAsync(await findZibThisWasMergedInto(parentId, owner));
     homesByLostId.set(parentId, (survivor && !survivor.isPortal() ? survivor : await getDeletedZibDocument(owner))._id);
   }
+  const documents = await withoutLostReferences(deleted, owner);
+  // All at once: they share their looks into the store.
+  return Promise.all(
+    documents.map((zib) =>
+      collection.insert({
+        ...withoutRemoval(zib),
+        [PARENT]: homesByLostId.get(zib.parent ?? "") ?? zib.parent,
+      }),
+    ),
+  );
+}
+
+/** Their texts refer to what has taken in a Zib that was merged since, and hold the last names of others that are gone. */
+export async function withoutLostReferences(deleted: readonly DeletedZib[], owner: string): Promise<DeletedZib[]> {
+  const ids = new Set(deleted.map(({ _id }) => _id));
   const referredIds = new Set(deleted.flatMap((zib) => [zib[KEY], zib[VALUE]]).flatMap(getZibIdsFromRichText));
   const heirs = await findHeirs(
     [...referredIds].filter((id) => !ids.has(id)),
     owner,
   );
-  // All at once: they share their looks into the store.
-  return Promise.all(
-    deleted.map((zib) =>
-      collection.insert({
-        ...withoutRemoval(zib),
-        [PARENT]: homesByLostId.get(zib.parent ?? "") ?? zib.parent,
-        ...(zib[KEY] && { [KEY]: withHeirs(zib[KEY], heirs) }),
-        ...(zib[VALUE] && { [VALUE]: withHeirs(zib[VALUE], heirs) }),
-      }),
-    ),
-  );
+  return deleted.map((zib) => ({
+    ...zib,
+    ...(zib[KEY] && { [KEY]: withHeirs(zib[KEY], heirs) }),
+    ...(zib[VALUE] && { [VALUE]: withHeirs(zib[VALUE], heirs) }),
+  }));
 }
 
 /** What stands for a Zib that has gone since: the one that took it in, or else its last name. */
