@@ -4,6 +4,8 @@ import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import type { DocumentChange } from "#client/storage/documents/memory/reactive_store.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { setDatabaseError } from "#client/storage/jobs/database_error.ts";
+import { QueryRunError } from "#client/storage/jobs/query_run_error.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 
@@ -48,7 +50,13 @@ class SharedAnswer<T> {
     getZibCollection(CURRENT_KNOWLEDGE_BASE);
     const graph = getTinygraphForCurrentKB();
     await graph.waitUntilLoaded();
-    this.answer.set(await this.question.ask(graph));
+    try {
+      this.answer.set(await this.question.ask(graph));
+    } catch (error) {
+      // A list of the sidebar may be the first to read a damaged page of the database.
+      if (error instanceof QueryRunError) setDatabaseError(error.message, error.dbName, error);
+      throw error;
+    }
   }
 
   follow(): () => void {
