@@ -2,13 +2,14 @@ import { isBuiltin } from "node:module";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig, type Plugin } from "vite";
+import { loadAgain } from "./client/frame/startup/load_again_plugin.ts";
 import { pdfEngineFiles } from "./client/reader/engine/engine_files_plugin.ts";
 import { drawnFiles } from "./client/ui/drawn_files_plugin.ts";
 import { splitIcons } from "./client/ui/icons/split_icons_plugin.ts";
 
 export default defineConfig({
   root: "client",
-  plugins: [react(), tailwindcss(), splitIcons(), drawnFiles(), pdfEngineFiles()],
+  plugins: [react(), tailwindcss(), splitIcons(), drawnFiles(), pdfEngineFiles(), loadAgain()],
   build: {
     outDir: "../dist/page",
     emptyOutDir: true,

@@ -14,6 +14,7 @@ import { HEAVY_WORKER_NAME } from "./link/linker_messages.ts";
 import { SharedWorkerClientLinker, WorkerGoneError } from "./link/shared_worker_client_linker.ts";
 import { markStartupPhase, reportStartupFailure } from "./link/startup_phases.ts";
 import { reportWorkerError } from "./link/worker_error_report.ts";
+import { currentWorkerName, replaceWorkerThatNeverComes } from "./lost_workers.ts";
 import { forgetValuesOfEndedWorker, rebroadcastAllTabSyncedReactiveVars } from "./tab_synced_reactive_var.ts";
 import { runTabFunction } from "./window_functions.ts";
 import { gatherWorkerFacts } from "./worker_facts.ts";
@@ -33,11 +34,12 @@ const MAX_RESTARTS_A_MINUTE = 3;
  * `extendedLifetime`: when the last window closes, the worker lives on for some seconds and writes what it has just been
  * given. Without it the edits of the last half second would be lost.
  */
-const workerOptions = {
-  type: "module",
-  name: withLaunchFacts(HEAVY_WORKER_NAME),
-  extendedLifetime: true,
-} as WorkerOptions;
+const startWorker = (address: string) =>
+  new SharedWorker(address, {
+    type: "module",
+    name: withLaunchFacts(currentWorkerName()),
+    extendedLifetime: true,
+  } as WorkerOptions);
 
 /** The commands of the heavy worker as functions, and the link below them. */
 export type HeavyWorkerClient = CommandsOf<HeavyWorkerCommands> & {
@@ -82,12 +84,14 @@ export async function askUntilAnswered<T>(ask: (worker: HeavyWorkerClient) => Pr
 export function startHeavyWorkerClient(address: string): void {
   markStartupPhase("client-module-evaluated");
   const restarts = new RestartLimit();
+  let connections = 0;
   const handlers: CommandHandlers = {
     runTabFunction: (_sender, routeKey, name, args) => runTabFunction(routeKey, name, args),
     workerEnds: (_sender, message, restartSource) => restarts.noteReason(message, restartSource),
   };
-  const linker = new SharedWorkerClientLinker(HEAVY_WORKER_NAME, () => new SharedWorker(address, workerOptions), {
+  const linker = new SharedWorkerClientLinker(HEAVY_WORKER_NAME, () => startWorker(address), {
     onConnected: () => {
+      connections++;
       initialize().catch((error) => {
         // The next worker is initialised anew.
         if (!(error instanceof WorkerGoneError)) reportStartupFailure(error, linker.missedHeartbeats);
@@ -115,7 +119,18 @@ export function startHeavyWorkerClient(address: string): void {
     heavyWorkerEndedEvent.dispatchEvent();
     forgetValuesOfEndedWorker();
     await sleep(RESTART_AFTER_MS);
-    if (restarts.mayRestart()) linker.restart("The worker ended");
+    if (restarts.mayRestart()) restart("The worker ended");
+  }
+
+  function restart(reason: string): void {
+    linker.restart(reason);
+    awaitWorker();
+  }
+
+  function awaitWorker(): void {
+    const before = connections;
+    const hasCome = () => connections > before;
+    void replaceWorkerThatNeverComes(hasCome, () => linker.restart("The worker never came"));
   }
 
   /** Until a worker has named its lock, only this notices its end. */
@@ -127,7 +142,7 @@ export function startHeavyWorkerClient(address: string): void {
       // Twice: one that has just started may not hold its lock yet.
       if (isMissing && wasMissing && !isAnswered) {
         clearInterval(watch);
-        if (restarts.mayRestart()) linker.restart("The worker ended while it started");
+        if (restarts.mayRestart()) restart("The worker ended while it started");
       }
       wasMissing = isMissing;
     }, LOOK_FOR_WORKER_MS);
@@ -137,6 +152,7 @@ export function startHeavyWorkerClient(address: string): void {
     });
   }
 
+  awaitWorker();
   heavyWorkerClient = Object.create(link.send, { link: { value: link } });
   // A command that its worker's end overtakes is not missed: the next worker learns everything at its start.
   const ignore = () => {};

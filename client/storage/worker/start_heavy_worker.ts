@@ -14,6 +14,7 @@ import { standForElection } from "./leader_election.ts";
 import { type CommandHandlers, Gigalink } from "./link/gigalink.ts";
 import { HEAVY_WORKER_NAME } from "./link/linker_messages.ts";
 import { SharedWorkerLinker } from "./link/shared_worker_linker.ts";
+import { wasGivenUp } from "./lost_workers.ts";
 import { openKnowledgeBases } from "./open_knowledge_bases.ts";
 import { setLinkToWindows, type WindowCommands } from "./window_calls.ts";
 import { allCollections, broadcastMergedChanges } from "./worker_writes.ts";
@@ -50,7 +51,11 @@ export function startHeavyWorker(further: CommandHandlers = {}): void {
     flushToDatabaseStore: (reason) => getDatabaseCache().flushToDatabaseStore(reason),
   });
   provide(madeChanges, { handOver: tellWindows });
-  void standForElection(() => restartHeavyWorker("Lost the lock of the heavy worker", { restartSource: "lock" }));
+  void wasGivenUp().then((isNeededNoLonger) => {
+    if (isNeededNoLonger) globalThis.close();
+    else
+      void standForElection(() => restartHeavyWorker("Lost the lock of the heavy worker", { restartSource: "lock" }));
+  });
 }
 
 /** The worker's own writes. After a large import the windows read everything anew instead of being told. */

@@ -1,0 +1,56 @@
+import { sleep } from "#client/runtime/sleep.ts";
+import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
+import { isAnyWorkerAlive } from "../locks/client_id.ts";
+import { HEAVY_WORKER_NAME } from "./link/linker_messages.ts";
+
+/*
+ * The browser's network process may end while a worker's script is on its way. The browser then waits for it for ever, and links
+ * every window that asks for a worker of this name to the one that never comes. So the next one gets another name. All windows
+ * agree on it through the local storage, and a worker that comes after all finds that it was given up.
+ */
+
+const NAME_KEY = "heavyWorkerName";
+const GIVEN_UP = "given up: ";
+const FIRST_LOOK_MS = 1000;
+/** Doubled each time: where everything is slow, workers only take long. */
+const FIRST_PATIENCE_MS = 5000;
+
+/** Asked anew for each attempt to link to it. */
+export function currentWorkerName(): string {
+  return readLocalStorage(NAME_KEY) ?? HEAVY_WORKER_NAME;
+}
+
+/** `isThere` says that the worker has answered. */
+export async function replaceWorkerThatNeverComes(isThere: () => boolean, linkAgain: () => void): Promise<void> {
+  for (let patience = FIRST_PATIENCE_MS; !isThere(); patience *= 2) {
+    const name = currentWorkerName();
+    for (let waited = 0; waited < patience; waited += FIRST_LOOK_MS) {
+      await sleep(FIRST_LOOK_MS);
+      if (isThere()) return;
+      if (await isAnyWorkerAlive()) waited = 0;
+    }
+    // Another window may have been quicker.
+    if (name === currentWorkerName()) {
+      await keepOutForLife(GIVEN_UP + name);
+      localStorageIfAny()?.setItem(NAME_KEY, `${HEAVY_WORKER_NAME}-${Date.now()}`);
+    }
+    linkAgain();
+  }
+}
+
+/** In a worker that has just come. */
+export async function wasGivenUp(): Promise<boolean> {
+  const [name] = String((globalThis as { name?: string }).name).split(" {");
+  const { held = [] } = await navigator.locks.query();
+  return held.some((lock) => lock.name === GIVEN_UP + name);
+}
+
+/** When this window ends, a worker that nobody else is linked to ends too. */
+function keepOutForLife(lockName: string): Promise<void> {
+  return new Promise((isHeld) => {
+    void navigator.locks.request(lockName, { mode: "shared" }, () => {
+      isHeld();
+      return new Promise(() => {});
+    });
+  });
+}
