@@ -314,7 +314,7 @@ export class TableBlock implements OutlineBlock {
       if (this.listening.signal.aborted) return;
     }
     // The user may have scrolled there meanwhile.
-    if (isNew) this.view.drawRows();
+    if (isNew) this.view.redrawRows();
   }
 
   private selectNear({ rowId, columnId }: CellPlace): void {
@@ -365,6 +365,7 @@ export class TableBlock implements OutlineBlock {
 
   private openList(place: CellPlace): void {
     // It may have been a text until now.
+    this.view.forget(place);
     this.view.drawRows();
     const element = this.view.cellAt(place)?.querySelector<HTMLElement>(".outline-table-cell-inside");
     if (!element) return;

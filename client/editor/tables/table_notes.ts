@@ -32,6 +32,8 @@ const { UsedAsTag } = BuiltInPowerupCode;
 export class TableNotes {
   data: TableData | undefined;
   rows: readonly string[] = [];
+  /** The header of a table of a tag is no cell: its names belong to the whole knowledge base. */
+  grid: Grid = { rows: [], columns: [] };
   private rowSet = new Set<string>();
   private columnSet = new Set<string>();
   private readonly cellIds = new Set<string>();
@@ -90,6 +92,10 @@ export class TableNotes {
     this.rows = table ? rowsOfTable(table) : [];
     this.rowSet = new Set(this.rows);
     this.columnSet = new Set(this.data?.columns.map(({ _id }) => _id));
+    this.grid = {
+      rows: this.hasHeaderCells ? [this.data!.tag._id, ...this.rows] : this.rows,
+      columns: this.data?.visible.map(({ _id }) => _id) ?? [],
+    };
   }
 
   /** Brings the cells of these rows into memory. Answers whether any were missing. */
@@ -121,12 +127,6 @@ export class TableNotes {
 
   get hasHeaderCells(): boolean {
     return this.data !== undefined && this.isSimple && this.table![SIMPLE_TABLE_SHOW_HEADER_ROW] === true;
-  }
-
-  /** The header of a table of a tag is no cell: its names belong to the whole knowledge base. */
-  get grid(): Grid {
-    const columns = this.data?.visible.map(({ _id }) => _id) ?? [];
-    return { rows: this.hasHeaderCells ? [this.data!.tag._id, ...this.rows] : this.rows, columns };
   }
 
   typeOf({ rowId, columnId }: CellPlace): FieldType {

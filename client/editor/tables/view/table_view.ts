@@ -29,6 +29,8 @@ import { StickyHeader } from "./sticky_header.ts";
 
 interface DrawnRow {
   element: HTMLElement;
+  /** Of the notes, when it was drawn. */
+  version?: number;
   cells: Map<string, { element: HTMLElement; look?: Omit<CellLook, "find"> }>;
 }
 
@@ -72,6 +74,7 @@ export class TableView {
   private readonly sticky: StickyHeader;
   private readonly drawn = new Map<string, DrawnRow>();
   private readonly window = new RowWindow();
+  private version = 0;
   private readonly resizes = new ResizeObserver((entries) => {
     for (const { target, borderBoxSize } of entries)
       this.window.setHeight((target as HTMLElement).dataset.row!, borderBoxSize[0]!.blockSize);
@@ -118,7 +121,7 @@ export class TableView {
     this.applyWidths();
     this.drawHeader(data.visible);
     this.sticky.draw();
-    this.drawRows();
+    this.redrawRows();
     const limit = table.getMaxSearchPortalResults();
     this.notice.textContent = this.notes.rows.length >= limit ? noticeOfLimit(limit) : "";
   }
@@ -170,7 +173,13 @@ export class TableView {
     }
   }
 
-  /** Those in sight; in a frame of scrolling too. */
+  /** With what the notes say now. */
+  redrawRows(): void {
+    this.version++;
+    this.drawRows();
+  }
+
+  /** Those in sight. That is so in every frame of scrolling: what stands there already stays as it is. */
   drawRows(): void {
     const { rows } = this.notes;
     const view = this.viewport.getBoundingClientRect();
@@ -202,7 +211,7 @@ export class TableView {
     const order = [...around(0, first), ...inside, ...around(end, rows.length)];
     placeChildren(this.body, order, this.keptRow ? this.drawn.get(this.keptRow)?.element : undefined);
     void this.notes.loadCells([...mounted]).then((isNew) => {
-      if (isNew && this.element.isConnected) this.drawRows();
+      if (isNew && this.element.isConnected) this.redrawRows();
     });
   }
 
@@ -217,6 +226,8 @@ export class TableView {
       this.drawn.set(rowId, row);
       this.resizes.observe(row.element);
     }
+    if (row.version === this.version) return row.element;
+    row.version = this.version;
     this.placeCells(row, columns, "");
     for (const { _id: columnId } of columns) this.drawCellAt(row, { rowId, columnId });
     if (isNew) this.markRow(rowId, row);
@@ -253,9 +264,12 @@ export class TableView {
   }
 
   /** What the editor has left in the cell is drawn anew. */
-  forget(place: CellPlace): void {
-    const cell = this.drawn.get(place.rowId)?.cells.get(place.columnId);
-    if (cell) cell.look = undefined;
+  forget({ rowId, columnId }: CellPlace): void {
+    const row = this.drawn.get(rowId);
+    const cell = row?.cells.get(columnId);
+    if (!cell) return;
+    row!.version = undefined;
+    cell.look = undefined;
   }
 
   cellAt({ rowId, columnId }: CellPlace): HTMLElement | undefined {
