@@ -4,6 +4,7 @@ import { outlineViews, richTextParser, undoFocus } from "#client/model/needs.ts"
 import { storedFiles } from "#client/model/payloads/needs.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
+import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { drawFormula } from "../formulas/draw_formula.ts";
 import { copyImagesAlong } from "../images/copied_images.ts";
@@ -48,6 +49,9 @@ export function provideOutline(): void {
   outlineAdditions.add(async (outline) => new (await import("./search_portals.ts")).SearchPortals(outline));
   outlineAdditions.add(async (outline) => new (await import("./badges/card_frame.ts")).CardFrame(outline));
   outlineAdditions.add(async (outline) => new (await import("./badges/side_images.ts")).SideImages(outline));
+  if (Env.mobile.isPhoneOrTablet) {
+    outlineAdditions.add(async (outline) => new (await import("./choosing/line_choosing.ts")).LineChoosing(outline));
+  }
   provide(copiedImages, { copyAlong: (data) => void copyImagesAlong(data) });
   provide(storedFiles, { nameOfUrl: nameOfStoredFile });
   provide(itemDrawings, {

@@ -2,6 +2,7 @@ import type { ReactElement } from "react";
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { rowOfCommand, usableAction } from "#client/editor/commands/slash_command_controller.ts";
 import { openCommandPalette } from "#client/editor/menus/command_palette.tsx";
+import { chosenLinesOf } from "#client/editor/outline/choosing/line_choosing.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -10,6 +11,7 @@ import { trackSignificantEvent } from "#client/settings/usage/significant_events
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   AddFlashcardsIcon,
+  CheckIcon,
   HighlightIcon,
   IndentMobileIcon,
   OutdentMobileIcon,
@@ -18,15 +20,18 @@ import {
   TrailingEnterIcon,
   UndoIcon,
 } from "#client/ui/icons/icons.ts";
-import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
-import { writtenOutlineOf } from "../panes/pane_focus.ts";
+import { paneControllers, writtenOutlineOf } from "../panes/pane_focus.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { floatingToolbarInsertActions } from "../toolbar/insert_actions.ts";
+import { MobileSelectionBar } from "./mobile_selection_bar.tsx";
+import { Tool } from "./tool.tsx";
 
 /** Above the keyboard of a phone, which has neither Tab nor Ctrl. Nothing while nobody writes. */
 export function MobileEditorToolbar({ fallback }: { fallback: ReactElement }): ReactElement {
   const outline = useReactive(writtenOutline, [], "MobileEditorToolbar");
+  const choosing = useReactive(outlineWithChosenLines, [], "outlineWithChosenLines");
+  if (choosing) return <MobileSelectionBar outline={choosing} />;
   return outline ? <Toolbar outline={outline} /> : fallback;
 }
 
@@ -65,6 +70,7 @@ function Toolbar({ outline }: { outline: HierarchyEditorTreeController }): React
       <Tool icon={IndentMobileIcon} label={translate("Indent")} onPress={() => void outline.indent()} />
       <Tool icon={UndoIcon} label={translate("Undo")} isDisabled={!canUndo} onPress={() => void outline.undo()} />
       <Tool icon={RedoIcon} label={translate("Redo")} isDisabled={!canRedo} onPress={() => void outline.redo()} />
+      <Tool icon={CheckIcon} label={translate("Select lines")} onPress={() => chosenLinesOf(outline).setActive(true)} />
       <Tool icon={TrailingEnterIcon} label={translate("New line")} onPress={pressEnter} />
     </div>
   );
@@ -95,25 +101,10 @@ const highlightCommands = [
   "noHighlight",
 ];
 
-interface ToolProps {
-  icon: Icon;
-  label: string;
-  isDisabled?: boolean;
-  onPress?(): void;
-}
-
-function Tool({ icon: ToolIcon, label, isDisabled, onPress }: ToolProps): ReactElement {
-  return (
-    <button
-      type="button"
-      aria-label={label}
-      disabled={isDisabled}
-      onClick={onPress}
-      className="grid size-11 shrink-0 place-items-center rounded-sm zq-clr-content-secondary active:zq-clr-background-tertiary disabled:opacity-40"
-    >
-      <ToolIcon size={20} />
-    </button>
-  );
+/** Reactive. */
+function outlineWithChosenLines(): HierarchyEditorTreeController | undefined {
+  const outline = paneControllers.get(panes.focusedPaneId ?? "");
+  return outline && chosenLinesOf(outline).isActive.get() ? outline : undefined;
 }
 
 /** Reactive. */

@@ -1,0 +1,69 @@
+import type { ReactElement } from "react";
+import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { openCommandPalette } from "#client/editor/menus/command_palette.tsx";
+import { chosenLinesOf } from "#client/editor/outline/choosing/line_choosing.ts";
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import {
+  CloseIcon,
+  CopyReferenceIcon,
+  ListIcon,
+  ScissorsIcon,
+  SidebarMoreIcon,
+  TrashIcon,
+} from "#client/ui/icons/icons.ts";
+import { Tool } from "./tool.tsx";
+
+/** What is done with the lines that somebody has ticked. */
+export function MobileSelectionBar({ outline }: { outline: HierarchyEditorTreeController }): ReactElement {
+  const chosen = chosenLinesOf(outline);
+  const count = useReactive(() => chosen.nodeIds.get().size, [chosen], "MobileSelectionBar");
+  const finish = () => chosen.setActive(false);
+  const copy = (isCut: boolean) => {
+    copyLines(outline, isCut);
+    finish();
+  };
+  const remove = async () => {
+    const nodes = chosen.highestNodes;
+    finish();
+    await outline.removeZibs(nodes);
+  };
+  /** Commands go for lines beside each other. */
+  const openCommands = () => {
+    const run = chosen.firstRun;
+    finish();
+    outline.selection.select(run);
+    openCommandPalette(new CommandLookup(outline));
+  };
+  const isEmpty = count === 0;
+  const isFixed = isEmpty || outline.readOnly;
+  return (
+    <div
+      role="toolbar"
+      aria-label={translate("Selected lines")}
+      className="flex h-12 shrink-0 items-center justify-between overflow-x-auto border-t zq-clr-background-primary px-1 pb-[env(safe-area-inset-bottom)]"
+    >
+      <Tool icon={CloseIcon} label={translate("Done")} onPress={finish} />
+      <span className="min-w-8 text-center font-semibold zq-clr-content-accent">{count}</span>
+      <Tool icon={ListIcon} label={translate("Select all")} onPress={() => chosen.chooseAll()} />
+      <Tool icon={CopyReferenceIcon} label={translate("Copy")} isDisabled={isEmpty} onPress={() => copy(false)} />
+      <Tool icon={ScissorsIcon} label={translate("Cut")} isDisabled={isFixed} onPress={() => copy(true)} />
+      <Tool icon={TrashIcon} label={translate("Delete")} isDisabled={isFixed} onPress={() => void remove()} />
+      <Tool icon={SidebarMoreIcon} label={translate("All commands")} isDisabled={isFixed} onPress={openCommands} />
+    </div>
+  );
+}
+
+/** Only an event of the browser has a clipboard to write to. */
+function copyLines(outline: HierarchyEditorTreeController, isCut: boolean): void {
+  const nodes = chosenLinesOf(outline).highestNodes;
+  const write = (event: ClipboardEvent) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    outline.clipboard.copy(nodes, event.clipboardData!, isCut);
+  };
+  document.addEventListener("copy", write, { capture: true, once: true });
+  document.execCommand("copy");
+  document.removeEventListener("copy", write, { capture: true });
+}
