@@ -12,7 +12,7 @@ import { LectureRecordingSession } from "../recording/recording_session.ts";
 export function openPhoneRecorder(): void {
   setPopupContent(
     <>
-      <div className="absolute end-12 top-2">
+      <div className="absolute end-4 top-4">
         <RecorderActions />
       </div>
       <SideRecorder />

@@ -4,6 +4,7 @@ import { withLock } from "#client/runtime/named_locks.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { putFile, requestUploadPlace, UploadRoute } from "#client/storage/backend/file_uploads.ts";
+import { Env } from "#libs/shared/env.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
 import { recorderPlace, recordingWords, sourceReaders } from "../needs.ts";
 import { urlOfAudioFile } from "./recorded_files.ts";
@@ -29,6 +30,8 @@ export async function routeAfterRecordingStop({ files, transcriptionMode }: Fini
 export async function openRecording(entry: QueuedRecording): Promise<void> {
   const recording = await recordingOf(entry);
   if (!recording) return;
+  // A phone has no room for both.
+  if (Env.mobile.mode.isPhone) return recording.zoomIntoZib();
   const { userNotesDocumentId: notesId, knowledgeBaseId } = entry;
   const notes = notesId ? await getZibCollection(knowledgeBaseId).findOneAsync(notesId) : undefined;
   await sourceReaders().openPDFOrWebOrAudioReader(recording, undefined, { fromDocumentSourcePill: notes });

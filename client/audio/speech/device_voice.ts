@@ -5,7 +5,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { speechSettings } from "./speech_settings.ts";
 
 /** On Linux the service that speaks starts with the first question, and has thousands of voices to tell of. */
-const VOICES_COME_WITHIN_MS = 12_000;
+const VOICES_COME_WITHIN_MS = 15_000;
 /** These end every utterance at once: nothing can be read on this computer now. */
 const NO_VOICE_ERRORS = ["synthesis-failed", "synthesis-unavailable", "voice-unavailable", "language-unavailable"];
 /** Somebody wanted it so. */

@@ -18,6 +18,7 @@ import "./card.css";
 import { Answer } from "./card_answer.tsx";
 import { LinesAbove, Places, StaticBullet } from "./card_context.tsx";
 import { answerAreaInlineOffset, cardIndentationFor } from "./card_layout.ts";
+import { CardSpeech } from "./card_speech.tsx";
 import { CardText } from "./card_text_view.tsx";
 import { ClusterLines } from "./cluster_lines.tsx";
 import { ExtraSlots } from "./extra_slots.tsx";
@@ -43,6 +44,7 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
     "cardView",
   );
   const article = useRef<HTMLElement>(null);
+  const getFace = useCallback(() => faceOf(card), [card]);
   const reveal = useCallback(() => card.handleRevealAnswer(), [card]);
   const isOptions = card instanceof MultipleChoiceCard;
   useEffect(() => {
@@ -64,7 +66,10 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
       >
         <div className="flex min-h-[18px] items-start justify-between gap-4 text-sm zq-clr-content-tertiary">
           <Places places={places} />
-          <TypeBadge card={card} />
+          <span className="flex items-center gap-1">
+            <CardSpeech card={card} getFace={getFace} />
+            <TypeBadge card={card} />
+          </span>
         </div>
         <LinesAbove lines={lines} hidden={hidden} hint={hint} revealed={isRevealed} dir={direction} />
         {item.cluster ? (

@@ -18,14 +18,17 @@ import {
   PauseOutlineIcon,
   SkipForwardOutlineIcon,
   TagIcon,
+  TextToSpeechIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { readingAloud } from "#client/ui/needs.ts";
 import {
   disableDescendantCards,
   practiceBackwardsToo,
   setCurrentZibForget,
   tagAsEditLater,
   toggleCurrentCardPractice,
+  toggleTextToSpeech,
 } from "../card/card_actions.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { tagChooser } from "../needs.ts";
@@ -78,6 +81,12 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
         editLaterWithNote,
       ),
       action(translate("Add a tag…"), TagIcon, "QueueAddTag", () => tagChooser().showSetTagPopup([q._id])),
+      action(
+        readingAloud().isEnabledFor(q) ? translate("Don't read it aloud") : translate("Read it aloud"),
+        TextToSpeechIcon,
+        undefined,
+        () => toggleTextToSpeech(q),
+      ),
       action(translate("Change its schedule…"), CalendarAltIcon, undefined, manageSRSData),
       isOneWay &&
         action(translate("Ask backwards too"), ArrowBothIcon, "QueuePracticeBackwards", () =>
