@@ -1,7 +1,12 @@
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { CANVAS_CONTROL } from "../canvas/pointer_input.ts";
+
+/** Sharp at twice the size, too. */
+const PICTURE_WIDTH = 900;
 
 /** A document that lies on the canvas as a card. It is only looked at until somebody enters it to write. */
 export class DocumentEmbed {
@@ -26,6 +31,7 @@ export class DocumentEmbed {
       focusId: [{ type: FocusContext.Drawing, key: `embed:${zibId}` }],
       titleElement: this.title,
     });
+    void this.showPicture(zibId, knowledgeBaseId);
   }
 
   /** From now on presses and keys are the document's, until one falls beside it. */
@@ -57,6 +63,18 @@ export class DocumentEmbed {
   dispose(): void {
     this.leave();
     this.outline.dispose();
+  }
+
+  /** A source is known by its looks: its notes stand below the first page. */
+  private async showPicture(zibId: string, knowledgeBaseId: string): Promise<void> {
+    const zib = await getZibCollection(knowledgeBaseId).findOneAsync(zibId);
+    const url = zib && (await sourceViews.viewOf(zib, undefined)?.pictureOf?.(zib, PICTURE_WIDTH));
+    if (!url) return;
+    const picture = new Image();
+    picture.src = url;
+    picture.alt = "";
+    picture.draggable = false;
+    this.title.after(picture);
   }
 
   private leave(): void {

@@ -12,6 +12,8 @@ export interface SourceView {
   matches(zib: ZibObject, prefix: string | undefined): boolean;
   /** Load it on first use, through `lazyComponent`. */
   View: ComponentType<SourceViewProps>;
+  /** For a card that stands for the source: the address of an image, so many pixels wide at most. */
+  pictureOf?(zib: ZibObject, width: number): Promise<string | undefined>;
 }
 
 const viewsByKind = new Map<string, SourceView>();

@@ -1,0 +1,28 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { renderPageThumbnailOnce } from "./thumbnails.ts";
+
+const PICTURES_KEPT = 20;
+/** By the file, which never changes under its name. */
+const pictures = new Map<string, Promise<string | undefined>>();
+
+/** For a card that comes into view again and again. Nothing when the file is missing or can't be read. */
+export function pictureOfFirstPage(pdfZib: ZibObject, width: number): Promise<string | undefined> {
+  const url = pdfZib.getPowerupProperty(BuiltInPowerupCode.UploadedFile, PowerupSlotCodes.UploadedFile.URL) ?? "";
+  const key = `${width}|${url}`;
+  const known = pictures.get(key);
+  if (known) return known;
+  const picture = renderPageThumbnailOnce({
+    knowledgeBaseId: pdfZib.owner,
+    rawPDFURL: url,
+    pageNumber: 1,
+    width,
+    height: 2 * width,
+  }).catch(() => {
+    pictures.delete(key);
+    return undefined;
+  });
+  pictures.set(key, picture);
+  if (pictures.size > PICTURES_KEPT) pictures.delete(pictures.keys().next().value!);
+  return picture;
+}
