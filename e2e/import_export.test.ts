@@ -8,6 +8,7 @@ import { engineInNode, oldestPackage } from "#client/import_export/anki/test_pac
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { indentedLines } from "./written_notes.ts";
+import { dropPdf, writtenPdf } from "./written_pdf.ts";
 
 let application: Application;
 let page: Page;
@@ -54,9 +55,14 @@ async function exportAs(format: string): Promise<Buffer<ArrayBuffer>> {
   return readFileSync(saved);
 }
 
+/** Those of tables aside. */
 const shownImages = () =>
-  page.evaluate(() => [...document.images].filter(({ naturalWidth }) => naturalWidth > 0).length);
-const lines = ["Capital of France? →Paris ", "Capital of Peru?→Lima"];
+  page.evaluate(() => {
+    const inNotes = [...document.images].filter((image) => !image.closest(".outline-table-cell"));
+    return inNotes.filter(({ naturalWidth }) => naturalWidth > 0).length;
+  });
+/** Behind "Paris " stands what the player says. */
+const lines = [expect.stringMatching(/^Capital of France\? →Paris /), "Capital of Peru?→Lima"];
 
 test("an Anki package arrives with its pictures and sounds, once", async () => {
   const picture = "à la carte 50%.png";
@@ -135,4 +141,14 @@ test("a folder of Markdown files keeps its pictures and links", async () => {
   await page.getByText("2 files added").waitFor();
   await page.locator(".outline-line", { hasText: "see Water" }).waitFor();
   await expect.poll(shownImages).toBe(1);
+});
+
+test("two files of one name are two sources, each with its own content", async () => {
+  for (const word of ["Lungs", "Hearts"]) await dropPdf(page, "slides.pdf", await writtenPdf([word]));
+  const contents = () => {
+    const stored = readdirSync(application.homeFolder, { recursive: true, encoding: "utf8" });
+    const files = stored.filter((name) => name.endsWith(".pdf"));
+    return new Set(files.map((name) => readFileSync(path.join(application.homeFolder, name), "base64"))).size;
+  };
+  await expect.poll(contents).toBe(2);
 });

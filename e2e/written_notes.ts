@@ -14,10 +14,10 @@ export async function clickNewDocument(page: Page): Promise<void> {
   await untilNewDocument(page);
 }
 
-/** The lines on screen, with two spaces for each level. */
+/** The lines on screen, with two spaces for each level. Tables are none. */
 export function indentedLines(page: Page): Promise<string[]> {
   return page.evaluate(() =>
-    [...document.querySelectorAll<HTMLElement>(".outline-line")].map((row) => {
+    [...document.querySelectorAll<HTMLElement>(".outline-line:has(.outline-text)")].map((row) => {
       const text = row.querySelector(".outline-text")!.textContent.replace(/[\u200B\u2060\uFEFF]/g, "");
       return "  ".repeat(Number(row.style.getPropertyValue("--indent"))) + text;
     }),

@@ -118,7 +118,7 @@ export function provideAudio(): void {
   importedFileKinds.add({
     getLabel: () => translate("Audio files"),
     endings: SOUND_FILE_ENDINGS,
-    open: async (files) => (await import("./recording/added_sound.ts")).importSoundFiles(files),
+    makeSource: async (...file) => (await import("./recording/added_sound.ts")).addSoundFile(...file),
   });
   outlineAdditions.add(async (outline) => {
     await hasOpenedRecording.waitUntilTrue();

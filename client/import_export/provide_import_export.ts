@@ -1,7 +1,9 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
-import { fileImport } from "#client/ui/needs.ts";
+import { fileImport, type UploadPlace } from "#client/ui/needs.ts";
+import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { provide } from "#libs/shared/service.ts";
 import { endImportingState, importRunsHere } from "./writing/importing_state.ts";
@@ -9,7 +11,16 @@ import { endImportingState, importRunsHere } from "./writing/importing_state.ts"
 /** For windows, once at start-up. */
 export function provideImportExport(): void {
   addCommands({
-    import: { action: { run: async () => (await dialog()).openImportPopupImpl() } },
+    import: {
+      action: {
+        async run({ document }) {
+          const place: UploadPlace | undefined = document?.isFolder()
+            ? { context: "folder", target: document }
+            : undefined;
+          (await dialog()).openImportPopupImpl({ place });
+        },
+      },
+    },
     export: {
       action: {
         run: async ({ document }) => (await import("./dialog/export_dialog.tsx")).openExportPopup(document),
@@ -21,7 +32,12 @@ export function provideImportExport(): void {
     order: 10,
     load: async () => (await import("./dialog/import_export_settings.ts")).importExportSettings(),
   });
-  provide(fileImport, { uploadFiles: async (files) => (await dialog()).importFiles(files) });
+  importedFileKinds.add({
+    getLabel: () => translate("Pictures"),
+    endings: [".png", ".jpg", ".jpeg", ".gif", ".webp", ".avif", ".bmp", ".svg"],
+    makeSource: async (...file) => (await import("./uploads/picture_document.ts")).makePictureDocument(...file),
+  });
+  provide(fileImport, { uploadFiles: async (files, place) => (await dialog()).importFiles(files, { place }) });
   showImportsOfOtherWindows();
   // Else all other windows would wait for ever for one that was closed, or loads anew.
   globalThis.addEventListener?.("pagehide", () => {

@@ -46,6 +46,6 @@ export function provideReader(): void {
   importedFileKinds.add({
     getLabel: () => translate("PDF files"),
     endings: [".pdf"],
-    open: async (files) => (await import("./sources/import_pdfs.ts")).importPdfs(files),
+    makeSource: async (...file) => (await import("./sources/import_pdf.ts")).importPdf(...file),
   });
 }

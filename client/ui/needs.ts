@@ -44,8 +44,18 @@ export const folderQuestions = service<{
   }): void;
 }>("folderQuestions", {});
 
-/** Makes documents of files. Without it the sidebar takes none. */
-export const fileImport = service<{ uploadFiles?(files: File[], context: "global"): Promise<void> }>("fileImport", {});
+/**
+ * Where files belong: in a folder, or as sources to a document. What is global goes to the folder for uploads, unless another
+ * one is named.
+ */
+export type UploadPlace =
+  { context: "global"; target?: ZibObject } | { context: "folder" | "document"; target: ZibObject };
+
+/** Makes documents of files, and answers those that are there already: some kinds ask first. Without it nobody takes any. */
+export const fileImport = service<{ uploadFiles?(files: File[], place: UploadPlace): Promise<ZibObject[]> }>(
+  "fileImport",
+  {},
+);
 
 /** Reads notes aloud, with a voice of this computer or of a server. Nobody does without it. */
 export const readingAloud = service<{

@@ -5,22 +5,8 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { toast } from "#client/ui/popups/toast.ts";
 import { measure } from "../player/audio_player.ts";
 import { appendAudioFileToRecordingDocument, writeDuration } from "./recording_document.ts";
-
-/** Each file becomes a recording. The last one is shown. */
-export async function importSoundFiles(files: readonly File[]): Promise<void> {
-  let last: ZibObject | undefined;
-  for (const file of files) {
-    try {
-      last = await addSoundFile(file);
-    } catch (error) {
-      toast.error(error instanceof Error ? error.message : String(error));
-    }
-  }
-  await last?.zoomIntoZib();
-}
 
 /** A recording that was made elsewhere. Nothing is kept of a file that cannot be played. */
 export async function addSoundFile(file: File, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<ZibObject> {

@@ -20,9 +20,9 @@ export function useFileDrop(): { isDraggingFilesOverSidebar: boolean; listeners:
     const files = [...event.dataTransfer.files];
     if (!take(event) || files.length === 0) return;
     void recordUsage(Trackables.createPDFFromSidebarUploadSurface);
-    runJob("import", "uploadFiles", { dontSetDatabaseErrors: true }, () => uploadFiles?.(files, "global")).catch(
-      (error) => toast.error(messageOf(error)),
-    );
+    runJob("import", "uploadFiles", { dontSetDatabaseErrors: true }, () =>
+      uploadFiles?.(files, { context: "global" }),
+    ).catch((error) => toast.error(messageOf(error)));
   };
   return {
     isDraggingFilesOverSidebar,

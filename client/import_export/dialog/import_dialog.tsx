@@ -1,12 +1,17 @@
 import { type ReactElement, useRef } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import type { UploadPlace } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import type { ImportRun } from "./import_popup.tsx";
 
-export type ImportPopupOptions = Omit<ImportRun, "chooseAgain">;
+export interface ImportPopupOptions extends Omit<ImportRun, "chooseAgain"> {
+  /** For sources. All else has its own place. */
+  place?: UploadPlace;
+}
 
 interface FileKind {
   name: string;
@@ -45,16 +50,9 @@ const ownKinds: readonly FileKind[] = [
   },
 ];
 
-const allKinds = (): FileKind[] => [
-  ...importedFileKinds.all().map(({ getLabel, endings, open }) => ({
-    name: getLabel(),
-    endings,
-    async open(files: File[]) {
-      await closePopup();
-      await open(files);
-    },
-  })),
+const allKinds = (): Omit<FileKind, "open">[] => [
   ...ownKinds,
+  ...importedFileKinds.all().map(({ getLabel, endings }) => ({ name: getLabel(), endings })),
 ];
 
 /** Asks for a file, and then what of it is wanted. */
@@ -68,32 +66,39 @@ export function openImportPopupImpl(options: ImportPopupOptions = {}): void {
   });
 }
 
-/** Each kind of file has its own way in. */
-export async function importFiles(files: File[], options: ImportPopupOptions = {}): Promise<void> {
-  const [first] = files;
-  if (!first) return;
+/** Each kind of file has its own way in. Answers the sources that were made at once. */
+export async function importFiles(files: File[], options: ImportPopupOptions = {}): Promise<ZibObject[]> {
+  const { place = { context: "global" } } = options;
   if (TabSyncedSession.importing.importing.getNonReactive()) {
     toast.warning(translate("Another import is still running."));
-    return;
+    return [];
   }
-  const hasEnding = ({ name }: File, { endings }: FileKind) =>
-    endings.some((ending) => name.toLowerCase().endsWith(ending));
-  const kinds = allKinds();
-  const kind = first.webkitRelativePath
-    ? kinds.find(({ isFolder }) => isFolder)
-    : kinds.find((each) => files.some((file) => hasEnding(file, each)));
-  if (!kind) {
-    toast.error(translate("“{{name}}” is of no kind that can be imported.", { name: first.name }));
-    return;
-  }
+  const { uploadFiles } = await import("../uploads/upload_files.ts");
+  if (place.context === "document") return uploadFiles(files, place);
+  const kind = files.map(ownKindOf).find((found) => found !== undefined);
+  // Notes may show the pictures that come with them.
+  const isOwn = (file: File) => kind && (ownKindOf(file) !== undefined || file.type.startsWith("image/"));
+  const own = files.filter(isOwn);
+  const others = files.filter((file) => !isOwn(file));
+  // An open popup would cover what is shown then.
+  if (others.length > 0) await closePopup();
+  const sources = await uploadFiles(others, place);
+  if (!kind) return sources;
   const { takesOne = false } = kind;
-  const wanted = takesOne ? files.filter((file) => hasEnding(file, kind)).slice(0, 1) : files;
-  if (wanted.length < files.length) {
+  const wanted = takesOne ? own.filter((file) => hasEnding(file, kind)).slice(0, 1) : own;
+  if (wanted.length < own.length) {
     const text = "Only “{{name}}” is imported now. Import the other files one after another.";
     toast.warning(translate(text, { name: wanted[0]!.name }));
   }
   await kind.open(wanted, { ...options, chooseAgain: () => openImportPopupImpl(options) });
+  return sources;
 }
+
+const hasEnding = ({ name }: File, { endings }: FileKind) =>
+  endings.some((ending) => name.toLowerCase().endsWith(ending));
+
+const ownKindOf = (file: File) =>
+  ownKinds.find((kind) => (file.webkitRelativePath ? kind.isFolder : hasEnding(file, kind)));
 
 function FileChoice({ onChoose }: { onChoose(files: File[]): void }): ReactElement {
   const input = useRef<HTMLInputElement>(null);

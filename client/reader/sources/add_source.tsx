@@ -5,10 +5,10 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { UploadIcon, WebsiteIcon } from "#client/ui/icons/icons.ts";
+import { fileImport } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
-import { toast } from "#client/ui/popups/toast.ts";
+import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { openInReaderFromNowOn } from "../web/web_source.ts";
-import { importPdf, isPdf } from "./import_pdfs.ts";
 import { getOrCreateWebsiteZibForHost, hostNameOf } from "./websites.ts";
 
 /** Asks for a file or a web page that the document is written from. */
@@ -31,10 +31,9 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
     await document.addSource(source);
     await closePopup();
   };
-  const addFile = async (file: File | undefined) => {
-    if (!file) return;
-    if (await isPdf(file)) await add(await importPdf(file, document.owner));
-    else toast.error(translate("“{{name}}” is not a PDF file.", { name: file.name }));
+  const addFiles = async (files: readonly File[]) => {
+    const added = await fileImport().uploadFiles?.([...files], { context: "document", target: document });
+    if (added?.length) await closePopup();
   };
   const addAddress = async () => {
     const url = asWebAddress(address);
@@ -44,7 +43,7 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
   const onDrop = (event: DragEvent) => {
     event.preventDefault();
     setDropping(false);
-    void addFile(event.dataTransfer.files[0]);
+    void addFiles([...event.dataTransfer.files]);
   };
 
   return (
@@ -52,10 +51,14 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
       <input
         ref={input}
         type="file"
-        accept=".pdf"
+        accept={importedFileKinds
+          .all()
+          .flatMap(({ endings }) => endings)
+          .join()}
+        multiple
         hidden
         data-test="source-file"
-        onChange={({ target }) => void addFile(target.files?.[0])}
+        onChange={({ target }) => void addFiles([...(target.files ?? [])])}
       />
       <button
         type="button"
@@ -69,7 +72,7 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
         onDrop={onDrop}
       >
         <UploadIcon size={20} />
-        {translate("Choose a PDF, or drop it here")}
+        {translate("Choose files, or drop them here")}
       </button>
       <form
         className="flex items-start gap-2"

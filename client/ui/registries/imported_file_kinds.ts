@@ -1,9 +1,15 @@
-/** Files that become documents without further questions, such as PDFs. Those that ask first stand in the import dialog itself. */
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+
+/**
+ * Files that become sources without further questions: documents that stand for what one reads or hears, such as PDFs.
+ * Those that ask first stand in the import dialog itself.
+ */
 export interface ImportedFileKind {
   getLabel(): string;
   /** In lower case, with their dot. */
   endings: readonly string[];
-  open(files: File[]): Promise<void>;
+  /** A document at the top level, which nobody has opened yet. A failure has a text for people, and leaves nothing. */
+  makeSource(file: File, knowledgeBaseId?: string): Promise<ZibObject>;
 }
 
 const kinds: ImportedFileKind[] = [];
@@ -11,4 +17,6 @@ const kinds: ImportedFileKind[] = [];
 export const importedFileKinds = {
   add: (kind: ImportedFileKind): void => void kinds.push(kind),
   all: (): readonly ImportedFileKind[] => kinds,
+  of: ({ name }: File): ImportedFileKind | undefined =>
+    kinds.find(({ endings }) => endings.some((ending) => name.toLowerCase().endsWith(ending))),
 };

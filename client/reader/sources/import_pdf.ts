@@ -4,27 +4,17 @@ import { UploadedPDFPowerup } from "#client/model/files/uploaded_pdf.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { toast } from "#client/ui/popups/toast.ts";
 
 const PDF_TYPE = "application/pdf";
 /** Some writers put other bytes before the sign of the format. */
 const SIGN_WITHIN_BYTES = 1024;
 
-/** Each file becomes a document. The last one is shown. */
-export async function importPdfs(files: readonly File[]): Promise<void> {
-  let last: ZibObject | undefined;
-  for (const file of files) {
-    if (await isPdf(file)) last = await importPdf(file);
-    else toast.error(translate("“{{name}}” is not a PDF file.", { name: file.name }));
-  }
-  await last?.zoomIntoZib();
-}
-
 export async function importPdf(file: File, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<ZibObject> {
+  if (!(await isPdf(file))) throw new Error(translate("“{{name}}” is not a PDF file.", { name: file.name }));
   const url = await saveFile(file, extensionOf(PDF_TYPE), knowledgeBaseId);
   return UploadedPDFPowerup.getOrCreatePDFZibFromURL(url, knowledgeBaseId, file.name);
 }
 
-export async function isPdf(file: File): Promise<boolean> {
+async function isPdf(file: File): Promise<boolean> {
   return (await file.slice(0, SIGN_WITHIN_BYTES).text()).includes("%PDF-");
 }

@@ -1,0 +1,72 @@
+import { createDocument } from "#client/model/documents/new_documents.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { createSetting } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import type { UploadPlace } from "#client/ui/needs.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
+
+/** Only a PDF of them can be read here. */
+const officeFile = /\.(docx?|pptx?|odt|odp|rtf|pages|key)$/i;
+
+/** Makes a source of each file, and puts it where it belongs. A file that fails is told of, and the others go on. */
+export async function uploadFiles(files: readonly File[], place: UploadPlace): Promise<ZibObject[]> {
+  const knowledgeBaseId = place.target?.owner ?? currentKnowledgeBaseId();
+  const sources: ZibObject[] = [];
+  for (const file of files) {
+    try {
+      const kind = importedFileKinds.of(file);
+      if (!kind) throw new Error(reasonAgainst(file));
+      const source = await kind.makeSource(file, knowledgeBaseId);
+      await addSourceToDocumentOrFile(source, place);
+      sources.push(source);
+    } catch (error) {
+      toast.error(error instanceof Error ? error.message : String(error));
+    }
+  }
+  if (place.context !== "document") await sources.at(-1)?.zoomIntoZib();
+  return sources;
+}
+
+export function reasonAgainst({ name }: File): string {
+  const text = officeFile.test(name)
+    ? "“{{name}}” can be read here as a PDF. Save it as one in the program that it comes from, and add that."
+    : "“{{name}}” is of no kind that can be imported.";
+  return translate(text, { name });
+}
+
+/** The source and the list of the document's sources change together. */
+export function addSourceToDocumentOrFile(source: ZibObject, { context, target }: UploadPlace): Promise<void> {
+  return writeGuarantee("addSourceToDocumentOrFile", async () => {
+    const folder = context === "document" ? undefined : target;
+    await source.setIsDocument(true);
+    await source.setParent(folder ?? (await getDefaultUploadFolder(source.owner)), 0);
+    if (context !== "document") return;
+    await target.addSource(source);
+    if (target.getKeyAsString() === "") await target.update({ [ZibFieldKeys.KEY]: source.key });
+  });
+}
+
+const uploadFolderId = createSetting({
+  key: "defaultUploadFolderId",
+  syncType: SettingSyncType.SyncKB,
+  defaultValue: "",
+});
+
+/** For sources without a chosen place. It stays the same one when somebody renames or moves it. */
+export function getDefaultUploadFolder(knowledgeBaseId: string): Promise<ZibObject> {
+  return withLock(`defaultUploadFolder:${knowledgeBaseId}`, async () => {
+    const existing = await getZibCollection(knowledgeBaseId).findOneAsync(uploadFolderId.get() || undefined);
+    if (existing?.isFolder()) return existing;
+    const fields = { [ZibFieldKeys.KEY]: [translate("Uploads")] };
+    const folder = await createDocument(knowledgeBaseId, { isFolder: true, fields });
+    await uploadFolderId.set(folder._id);
+    return folder;
+  });
+}
