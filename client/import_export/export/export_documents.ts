@@ -43,7 +43,8 @@ export async function exportDocuments(
         paths.has(id) ? IN_ARCHIVE + resolveExportLink(path, paths.get(id)!) : undefined;
       const text = await formatZibTree(zib, formatter, { knowledgeBaseId, addressOfZib });
       const linked = text.replaceAll(IN_ARCHIVE, "");
-      archive.addText(path, await withFiles(linked, path, archive, knowledgeBaseId), zib.u);
+      if (formatter.pack) await archive.addBytes(path, await formatter.pack(linked, knowledgeBaseId));
+      else archive.addText(path, await withFiles(linked, path, archive, knowledgeBaseId), zib.u);
       setProgress?.((0.9 * ++done) / found.size);
       await slices.pause();
     }

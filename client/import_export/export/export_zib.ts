@@ -6,6 +6,7 @@ export const FormatterName = {
   HTML: "HTML",
   TEXT: "TEXT",
   OPML: "OPML",
+  DOCX: "DOCX",
   ANKI: "ANKI",
 } as const;
 export type FormatterName = keyof typeof FormatterName;
@@ -33,11 +34,14 @@ export async function exportZib({
   if (formatterName === FormatterName.ANKI)
     return (await import("../anki/export_package.ts")).exportAnkiPackage(options);
   const formatters = await import("./tree_formatters.ts");
-  const formatter = {
-    TEXT: formatters.textFormatter,
-    MARKDOWN: formatters.markdownFormatter,
-    HTML: formatters.htmlFormatter,
-    OPML: formatters.opmlFormatter,
-  }[formatterName];
+  const formatter =
+    formatterName === FormatterName.DOCX
+      ? (await import("./docx_formatter.ts")).docxFormatter
+      : {
+          TEXT: formatters.textFormatter,
+          MARKDOWN: formatters.markdownFormatter,
+          HTML: formatters.htmlFormatter,
+          OPML: formatters.opmlFormatter,
+        }[formatterName];
   return (await import("./export_documents.ts")).exportDocuments(formatter, options);
 }

@@ -24,6 +24,8 @@ export interface TreeFormatter {
   startDepth: number;
   formatText(line: ExportedLine, depth: number, childrenText: string, options: FormatOptions): string;
   formatBody(bodyText: string, title: RichText, options: FormatOptions): string;
+  /** For formats whose files are more than a text. They hold their pictures themselves. */
+  pack?(text: string, knowledgeBaseId: string): Promise<Uint8Array<ArrayBuffer>>;
 }
 
 export const PORTAL_EXPORT_MARKER = `${"-".repeat(21)} Portal ${"-".repeat(21)}`;

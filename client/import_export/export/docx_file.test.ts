@@ -1,0 +1,26 @@
+import { BlobReader, TextWriter, ZipReader } from "@zip.js/zip.js/lib/zip-core-native.js";
+import { expect, test } from "vitest";
+import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
+import { packDocx } from "./docx_file.ts";
+import { docxFormatter } from "./docx_formatter.ts";
+
+const options = { knowledgeBaseId: "a/1" };
+const picture = (name: string) => ({ i: RichTextElementKind.IMAGE, url: `%LOCAL_FILE%${name}` }) as const;
+
+test("a picture that is shown twice is in the file once, and a lost one is left out", async () => {
+  const line = (text: RichText) => docxFormatter.formatText({ text, isPortal: false }, 12, "", options);
+  const lines = line(["a & b\v", picture("x.png")]) + line([picture("x.png"), picture("lost.png")]);
+  const png = { content: new Blob(["png"]), width: 1200, height: 600 };
+  const bytes = await packDocx(docxFormatter.formatBody(lines, ["T"], options), async (name) =>
+    name === "x.png" ? png : undefined,
+  );
+  const members = await new ZipReader(new BlobReader(new Blob([bytes]))).getEntries();
+  expect(members.filter(({ filename }) => filename.includes("media"))).toHaveLength(1);
+  const main = members.find(({ filename }) => filename === "word/document.xml");
+  const text = main && !main.directory ? await main.getData(new TextWriter()) : "";
+  expect(text.match(/r:embed="picture1"/g)).toHaveLength(2);
+  expect(text).toContain(">a &amp; b</w:t>");
+  // As wide as the page allows.
+  expect(text).toContain('<wp:extent cx="5715000" cy="2857500"/>');
+  expect(text).not.toContain("lost");
+});

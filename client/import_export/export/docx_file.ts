@@ -1,0 +1,107 @@
+import { BlobReader, BlobWriter, TextReader, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js";
+import { LOCAL_FILE_PLACEHOLDER, readStoredFile } from "#client/model/files/stored_files.ts";
+
+/** Stands around the name of a picture until it is put there. XML allows the sign, and hardly a text has it. */
+export const PICTURE_SIGN = "\uE0D0";
+
+const XML = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
+const OFFICE = "http://schemas.openxmlformats.org";
+const RELATIONSHIPS = `${OFFICE}/officeDocument/2006/relationships`;
+const WORDS = `xmlns:w="${OFFICE}/wordprocessingml/2006/main"`;
+const PARTS = "application/vnd.openxmlformats-officedocument.wordprocessingml";
+
+/** The format measures pictures in these. */
+const UNITS_PER_PIXEL = 9525;
+/** What fits between the margins of a page. */
+const WIDEST_PIXELS = 600;
+
+export interface DocxPicture {
+  content: Blob;
+  width: number;
+  height: number;
+}
+
+/** The file around a text of `docxFormatter`. A picture that nobody can read is left out. */
+export async function packDocx(
+  body: string,
+  readPicture: (name: string) => Promise<DocxPicture | undefined>,
+): Promise<Uint8Array<ArrayBuffer>> {
+  const writer = new ZipWriter(new BlobWriter(), { useWebWorkers: false });
+  const add = (name: string, text: string) => writer.add(name, new TextReader(XML + text));
+  const found = new Map<string, { picture: DocxPicture; id: string } | undefined>();
+  const links = [link("styles", "styles", "styles.xml"), link("numbering", "numbering", "numbering.xml")];
+  for (const [, name] of body.matchAll(pictures)) {
+    if (found.has(name!)) continue;
+    const picture = await readPicture(name!);
+    const id = `picture${found.size + 1}`;
+    found.set(name!, picture && { picture, id });
+    if (!picture) continue;
+    await writer.add(`word/media/${id}.png`, new BlobReader(picture.content));
+    links.push(link(id, "image", `media/${id}.png`));
+  }
+  let drawings = 0;
+  const text = body.replace(pictures, (_, name: string) => {
+    const { picture, id } = found.get(name) ?? {};
+    return picture ? drawing(picture, id!, ++drawings) : "";
+  });
+  await add("[Content_Types].xml", contentTypes);
+  await add("_rels/.rels", relationships([link("document", "officeDocument", "word/document.xml")]));
+  await add("word/_rels/document.xml.rels", relationships(links));
+  await add("word/styles.xml", styles);
+  await add("word/numbering.xml", numbering);
+  await add(
+    "word/document.xml",
+    `<w:document ${WORDS} xmlns:r="${RELATIONSHIPS}"><w:body>${text}<w:sectPr/></w:body></w:document>`,
+  );
+  return new Uint8Array(await (await writer.close()).arrayBuffer());
+}
+
+/** Word processors don't know all kinds of pictures that notes show. */
+export async function pngOfStoredPicture(name: string, knowledgeBaseId: string): Promise<DocxPicture | undefined> {
+  try {
+    const bitmap = await createImageBitmap(await readStoredFile(LOCAL_FILE_PLACEHOLDER + name, knowledgeBaseId));
+    const { width, height } = bitmap;
+    const canvas = new OffscreenCanvas(width, height);
+    canvas.getContext("2d")!.drawImage(bitmap, 0, 0);
+    bitmap.close();
+    return { content: await canvas.convertToBlob(), width, height };
+  } catch (error) {
+    console.warn("A picture was left out of an export", error);
+    return undefined;
+  }
+}
+
+const pictures = new RegExp(`${PICTURE_SIGN}([^${PICTURE_SIGN}]*)${PICTURE_SIGN}`, "g");
+
+const link = (id: string, type: string, target: string) =>
+  `<Relationship Id="${id}" Type="${RELATIONSHIPS}/${type}" Target="${target}"/>`;
+const relationships = (links: readonly string[]) =>
+  `<Relationships xmlns="${OFFICE}/package/2006/relationships">${links.join("")}</Relationships>`;
+
+const contentTypes = `<Types xmlns="${OFFICE}/package/2006/content-types">
+<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
+<Default Extension="png" ContentType="image/png"/>
+<Override PartName="/word/document.xml" ContentType="${PARTS}.document.main+xml"/>
+<Override PartName="/word/styles.xml" ContentType="${PARTS}.styles+xml"/>
+<Override PartName="/word/numbering.xml" ContentType="${PARTS}.numbering+xml"/>
+</Types>`;
+
+/** Sizes are half points. */
+const style = (id: string, name: string, size: number) =>
+  `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/><w:pPr><w:spacing w:before="240" w:after="120"/></w:pPr><w:rPr><w:b/><w:sz w:val="${size}"/></w:rPr></w:style>`;
+const styles = `<w:styles ${WORDS}>${style("Title", "Title", 48)}${[36, 30, 26].map((size, i) => style(`Heading${i + 1}`, `heading ${i + 1}`, size)).join("")}</w:styles>`;
+
+const levels = Array.from({ length: 9 }, (_, level) => {
+  const indent = `<w:pPr><w:ind w:left="${360 * (level + 1)}" w:hanging="360"/></w:pPr>`;
+  return `<w:lvl w:ilvl="${level}"><w:numFmt w:val="bullet"/><w:lvlText w:val="•"/><w:lvlJc w:val="left"/>${indent}</w:lvl>`;
+});
+const numbering = `<w:numbering ${WORDS}><w:abstractNum w:abstractNumId="0">${levels.join("")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`;
+
+/** `number`: each drawing has its own, also where two show one picture. */
+function drawing({ width, height }: DocxPicture, id: string, number: number): string {
+  const scale = UNITS_PER_PIXEL * Math.min(1, WIDEST_PIXELS / width);
+  const size = `cx="${Math.round(width * scale)}" cy="${Math.round(height * scale)}"`;
+  const about = `id="${number}" name="Picture ${number}"`;
+  const art = `${OFFICE}/drawingml/2006`;
+  return `<w:drawing><wp:inline xmlns:wp="${art}/wordprocessingDrawing"><wp:extent ${size}/><wp:docPr ${about}/><a:graphic xmlns:a="${art}/main"><a:graphicData uri="${art}/picture"><pic:pic xmlns:pic="${art}/picture"><pic:nvPicPr><pic:cNvPr ${about}/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip r:embed="${id}"/><a:stretch><a:fillRect/></a:stretch></pic:blipFill><pic:spPr><a:xfrm><a:off x="0" y="0"/><a:ext ${size}/></a:xfrm><a:prstGeom prst="rect"><a:avLst/></a:prstGeom></pic:spPr></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing>`;
+}

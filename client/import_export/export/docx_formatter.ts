@@ -1,0 +1,63 @@
+import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { PICTURE_SIGN, packDocx, pngOfStoredPicture } from "./docx_file.ts";
+import {
+  type FormatOptions,
+  PORTAL_EXPORT_MARKER,
+  replaceOPMLSpecialCharacters,
+  type TreeFormatter,
+} from "./tree_formatters.ts";
+
+/** Word numbers the levels of a list from 0 to 8. */
+const DEEPEST_LEVEL = 8;
+
+/** The text of a word processor's document; `packDocx` makes a file of it. */
+export const docxFormatter: TreeFormatter = {
+  fileFormat: "docx",
+  startDepth: 0,
+  formatText({ text, isPortal, headingLevel, todo }, depth, childrenText, options) {
+    const level = Math.min(depth, DEEPEST_LEVEL);
+    const look = headingLevel
+      ? `<w:pStyle w:val="Heading${Math.min(headingLevel, 3)}"/>`
+      : `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>`;
+    const box = todo ? run(todo === "Finished" ? "☑ " : "☐ ") : "";
+    const words = isPortal ? run(PORTAL_EXPORT_MARKER) : runsOf(text, options);
+    return `<w:p><w:pPr>${look}</w:pPr>${box}${words}</w:p>\n${childrenText}`;
+  },
+  formatBody: (bodyText, title, options) =>
+    `<w:p><w:pPr><w:pStyle w:val="Title"/></w:pPr>${runsOf(title, options)}</w:p>\n${bodyText}`,
+  pack: (text, knowledgeBaseId) => packDocx(text, (name) => pngOfStoredPicture(name, knowledgeBaseId)),
+};
+
+const runsOf = (text: RichText, options: FormatOptions) => text.map((item) => runOf(item, options)).join("");
+
+function runOf(item: RichTextItem, options: FormatOptions): string {
+  if (typeof item === "string") return run(item);
+  if (item.i === RichTextElementKind.IMAGE) {
+    const name = nameOfStoredFile(item.url);
+    return name ? `<w:r>${PICTURE_SIGN}${name}${PICTURE_SIGN}</w:r>` : run(item.url);
+  }
+  if (item.i !== RichTextElementKind.TEXT) return run(RichTextStore.toString([item], options));
+  const marks = looks.flatMap(([mark, look]) => (item[mark] ? look : []));
+  const words = run(item.text, marks.join(""));
+  const address = item[RichTextMark.INLINE_LINK_URL];
+  if (!address) return words;
+  const instruction = replaceOPMLSpecialCharacters(` HYPERLINK "${address.replaceAll('"', "%22")}" `);
+  return `<w:fldSimple w:instr="${instruction}">${words}</w:fldSimple>`;
+}
+
+/** In the order in which the format wants them. */
+const looks = [
+  [RichTextMark.BOLD, "<w:b/>"],
+  [RichTextMark.ITALIC, "<w:i/>"],
+  [RichTextMark.STRIKETHROUGH, "<w:strike/>"],
+  [RichTextMark.UNDERLINE, '<w:u w:val="single"/>'],
+  [RichTextMark.SUPERSCRIPT, '<w:vertAlign w:val="superscript"/>'],
+  [RichTextMark.SUBSCRIPT, '<w:vertAlign w:val="subscript"/>'],
+] as const;
+
+function run(text: string, look = ""): string {
+  const rows = text.split("\n").map((row) => `<w:t xml:space="preserve">${replaceOPMLSpecialCharacters(row)}</w:t>`);
+  return `<w:r>${look && `<w:rPr>${look}</w:rPr>`}${rows.join("<w:br/>")}</w:r>`;
+}
