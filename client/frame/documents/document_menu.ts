@@ -1,7 +1,9 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { contributionPoints } from "#client/plugins/host/contributions.ts";
 import { practiseDocument } from "#client/queue/document_practice.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
 import {
   AddDocumentIcon,
   LayersIcon,
@@ -10,6 +12,7 @@ import {
   PinOffIcon,
   PlusIcon,
   PrinterIcon,
+  PuzzlePieceIcon,
   SidebarSearchIcon,
   SmilePlusIcon,
   TrashIcon,
@@ -70,6 +73,7 @@ export function documentMenu(
       action: async () => (await import("#client/editor/printing/print_document.tsx")).printDocument(zib),
     },
     ...positions,
+    ...ofPlugins(zib),
     "divider",
     {
       label: translate("Delete"),
@@ -79,3 +83,12 @@ export function documentMenu(
     },
   ];
 }
+
+const ofPlugins = (zib: ZibObject): MenuEntry[] =>
+  contributionPoints.MenuItem.getAll()
+    .filter(({ location }) => location === "DocumentMenu")
+    .map(({ action, name }) => ({
+      label: name,
+      artwork: PuzzlePieceIcon,
+      action: () => inBackground(action({ zibId: zib._id })),
+    }));

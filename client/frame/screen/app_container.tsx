@@ -1,4 +1,5 @@
 import { type ReactElement, type ReactNode, Suspense } from "react";
+import { useContributions } from "#client/plugins/host/contributions.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -83,8 +84,23 @@ function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactEl
         <main data-window-region className="min-h-0 flex-1">
           <ErrorBoundary resetKey={visit}>{main}</ErrorBoundary>
         </main>
+        <PluginStatusBar />
       </div>
       <Suspense>{!hidden.hideRightSidebar && <RightSidebar />}</Suspense>
     </div>
   );
+}
+
+const PluginStatusItems = lazyComponent(
+  async () => (await import("#client/plugins/host/status_items.tsx")).StatusItems,
+);
+
+/** There only while a plugin has something to say. */
+function PluginStatusBar(): ReactElement | null {
+  const hasItems = useContributions("StatusBarItem").length > 0;
+  return hasItems ? (
+    <Suspense>
+      <PluginStatusItems />
+    </Suspense>
+  ) : null;
 }

@@ -1,11 +1,13 @@
 import { type ReactElement, useEffect, useRef } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
+import { useContributions } from "#client/plugins/host/contributions.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
-import { ChevronUpIcon, PanelLeftIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import { ChevronUpIcon, PanelLeftIcon, PlusIcon, PuzzlePieceIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { createMenu, onOpenCreateMenu } from "../documents/create_menu.ts";
 import { startDocument } from "../documents/documents.ts";
@@ -52,6 +54,7 @@ export function LeftSidebar(): ReactElement {
       </div>
       <div className="flex flex-col gap-0.5 px-2">
         <SidebarLinks />
+        <PluginButtons />
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto px-2 pt-1">
         <DocumentList />
@@ -82,6 +85,22 @@ export function LeftSidebar(): ReactElement {
         onReset={() => leftSidebarWidth.set(leftSidebarWidth.defaultValue)}
       />
     </aside>
+  );
+}
+
+function PluginButtons(): ReactElement {
+  const buttons = useContributions("SidebarButton");
+  return (
+    <>
+      {buttons.map(({ action, id, name, pluginId }) => (
+        <SidebarRow
+          key={`${pluginId}.${id}`}
+          icon={PuzzlePieceIcon}
+          label={name}
+          onClick={() => inBackground(action())}
+        />
+      ))}
+    </>
   );
 }
 

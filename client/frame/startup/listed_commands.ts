@@ -1,6 +1,6 @@
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import type { SlashCommand } from "#client/editor/commands/slash_command.ts";
-import { contributionPoints, getPluginCommandId } from "#client/plugins/host/contributions.ts";
+import { type ContributionKinds, contributionPoints, getPluginCommandId } from "#client/plugins/host/contributions.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
@@ -16,15 +16,20 @@ export function listedCommands(lookup: CommandLookup): SlashCommand[] {
 }
 
 function getPluginCommands(): SlashCommand[] {
-  return contributionPoints.Command.getAll().map((command) => ({
-    id: getPluginCommandId(command.pluginId, command.id),
-    name: command.name,
+  const { Command, ZibMenuItem } = contributionPoints;
+  const toCommand = (item: ContributionKinds["ZibMenuItem"], quickCode = ""): SlashCommand => ({
+    id: getPluginCommandId(item.pluginId, item.id),
+    name: item.name,
     category: translate("Plugins"),
     icon: PuzzlePieceIcon,
-    quickCode: command.quickCode ?? "",
-    keywords: command.pluginId,
-    action: () => inBackground(command.action()),
-  }));
+    quickCode,
+    keywords: item.pluginId,
+    action: () => inBackground(item.action()),
+  });
+  return [
+    ...Command.getAll().map((command) => toCommand(command, command.quickCode)),
+    ...ZibMenuItem.getAll().map((item) => toCommand(item)),
+  ];
 }
 
 /** Among commands for a line, a bare "Delete" would be taken for one of them. */

@@ -48,7 +48,7 @@ function mayRegister(instance: WidgetInstance, what: string, value: string): boo
   return false;
 }
 
-type Actions = "Command" | "SettingButton" | "SidebarButton" | "ZibMenuItem" | "MenuItem" | "Scheduler";
+type Actions = "Command" | "SettingButton" | "SidebarButton" | "ZibMenuItem" | "MenuItem";
 
 function registering<Signature extends z.ZodObject<{ id: typeof id }>>(
   kind: Actions,
@@ -96,15 +96,6 @@ const methods: Record<string, PluginMethod> = {
   registerSidebarButton: registering("SidebarButton", "You can only sidebar buttons", named, "ClickSidebarItem"),
   registerZibMenuItem: registering("ZibMenuItem", "You can only register Zib menu items", named),
   registerMenuItem: registering("MenuItem", "You can only register menu items", named.extend({ location: z.string() })),
-  registerScheduler: registering(
-    "Scheduler",
-    "You can only register schedulers",
-    named.extend({
-      parameters: z
-        .record(z.string(), z.object({ defaultValue: z.unknown(), description: z.string().optional() }))
-        .default({}),
-    }),
-  ),
   registerCSS: method(z.object({ id, css: z.string() }), ({ id, css }, instance) => {
     if (!mayRegister(instance, "You can only register CSS", id)) return;
     contributionPoints.CSS.register({ id, css, pluginId: instance.pluginId, widgetInstance: instance });

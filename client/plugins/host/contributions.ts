@@ -23,7 +23,6 @@ export interface ContributionKinds {
   MenuItem: Action & { location: string };
   CSS: Contribution & { css: string };
   StatusBarItem: Contribution & { html: string };
-  Scheduler: Action & { parameters: Record<string, { defaultValue?: unknown; description?: string }> };
 }
 export type ContributionKind = keyof ContributionKinds;
 
@@ -66,7 +65,6 @@ export const contributionPoints = {
   MenuItem: point("MenuItem"),
   CSS: point("CSS"),
   StatusBarItem: point("StatusBarItem"),
-  Scheduler: point("Scheduler"),
 };
 
 /** Ids of plugins have no dot. */
