@@ -194,6 +194,7 @@ export class PdfRendererModule implements PdfRenderer {
 
   /** The view has come to rest. */
   slowRepaintCanvasesAtCurrentScale(): void {
+    if (this.rasterWorkerClient?.isLost()) return void this.restart();
     this.rasters.renderPagesInView(false);
     // Whoever presses on a word expects it to be marked at once.
     this.getSelectableTextBoxesOnPages(this.pagesWithin(0, 0)).catch(() => {});

@@ -185,6 +185,11 @@ export class DrawingCanvasPDFRasterWorkerClient {
     };
   }
 
+  /** It has ended, or works without an end. Its canvases can't be given to another one. */
+  isLost(): boolean {
+    return (this.linker?.missedHeartbeats ?? 0) >= LOST_AFTER_HEARTBEATS;
+  }
+
   destroy(): void {
     this.thumbnailProgressListeners.clear();
     if (this.isDestroyed) return;
@@ -273,4 +278,6 @@ export class DrawingCanvasPDFRasterWorkerClient {
   }
 }
 
+/** Five seconds apart. */
+const LOST_AFTER_HEARTBEATS = 4;
 const ENDED = "PDF raster worker client was destroyed before completing the request.";
