@@ -193,12 +193,8 @@ export class PageRasters {
     this.pageDivByNumber.get(pageNumber)?.prepend(canvas);
   }
 
-  getRenderedPageNumbers(): number[] {
+  private getRenderedPageNumbers(): number[] {
     return [...this.baseRenderedPageToInfo].flatMap(([pageNumber, info]) => (info.renderedScale > 0 ? pageNumber : []));
-  }
-
-  getRenderedDetailPageCount(): number {
-    return [...this.detailRenderedPageToInfo.values()].filter(({ visibleSlot }) => visibleSlot !== null).length;
   }
 
   private get zoomLevel(): number {

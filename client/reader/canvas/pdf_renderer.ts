@@ -250,20 +250,6 @@ export class PdfRendererModule implements PdfRenderer {
     return this.getViewportForPageNumber(pageNumber) && this.rasters.renderOnce(pageNumber, null, scale);
   }
 
-  getLoadStatusSnapshot() {
-    const { error, isLoading } = Tracker.nonreactive(() => this.options.loader.state);
-    const renderedPageNumbers = this.rasters.getRenderedPageNumbers();
-    return {
-      hasError: error !== undefined,
-      isInitialized: this.initializedFlag.triggered,
-      isLoading,
-      pageCount: this.getPageCount(),
-      renderedDetailPageCount: this.rasters.getRenderedDetailPageCount(),
-      renderedPageCount: renderedPageNumbers.length,
-      renderedPageNumbers,
-    };
-  }
-
   private async start(): Promise<void> {
     const { loader } = this.options;
     loader.begin();
