@@ -210,11 +210,13 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
 
   /** The canvas has keys of its own for what is drawn. */
   private onKeyDown(event: KeyboardEvent): void {
-    if (!this.text.selection.getNonReactive()) return;
+    if (!this.text.selection.getNonReactive() && !this.openHighlight.getNonReactive()) return;
     const isCopy = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "c";
     if (isCopy) void this.copySelection();
-    else if (event.key === "Escape") this.text.clearSelection();
-    else return;
+    else if (event.key === "Escape") {
+      this.text.clearSelection();
+      this.openHighlight.set(undefined);
+    } else return;
     event.preventDefault();
     event.stopPropagation();
   }
