@@ -3,7 +3,9 @@ import { provideOutline } from "#client/editor/outline/provide_outline.ts";
 import { provideCommands } from "#client/editor/provide_commands.ts";
 import { leftDocuments } from "#client/finder/needs.ts";
 import { provide } from "#libs/shared/service.ts";
+import { provideCourseScreens } from "../startup/course_screens.ts";
 import { provideFeatures } from "../startup/features.ts";
+import { providePluginPlaces } from "../startup/plugin_places.ts";
 import { provideReaderPanes } from "../startup/reader_panes.ts";
 import { provideRecorderPlace } from "../startup/recorder_place.ts";
 import { leftDocumentIds } from "./left_places.ts";
@@ -16,6 +18,8 @@ export { DocumentView } from "./document_view.tsx";
 export function provideEditor(): void {
   provideFeatures();
   provideReaderPanes();
+  provideCourseScreens();
+  providePluginPlaces();
   provideRecorderPlace();
   provideOutline();
   provideCommands();

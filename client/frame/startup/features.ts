@@ -16,9 +16,7 @@ import { providePlugins } from "#client/plugins/provide_plugins.ts";
 import { provideMending } from "#client/queue/mending/provide_mending.ts";
 import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
 import { provideReader } from "#client/reader/provide_reader.ts";
-import { provideCourseScreens } from "./course_screens.ts";
 import { provideExamScreens } from "./exam_screens.ts";
-import { providePluginPlaces } from "./plugin_places.ts";
 
 /**
  * Where features enter what they bring: commands, settings, views. One line each, `provide<Feature>()` from the feature's
@@ -43,8 +41,6 @@ export function provideFeatures(): void {
   provideExamScreens();
   provideMending();
   provideCourses();
-  provideCourseScreens();
   providePlugins();
-  providePluginPlaces();
   provideReader();
 }
