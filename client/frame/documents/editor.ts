@@ -3,7 +3,7 @@ import { provideOutline } from "#client/editor/outline/provide_outline.ts";
 import { provideCommands } from "#client/editor/provide_commands.ts";
 import { leftDocuments } from "#client/finder/needs.ts";
 import { provide } from "#libs/shared/service.ts";
-import { provideCourseScreens } from "../startup/course_screens.ts";
+import { provideCourseTools } from "../startup/course_tools.ts";
 import { provideFeatures } from "../startup/features.ts";
 import { providePluginPlaces } from "../startup/plugin_places.ts";
 import { provideReaderPanes } from "../startup/reader_panes.ts";
@@ -18,7 +18,7 @@ export { DocumentView } from "./document_view.tsx";
 export function provideEditor(): void {
   provideFeatures();
   provideReaderPanes();
-  provideCourseScreens();
+  provideCourseTools();
   providePluginPlaces();
   provideRecorderPlace();
   provideOutline();

@@ -24,6 +24,7 @@ import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { provideNoteQuestions } from "../documents/note_questions.tsx";
 import { provideZibNavigation } from "../documents/zib_navigation.tsx";
+import { learningScreens } from "../needs.ts";
 import { focusIdOfPane } from "../panes/pane_focus.ts";
 import { mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
@@ -46,6 +47,11 @@ export function providePageServices(): void {
   provide(debugReport, { text: async () => (await loadDebugReport()).debugInfo() });
   provide(refusedChanges, { tell: tellOfRefusedChanges });
   provide(undoRecorder, undoHistory);
+  provide(learningScreens, {
+    ...learningScreens(),
+    NextHomePage: lazyComponent(async () => (await import("#client/courses/home/study_home.tsx")).NextHomePage),
+    NextCoursePage: lazyComponent(async () => (await import("#client/courses/page/course_page.tsx")).NextCoursePage),
+  });
   provide(notices, { info: (text) => void toast.info(text), warn: (text) => void toast.warning(text) });
   loadFinderAtIdle();
   provideNoteQuestions();
