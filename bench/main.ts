@@ -12,6 +12,7 @@ import { measureGraphView } from "./graph_view/graph_view.ts";
 import { measureHardPages, measureKeyPresses, measureManyLines } from "./key_presses/key_presses.ts";
 import type { Measurement, Result } from "./measurement.ts";
 import { measureNoteModel } from "./note_model/note_model.ts";
+import { measurePackageImport } from "./package_import/package_import.ts";
 import { measureQueries } from "./queries/queries.ts";
 import { measureReader } from "./reader/reader.ts";
 import { keepInReadme } from "./readme.ts";
@@ -38,6 +39,7 @@ const measurements: Record<string, Measurement> = {
   canvas: measureCanvas,
   reader: measureReader,
   tables: measureTables,
+  import: measurePackageImport,
 };
 
 const usage = `npm run bench                                measures everything: about half an hour
