@@ -25,6 +25,14 @@ export const linkedRoutes = makeRouteDefinitionTable()
     action: async () => (await import("./new_image_occlusion.ts")).startImageOcclusion(),
   })
   .route({
+    name: "ImportInProgress",
+    path: "/import",
+    async action() {
+      router.redirect("/");
+      (await import("#client/import_export/dialog/import_dialog.tsx")).openImportPopupImpl();
+    },
+  })
+  .route({
     name: "ExperimentOverride",
     path: "/try_onboarding/:experimentKey",
     async action({ experimentKey }) {

@@ -11,15 +11,15 @@ export const importExportSettings = (): SettingsGroup[] => [
       {
         kind: "buttons",
         title: translate("Bring notes in"),
-        description: translate("From Anki, a backup, or a folder of Markdown files."),
-        keywords: translate("import Anki Markdown Obsidian restore backup"),
+        description: translate("From Anki, a backup, a folder of Markdown files, PDFs, sounds and pictures."),
+        keywords: translate("import Anki Markdown vault folder restore backup"),
         buttons: [{ settingButtonName: translate("Import…"), action: () => openImportPopupImpl() }],
       },
       {
         kind: "buttons",
         title: translate("Take notes out"),
         description: translate("As a backup, or as files that other programs read."),
-        keywords: translate("export Anki Markdown HTML OPML text backup"),
+        keywords: translate("export Anki Markdown Word docx HTML OPML text backup"),
         buttons: [{ settingButtonName: translate("Export…"), action: () => openExportPopup() }],
       },
     ],
