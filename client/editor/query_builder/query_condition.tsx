@@ -93,6 +93,8 @@ const nameOfType = (type: SearchQueryExpression["refType"]) =>
 
 function kindOf(query: Condition, column: ZibObject | undefined): string {
   if (query.exp === "GetCardInfo") return translate(cardInfoFields[query.cardField].label);
+  // The tag itself stands for the names of its notes.
+  if (query.exp === "GetSlot" && column?.getIsSlot() === false) return translate("Name");
   if (query.exp === "GetSlot") return column?.getKeyAsString() || translate("Column");
   return nameOfType(query.refType);
 }

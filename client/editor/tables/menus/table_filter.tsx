@@ -1,10 +1,10 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { QueryBuilder } from "#client/editor/query_builder/query_builder.tsx";
-import { STANDARD_QUERY } from "#client/editor/query_builder/query_edits.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { EMPTY_FILTER_EXPRESSION } from "#client/search/query/query_trees.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import type { TableBlock } from "../table_block.ts";
 import { storedFilter, writeFilter } from "./stored_filter.ts";
@@ -22,7 +22,7 @@ export function openTableFilter(block: TableBlock, anchor: HTMLElement): void {
 
 function TableFilter(props: { block: TableBlock; anchor: HTMLElement; onClose(): void }): ReactElement {
   const { block, anchor, onClose } = props;
-  const [stored] = useState(() => storedFilter(block) ?? STANDARD_QUERY);
+  const [stored] = useState(() => storedFilter(block) ?? aboutNames(block));
   const [query, setQuery] = useState(stored);
   const [writing] = useState(() => new FilterWriting(block));
   useEffect(() => () => writing.finish(), [writing]);
@@ -49,6 +49,12 @@ function TableFilter(props: { block: TableBlock; anchor: HTMLElement; onClose():
       </div>
     </Popup>
   );
+}
+
+/** Every table has these, and the text of a row is nothing else. */
+function aboutNames({ notes }: TableBlock): SearchQuery {
+  const slotZibId = notes.data?.tag._id;
+  return { exp: "And", exps: [{ exp: "GetSlot", slotZibId, exps: EMPTY_FILTER_EXPRESSION }] };
 }
 
 class FilterWriting {
