@@ -17,8 +17,9 @@ import { TextFormat } from "./text_format.tsx";
 import { ColourChoice, penKinds, Segments } from "./tool_panels.tsx";
 import { useSelectionUpdates } from "./use_selection_updates.ts";
 
+/** In a narrow pane it breaks into rows beside the tools. */
 const MENU_LOOK =
-  "absolute z-10 flex animate-appear items-center gap-1 rounded-md p-1 text-ui shadow-50 zq-clr-background-elevated";
+  "absolute z-10 flex w-max max-w-[calc(100%-62px)] animate-appear flex-wrap items-center gap-1 rounded-md p-1 text-ui shadow-50 zq-clr-background-elevated";
 
 /** What can be changed about the selected items, above them or below. It is away while they move. */
 export function SelectionMenu({ controller }: { controller: DrawingCanvasController }): ReactElement | null {
