@@ -11,11 +11,11 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ExamPadFilledIcon, FolderOneIcon, PlusIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
-import { practiceMenu } from "../document_practice.ts";
 import { nameOf } from "../faces/card_context.tsx";
 import { getQueueCountBadge } from "../goal/goal_display.ts";
 import { getQueueGoalDisplay } from "../goal/queue_goal.ts";
 import { flashcardScreens } from "../needs.ts";
+import { practiceMenu } from "../practice_menu.ts";
 import type { HomeDeck } from "./home_decks.ts";
 import type { DecksOfHome } from "./use_home_decks.ts";
 

@@ -4,7 +4,6 @@ import { showBacklinks } from "#client/editor/backlinks/backlinks.tsx";
 import { contextOf } from "#client/editor/note_views/note_texts.ts";
 import { editAliases, nameOf } from "#client/editor/references/alias_popup.tsx";
 import { useCardCounts } from "#client/queue/card_counts.ts";
-import { practiceMenu } from "#client/queue/document_practice.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -84,8 +83,12 @@ function CardFact({ zibId }: { zibId: string }): ReactElement | null {
   const { all, due } = counts;
   if (!zib || all === 0) return null;
   const count = all === 1 ? translate("1 card") : translate("{{count, number}} cards", { count: all });
+  const showPractices = async (anchor: HTMLElement) => {
+    const { practiceMenu } = await import("#client/queue/practice_menu.ts");
+    showMenu(anchor, practiceMenu(zib, counts));
+  };
   return (
-    <Fact icon={LayersIcon} onClick={({ currentTarget }) => showMenu(currentTarget, practiceMenu(zib, counts))}>
+    <Fact icon={LayersIcon} onClick={({ currentTarget }) => void showPractices(currentTarget)}>
       {due > 0 ? translate("{{count}}, {{due, number}} due", { count, due }) : count}
     </Fact>
   );

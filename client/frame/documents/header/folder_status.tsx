@@ -1,16 +1,17 @@
 import type { ReactElement, ReactNode } from "react";
 import { getDaysFromToday } from "#client/cards/learning_days.ts";
-import { getLearnedByExam, getLearnNewItem, progressOf } from "#client/cards/learning_plan/exam_content.ts";
+import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { useCardCounts } from "#client/queue/card_counts.ts";
-import { practiceMenu, practiseDocument } from "#client/queue/document_practice.ts";
+import { practiseDocument } from "#client/queue/document_practice.ts";
 import { getQueueGoalDisplay } from "#client/queue/goal/queue_goal.ts";
+import { practiceMenu } from "#client/queue/practice_menu.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
-import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   CheckCircleActiveIcon,
@@ -22,6 +23,11 @@ import {
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { useZib } from "../documents.ts";
 import { examScreens } from "../needs.ts";
+
+const LearnNewButton = lazyComponent(
+  async () => (await import("#client/queue/home/learn_new_button.tsx")).LearnNewButton,
+  null,
+);
 
 interface ExamEntry {
   exam: ZibObject;
@@ -79,23 +85,6 @@ function ScheduledExamsHeading({ examCount, folder }: { examCount: number; folde
         </Button>
       )}
     </div>
-  );
-}
-
-/** Today's part of what is still to be learnt for the exam. */
-function LearnNewButton({ exam }: { exam: ZibObject }): ReactElement | null {
-  const item = useAsync(() => getLearnNewItem(exam), [exam]);
-  const count = useReactive(
-    () => (item ? progressOf(item, getLearnedByExam(exam.owner), "day").remaining : 0),
-    [item],
-    "LearnNewButton",
-  );
-  if (count === 0) return null;
-  const learn = async () => (await import("#client/queue/home/new_exam_content.tsx")).learnNewCards(exam, count);
-  return (
-    <Button className="ms-auto" onClick={() => void learn()}>
-      {translate("Learn {{count, number}} new", { count })}
-    </Button>
   );
 }
 
@@ -209,6 +198,14 @@ function StatusBar({ deck, children }: { deck: ZibObject; children: ReactNode })
       label: translate("Learn new cards"),
       action: () => void deck.practiceAllNewCards({ includeNeedToLearnCards: true }),
     },
+    ...(deck.getExamDate()
+      ? [
+          {
+            label: translate("Study plan"),
+            action: () => pages().open("LearningExamPage", { examId: deck._id }),
+          },
+        ]
+      : []),
   ];
   return (
     <div className="flex min-h-16 max-w-[802px] flex-wrap items-center justify-between gap-3 rounded-md border px-4 py-3 text-ui">
