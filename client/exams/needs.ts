@@ -9,3 +9,10 @@ export const learningContent = service<{
   /** What there is, with a way to put it on the exam's plan. */
   ContentList?: ComponentType<{ deck: ZibObject; availableContentOnly: boolean }>;
 }>("learningContent", {});
+
+export const examPageTools = service<{
+  /** Its lines, where an exam on some documents has a page in their place. */
+  openAsDocument(exam: ZibObject): void;
+  /** What is to be practised and learnt today. */
+  ExamToday?: ComponentType<{ exam: ZibObject }>;
+}>("examPageTools", { openAsDocument() {} });

@@ -43,6 +43,7 @@ interface OralExam {
 export const learningScreens = service<{
   NextHomePage?: ComponentType;
   NextCoursePage?: ComponentType<{ zibId: string }>;
+  LearningExamPage?: ComponentType<{ examId: string }>;
   AiTutorPage?: ComponentType;
   StartLearningSessionPage?: ComponentType;
   LearningSessionPage?: ComponentType;

@@ -37,6 +37,13 @@ const screens: readonly LearningRoute[] = [
     isOn: isInteractiveLearnOn,
     draw: (Screen, { zibId }) => <Screen key={zibId} zibId={zibId} />,
   },
+  {
+    name: "LearningExamPage",
+    path: "/next/exam/:examId",
+    screen: "LearningExamPage",
+    isOn: isInteractiveLearnOn,
+    draw: (Screen, { examId }) => <Screen key={examId} examId={examId} />,
+  },
   { name: "Next.aiTutor", path: "/next/ai_tutor", screen: "AiTutorPage", ...usesTutor, draw: plain },
   {
     name: "Next.startLearningSession",

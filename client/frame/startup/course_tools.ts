@@ -8,7 +8,9 @@ import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 export function provideCourseTools(): void {
   provide(courseTools, {
     addExam: (course) => void openExamSetup(course, { addsExam: true }),
-    open: (zib) => void openDocument(zib),
+    open(zib) {
+      if (!zib.isExamCollectionOfDocuments() || !tryOpenZibOverride(zib)) openDocument(zib);
+    },
     openCourse: (course) => void tryOpenZibOverride(course),
   });
 }

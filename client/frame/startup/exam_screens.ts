@@ -1,9 +1,12 @@
+import { examPageTools } from "#client/exams/needs.ts";
 import { openExamSetup, openSemesterPriorities } from "#client/exams/provide_exams.ts";
 import { examProgress, flashcardScreens } from "#client/queue/needs.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { provide } from "#libs/shared/service.ts";
+import { openDocument } from "../documents/documents.ts";
 import { examScreens } from "../documents/needs.ts";
+import { learningScreens } from "../needs.ts";
 
 /** Where other screens lead to exams, and practice keeps their plans in step. */
 export function provideExamScreens(): void {
@@ -11,6 +14,14 @@ export function provideExamScreens(): void {
     openExam: (exam) => void openExamSetup(exam),
     openCreateChildExamDeckPopup: (folder) => void openExamSetup(folder),
     addExam: (folder) => void openExamSetup(folder, { addsExam: true }),
+  });
+  provide(examPageTools, {
+    openAsDocument: (exam) => void openDocument(exam),
+    ExamToday: lazyComponent(async () => (await import("#client/queue/home/exam_today.tsx")).ExamToday, null),
+  });
+  provide(learningScreens, {
+    ...learningScreens(),
+    LearningExamPage: lazyComponent(async () => (await import("#client/exams/page/exam_page.tsx")).ExamPage),
   });
   provide(examProgress, {
     checkIfBehindOnExams: () => inBackground(checkExams()),
