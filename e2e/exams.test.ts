@@ -116,5 +116,11 @@ test("an exam on some documents of a folder is a deck of its own", async () => {
   await wizard.getByRole("button", { name: "Confirm Schedule" }).click();
   await wizard.waitFor({ state: "detached" });
   await page.getByRole("button", { name: /Midterm in \d+ days/ }).waitFor();
+  // It opens as a page. Its own lines are one step further.
+  await withNotes(page, ["Midterm"], (exam) => exam.zoomIntoZib());
+  await page.getByRole("heading", { name: "Midterm" }).waitFor();
+  await page.getByText(/: in \d+ days/).waitFor();
+  await page.getByRole("button", { name: "Open as a document" }).click();
+  await page.locator(".outline-title").getByText("Midterm").waitFor();
   expect(application.pageErrors).toEqual([]);
 });
