@@ -63,7 +63,7 @@ test("a start without the lock touches nothing; one with it forgets the download
   expect([settings().nativeUpdateAvailable, startedServers.count]).toEqual([undefined, 1]);
 });
 
-test("a link of a later start reaches the page whole, and the log without its query", async () => {
+test("a link of a later start reaches the page whole, and the log without its query and the titles of notes", async () => {
   const { shell, window } = await open();
   window.minimize();
   shell.app.emit("second-start", ["--flag", "kessaro://desktop_login?token=secret"], "/");
@@ -72,8 +72,10 @@ test("a link of a later start reaches the page whole, and the log without its qu
     channel: NOTIFICATION_CHANNEL.ipcListenOnDeepLink,
     args: ["desktop_login?token=secret"],
   });
+  shell.app.emit("second-start", ["kessaro://w/kb1/t1/my-lawyer-Ab3dE9"], "/");
   const log = readFileSync(path.join(folder, "logs", "debug.log"), "utf8");
-  expect([log.includes("Open URL desktop_login"), log.includes("secret")]).toEqual([true, false]);
+  expect(["Open URL desktop_login", "Open URL w/kb1/t1/Ab3dE9"].every((line) => log.includes(line))).toBe(true);
+  expect(log).not.toMatch(/secret|lawyer/);
 });
 
 test("the storage of an earlier version is read until that succeeds, and kept until a page has it", async () => {

@@ -2,6 +2,7 @@ import path from "node:path";
 import { nanoid } from "nanoid";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
+import { withoutTitles } from "#libs/shared/redaction.ts";
 import type { Shell, ShellWindow } from "#libs/shell/shell.ts";
 import { AssistantBridge } from "./assistant_bridge/assistant_bridge.ts";
 import { askMainPage } from "./assistant_bridge/page_questions.ts";
@@ -263,7 +264,10 @@ class Application {
   /** A start while the first window is still coming is answered by that window. */
   private startedAgain(args: string[]): void {
     const link = args.find((word) => word.startsWith(DEEP_LINK));
-    console.log("Second instance", args.map(withoutQuery));
+    console.log(
+      "Second instance",
+      args.map((word) => (word.startsWith(DEEP_LINK) ? withoutTitles(word) : withoutQuery(word))),
+    );
     if (!this.isOpen) return;
     if (!link) return void this.windows.createWindow();
     this.windows.bringToFront();
@@ -273,7 +277,7 @@ class Application {
   /** A link that finds no window is lost. */
   private openDeepLink(address: string): void {
     const link = address.replace(DEEP_LINK, "");
-    console.log("Open URL", withoutQuery(link));
+    console.log("Open URL", withoutTitles(link));
     this.windows.notifyMain("ipcListenOnDeepLink", link);
   }
 

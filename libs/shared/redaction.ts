@@ -34,6 +34,12 @@ function redactSecrets(text: string): string {
     );
 }
 
+/** The address of a page without what it is asked, and without the titles of notes: of each, only the id behind the last dash is told. */
+export function withoutTitles(address: string): string {
+  const [place = ""] = address.split(/[?#]/);
+  return place.replace(/[^/!()~*_]+-(?=[^-/!()~*_]+)/g, "");
+}
+
 const MAX_DEPTH = 8;
 const MAX_ENTRIES = 200;
 

@@ -4,8 +4,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { toast } from "#client/ui/popups/toast.ts";
 import { AppVersion, SourceRevision } from "#libs/shared/app_version.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
-import { redactDebugInfo } from "#libs/shared/redaction.ts";
-import { withoutTitles } from "../panes/window_string.ts";
+import { redactDebugInfo, withoutTitles } from "#libs/shared/redaction.ts";
 import { debugInfo, jobsDebugInfo } from "./debug_info.ts";
 import { type UploadResult, uploadDebugInfoAndGetResult } from "./report_upload.ts";
 

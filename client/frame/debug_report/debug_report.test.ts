@@ -1,7 +1,10 @@
 import { describe, expect, test } from "vitest";
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { getAllInMemoryLogs } from "#client/diagnostics/in_memory_log.ts";
 import { trimProblemDiagnostics } from "#client/storage/backend/problem_report.ts";
+import { QueryRunError } from "#client/storage/jobs/query_run_error.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
-import { withoutTitles } from "../panes/window_string.ts";
+import { withoutTitles } from "#libs/shared/redaction.ts";
 import { failureOf, viewerUrlOf } from "./report_upload.ts";
 
 test.each([
@@ -9,6 +12,16 @@ test.each([
   ["/w/kb1/t1/(r500_my-lawyer-Ab3dE9~editor!other-title-Xy7)?q=secret", "/w/kb1/t1/(r500_Ab3dE9~editor!Xy7)"],
   ["/notes", "/notes"],
 ])("no title of a note stays in the address %s", (path, shown) => expect(withoutTitles(path)).toBe(shown));
+
+test("a statement that failed is told without its values", async () => {
+  const values = ["my diary"];
+  captureException(
+    new QueryRunError(new Error("disk full"), "kb", [{ text: "INSERT INTO quanta VALUES (?)", values }]),
+  );
+  const { json } = (await getAllInMemoryLogs()).at(-1)!;
+  expect(json).toContain("INSERT INTO quanta");
+  expect(json).not.toContain("diary");
+});
 
 test("of a long report beginning and end are sent, with the number of letters between", () => {
   const text = "a".repeat(290_000);

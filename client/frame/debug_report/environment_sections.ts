@@ -6,7 +6,7 @@ import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { onlineFlag } from "#client/storage/sync/online.ts";
 import { AppVersion, SourceRevision } from "#libs/shared/app_version.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
-import { withoutTitles } from "../panes/window_string.ts";
+import { withoutTitles } from "#libs/shared/redaction.ts";
 import { router } from "../routes/page_router.ts";
 import { tabs } from "../tabs/window_tabs.ts";
 

@@ -29,12 +29,6 @@ export function fromWindowString(text: string): WindowTree<PaneContent> | undefi
   return read?.rest === "" ? read.tree : undefined;
 }
 
-/** Addresses name notes by their titles, too: of each, only the id behind the last dash is told. */
-export function withoutTitles(path: string): string {
-  const [place = ""] = path.split("?");
-  return place.replace(/[^/!()~*_]+-(?=[^-/!()~*_]+)/g, "");
-}
-
 interface Read {
   tree: WindowTree<PaneContent>;
   rest: string;

@@ -42,3 +42,12 @@ test("an answer of the backend is its body", async () => {
 test("whoever asks for plain text gets every answer as it is", async () => {
   expect(await callServerApi(`404/ours/${encodeURIComponent('{"a":1}')}`, { dontParseJSON: true })).toBe('{"a":1}');
 });
+
+test("the log tells of a request without the words that were sent and answered", async () => {
+  const { getAllInMemoryLogs } = await import("#client/diagnostics/in_memory_log.ts");
+  const path = `200/ours/${encodeURIComponent('{"reply":"roses"}')}`;
+  await callServerApi(path, { method: "POST", data: { prompt: "violets" } });
+  const { json } = (await getAllInMemoryLogs()).at(-1)!;
+  expect(JSON.parse(json)).toMatchObject({ requestFields: ["prompt"], responseFields: ["reply"] });
+  expect(json).not.toContain("violets");
+});

@@ -12,7 +12,7 @@ import { SignInStore } from "./sign_in.ts";
 import { sendRequestWithProgress, type UploadProgress } from "./upload_request.ts";
 
 export interface BackendRequestOptions extends Partial<RequestOptions> {
-  /** For bodies that hold passwords. */
+  /** For bodies that hold passwords: not even their fields are named. */
   omitRequestBodyFromDebugLog?: boolean;
   /** For GET: the body stays text, and an answer counts whatever its status. */
   dontParseJSON?: boolean;
@@ -21,6 +21,7 @@ export interface BackendRequestOptions extends Partial<RequestOptions> {
 
 export const NO_BACKEND = "no-backend";
 const LOGGED_CHARACTERS = 100;
+const MOST_FIELDS = 20;
 const TIME_LIMIT_MS = 60_000;
 
 /** Whether asking it for something makes sense now. Reactive. What needs it is not offered otherwise. */
@@ -108,13 +109,19 @@ export function hasDomainErrorCode(error: unknown): boolean {
   return error instanceof DomainError || Boolean(responseOf(error)?.data?.code);
 }
 
+/** Debug reports show it to whoever helps. What was sent and what came may be the user's notes: only its fields are named. */
 function logRequest(method: string, { url, status, data }: RequestResponse, requestData: unknown): void {
-  const text = typeof data === "string" ? data : (JSON.stringify(data) ?? "");
   addInMemoryLog("requests", `${method} ${url} ${status}`, {
     url,
     method,
-    requestData,
+    requestFields: fieldsOf(requestData),
     responseStatus: status,
-    responseData: redactDebugText(text, LOGGED_CHARACTERS),
+    responseFields: fieldsOf(data),
+    refusal: status >= 400 ? redactDebugText(JSON.stringify(data) ?? "", LOGGED_CHARACTERS) : undefined,
   });
 }
+
+const fieldsOf = (data: unknown): string[] | undefined =>
+  data !== null && typeof data === "object" && !Array.isArray(data)
+    ? Object.keys(data).slice(0, MOST_FIELDS)
+    : undefined;
