@@ -59,7 +59,8 @@ export const getPluginUpdateStatus = (id: string): PluginStatus | undefined => u
 export function getInstalledPlugins(): Record<string, InstalledPlugin> {
   const installed = currentlyInstalled.getNestedDict() ?? {};
   const records = Object.entries(pluginData.getNestedDict() ?? {}).filter(
-    ([id, { v }]) => installed[id]?.v === true && v?.manifest?.id === id && PLUGIN_ID.test(id),
+    ([id, { v }]) =>
+      installed[id]?.v === true && v?.manifest?.id === id && PLUGIN_ID.test(id) && isWebAddress(v.baseUrl),
   );
   return Object.fromEntries(records.map(([id, { v }]) => [id, v as InstalledPlugin]));
 }
@@ -69,6 +70,8 @@ const installedNow = () => Tracker.nonreactive(getInstalledPlugins);
 export async function fetchPluginManifest(
   baseUrl: string,
 ): Promise<{ manifest: PluginManifest; errors?: undefined } | { errors: string[] }> {
+  // Any other text would be taken for a place on the page's own server.
+  if (!isWebAddress(baseUrl)) return { errors: ["The address has to begin with http:// or https://."] };
   const address = `${withSlash(baseUrl)}manifest.json`;
   let response: Response;
   let json: string;
@@ -136,6 +139,8 @@ function warnOfOtherMode({ theme = [] }: PluginManifest): void {
   if (theme.length === 0 || theme.includes(mode)) return;
   toast.warning(`This theme requires dark mode to be toggled ${mode === "dark" ? "off" : "on"}`);
 }
+
+const isWebAddress = (address: string) => /^https?:\/\//i.test(address) && URL.canParse(address);
 
 export function isLocalAddress(baseUrl: string): boolean {
   return URL.canParse(baseUrl) && hostsOfThisComputer.includes(new URL(baseUrl).hostname);

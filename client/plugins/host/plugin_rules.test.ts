@@ -70,6 +70,7 @@ test.each([
   ['a { background: url("http://x") }', true],
   ["a { background: \\75rl(http://x) }", true],
   ['a { background: image-set("http://x" 1x) }', true],
+  ['a { --x: "http://x"; background: image-set(var(--x) 1x) }', true],
   ['a { background: url("data:image/png;base64,AA") }', false],
   ["a { color: red }", false],
 ])("%s names an address: %s", (css, names) => expect(namesAddress(css)).toBe(names));

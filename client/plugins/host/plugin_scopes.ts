@@ -8,7 +8,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { focusedZibId } from "./focused_notes.ts";
-import type { ScopeDescriptor } from "./scope_descriptor.ts";
+import { type ScopeDescriptor, scopeDescriptor } from "./scope_descriptor.ts";
 
 /** Which notes a plugin may touch by one of the rights that it has, and where it makes new ones by it. */
 export interface PluginScope {
@@ -20,8 +20,10 @@ export interface PluginScope {
 
 type Of<Type extends ScopeDescriptor["type"]> = Extract<ScopeDescriptor, { type: Type }>;
 
-export function createPluginScope(descriptor: ScopeDescriptor): PluginScope {
-  switch (descriptor.type) {
+/** Refuses what is no right, whoever has stored it: one without a name would fit every note. */
+export function createPluginScope(given: ScopeDescriptor): PluginScope {
+  const { data: descriptor } = scopeDescriptor.safeParse(given);
+  switch (descriptor?.type) {
     case "All":
       return {
         priority: 4,

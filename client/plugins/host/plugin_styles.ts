@@ -31,5 +31,6 @@ export function namesAddress(css: string): boolean {
       String.fromCodePoint(Math.min(Number.parseInt(code, 16), 0x10ffff)),
     )
     .replace(/\\(.)/g, "$1");
-  return /(?:url|src)\(\s*(?!["']?(?:data:|#))/i.test(plain) || /image-set\([^)]*["'](?!data:)/i.test(plain);
+  // Sets of images take addresses as plain texts, which a variable can bring from elsewhere in the rule.
+  return /url\(\s*(?!["']?(?:data:|#))/i.test(plain) || /(?:image-set|src)\(/i.test(plain);
 }
