@@ -1,4 +1,8 @@
+import { pluginHost } from "#client/model/needs.ts";
+import { emitPluginEvent } from "#client/plugins/host/plugin_events.ts";
+import { AppEvents } from "#client/plugins/host/plugin_protocol.ts";
 import { practice, sidebarTabs } from "#client/plugins/needs.ts";
+import { queueEvents } from "#client/queue/needs.ts";
 import { openPractices } from "#client/queue/open_practices.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -15,6 +19,11 @@ export function providePluginPlaces(): void {
     },
   });
   provide(sidebarTabs, { add: registerRightSidebarTab });
+  provide(queueEvents, { emit: (event, payload) => emitPluginEvent(AppEvents[event], undefined, { ...payload }) });
+  provide(pluginHost, {
+    ...pluginHost(),
+    emit: (event, subject, payload) => emitPluginEvent(AppEvents[event], subject, payload),
+  });
   provide(plugins, {
     installed(id) {
       if (currentlyInstalled.getNested(id) !== true) return undefined;

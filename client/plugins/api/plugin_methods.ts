@@ -16,7 +16,7 @@ import {
   storedKeyOf,
   writePluginSyncedStorage,
 } from "../host/synced_storage.ts";
-import type { WidgetInstance } from "../host/widget_instance.ts";
+import { WIDGET_NAME, type WidgetInstance } from "../host/widget_instance.ts";
 import { practice } from "../needs.ts";
 
 interface PluginMethod {
@@ -60,9 +60,15 @@ function registering<Signature extends z.ZodObject<{ id: typeof id }>>(
     const { id } = args as { id: string };
     if (!mayRegister(instance, what, id)) return;
     const action = async (argument?: unknown) => {
-      const result = await instance.call(id, argument);
+      try {
+        await instance.call(id, argument);
+      } catch (error) {
+        // Whoever has chosen it sees that nothing came of it.
+        const { name } = args as { name: string };
+        const failure = error instanceof Error ? error.message : String(error);
+        toast.error(translate("“{{name}}” has failed: {{failure}}", { name, failure }), { id: "PluginActionFailed" });
+      }
       if (event) emitPluginEvent(AppEvents[event], id);
-      return result;
     };
     const record = { ...(args as object), pluginId: instance.pluginId, widgetInstance: instance, action };
     contributionPoints[kind].register(record as never);
@@ -85,7 +91,7 @@ const methods: Record<string, PluginMethod> = {
   registerCommand: registering(
     "Command",
     "You can only register commands",
-    named.extend({ keyboardShortcut: z.string().optional(), quickCode: z.string().optional() }),
+    named.extend({ quickCode: z.string().optional() }),
   ),
   registerSettingButton: registering(
     "SettingButton",
@@ -95,7 +101,11 @@ const methods: Record<string, PluginMethod> = {
   ),
   registerSidebarButton: registering("SidebarButton", "You can only sidebar buttons", named, "ClickSidebarItem"),
   registerZibMenuItem: registering("ZibMenuItem", "You can only register Zib menu items", named),
-  registerMenuItem: registering("MenuItem", "You can only register menu items", named.extend({ location: z.string() })),
+  registerMenuItem: registering(
+    "MenuItem",
+    "You can only register menu items",
+    named.extend({ location: z.literal("DocumentMenu", { error: "Items can stand in the “DocumentMenu”." }) }),
+  ),
   registerCSS: method(z.object({ id, css: z.string() }), ({ id, css }, instance) => {
     if (!mayRegister(instance, "You can only register CSS", id)) return;
     contributionPoints.CSS.register({ id, css, pluginId: instance.pluginId, widgetInstance: instance });
@@ -106,8 +116,8 @@ const methods: Record<string, PluginMethod> = {
   }),
   registerWidget: method(
     z.object({
-      fileName: z.string(),
-      location: z.enum(["Pane", "RightSidebar"], { error: "A widget can stand in a “Pane” or in the “RightSidebar”." }),
+      fileName: z.string().regex(WIDGET_NAME, "A widget is named by its file, without the ending."),
+      location: z.literal("RightSidebar", { error: "A widget can stand in the “RightSidebar”." }),
       options: z.object({ dimensions: z.object({ height: length, width: length }).optional() }).default({}),
     }),
     ({ fileName, location, options }, instance) => {
@@ -154,9 +164,12 @@ const methods: Record<string, PluginMethod> = {
     practice().answerCurrentCard(score, cardId);
   }),
 
-  addListener: method(z.object({ eventId: z.string(), key: z.string().optional() }), ({ eventId, key }, instance) => {
-    instance.listeners.add(listenerKey(eventId, key));
-  }),
+  addListener: method(
+    z.object({ eventId: z.enum(AppEvents), key: z.string().optional() }),
+    ({ eventId, key }, instance) => {
+      instance.listeners.add(listenerKey(eventId, key));
+    },
+  ),
   removeListener: method(
     z.object({ eventId: z.string(), key: z.string().optional() }),
     ({ eventId, key }, instance) => {

@@ -11,12 +11,12 @@ export interface Contribution {
 
 interface Action extends Contribution {
   name: string;
-  /** Runs what the widget has registered; fails when that does. */
-  action(argument?: unknown): Promise<unknown>;
+  /** Runs what the widget has registered. Tells the user of a failure. */
+  action(argument?: unknown): Promise<void>;
 }
 
 export interface ContributionKinds {
-  Command: Action & { keyboardShortcut?: string; quickCode?: string };
+  Command: Action & { quickCode?: string };
   SettingButton: Action;
   SidebarButton: Action;
   ZibMenuItem: Action;

@@ -37,15 +37,11 @@ export const AppEvents = {
   GlobalZibChanged: "global.zib.changed",
   PowerupSlotChanged: "PowerupSlotChanged",
   SetTodoStatus: "SetTodoStatus",
-  EditorSelectionChanged: "EditorSelectionChanged",
   QueueExit: "QueueExit",
   QueueLoadCard: "QueueLoadCard",
   QueueCompleteCard: "QueueCompleteCard",
   SettingButtonClicked: "SettingButtonClicked",
   ClickSidebarItem: "ClickSidebarItem",
-  setCustomCSS: "setCustomCSS",
-  FakeEmbedComponentDimensionChange: "FakeEmbedComponentDimensionChange",
-  FakeEmbedDOMEvent: "FakeEmbedDOMEvent",
   onActivate: "onActivate",
 } as const;
 export type PluginEventId = (typeof AppEvents)[keyof typeof AppEvents];

@@ -10,6 +10,9 @@ export interface Widget {
   options: { dimensions?: { height?: WidgetLength; width?: WidgetLength } };
 }
 
+/** A file below the plugin's address, never beside it. */
+export const WIDGET_NAME = /^[\w-]+(\/[\w-]+)*$/;
+
 /** Pixels, a length of CSS, or "auto": the widget says how large it is. */
 export type WidgetLength = number | string;
 
@@ -47,7 +50,7 @@ export class WidgetInstance {
   ) {
     const { baseUrl, pluginId } = pluginHost.userPluginInfo;
     const { fileName } = widget;
-    if (!/^[\w-]+(\/[\w-]+)*$/.test(fileName)) throw new Error(`"${fileName}" is no name of a widget`);
+    if (!WIDGET_NAME.test(fileName)) throw new Error(`"${fileName}" is no name of a widget`);
     // Without an origin of its own, the page in it reaches neither the application nor what other pages store.
     this.frame.sandbox.add("allow-scripts");
     this.frame.dataset.pluginId = pluginId;
@@ -95,8 +98,9 @@ export class WidgetInstance {
     const { port1, port2 } = new MessageChannel();
     this.port = port1;
     port1.onmessage = ({ data }: MessageEvent<ReplyMessage>) => {
-      const call = this.waiting.get(data?.callId);
-      this.waiting.delete(data?.callId);
+      if (data === null || typeof data !== "object") return;
+      const call = this.waiting.get(data.callId);
+      this.waiting.delete(data.callId);
       if ("error" in data) call?.reject(new Error(String(data.error)));
       else call?.resolve(data.value);
     };
