@@ -48,7 +48,16 @@ export const UploadedPDFPowerup = {
 };
 
 /** What programs write there when nobody has named the file. */
-const titlesOfWriters = ["untitled", "microsoft word", "powerpoint presentation", ".doc", ".indd", ".dvi", ".tex"];
+const titlesOfWriters = [
+  "untitled",
+  "about:blank",
+  "microsoft word",
+  "powerpoint presentation",
+  ".doc",
+  ".indd",
+  ".dvi",
+  ".tex",
+];
 
 /** Whoever edits a title later than that has meant it. */
 const EDITED_AFTER_MS = 1000;
