@@ -1,6 +1,7 @@
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -11,11 +12,15 @@ import { notesBeside } from "../needs.ts";
 
 /* What can be done with a highlight of a PDF, an article or a recording. */
 
-const inItself = (zib: ZibObject) => zib.portalContext(zib._id);
+/** After a start they may not be in memory yet. */
+async function notesBelow(highlight: ZibObject): Promise<ZibObject[]> {
+  await highlight.getTinyGraphAsync();
+  return getZibCollection(highlight.owner).findManyFromNumberIdsAsync(highlight.childrenZibNumberIds());
+}
 
 /** Leads to the last note below the highlight, which is made when there is none, or to the highlight's own line. */
 export async function openHighlightNotes(source: ZibObject, highlight: ZibObject, addNote: boolean): Promise<void> {
-  const notes = addNote ? await inItself(highlight).visibleChildrenZibAsync() : [];
+  const notes = addNote ? await notesBelow(highlight) : [];
   const line = addNote ? (notes.at(-1) ?? (await createChildZib(highlight))) : highlight;
   await notesBeside().show(source, line);
 }
@@ -38,15 +43,15 @@ export async function turnIntoConcept(source: ZibObject, highlight: ZibObject): 
   await notesBeside().show(source, concept);
 }
 
-export const countNotes = (highlight: ZibObject): number =>
-  inItself(highlight)
-    .visibleChildrenZib()
-    .filter((note) => note.getKeyAsString().trim() !== "" || note.hasChildren()).length;
+/** Those with something in them. */
+export async function countNotes(highlight: ZibObject): Promise<number> {
+  return (await notesBelow(highlight)).filter((note) => note.getKeyAsString().trim() !== "" || note.hasChildren())
+    .length;
+}
 
 /** False when the person wants to keep what is written below it. */
 export async function confirmDeletion(highlight: ZibObject): Promise<boolean> {
-  await inItself(highlight).visibleChildrenZibAsync();
-  const notesCount = countNotes(highlight);
+  const notesCount = await countNotes(highlight);
   if (notesCount === 0) return true;
   const text = "This highlight has {{notesCount,number}} note. Are you sure you want to delete it?";
   return confirmUser(translate(text, { notesCount }));

@@ -1,4 +1,4 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useEffect, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
@@ -28,11 +28,10 @@ interface HighlightActionsProps {
 export function HighlightActions(props: HighlightActionsProps): ReactElement {
   const { source, highlight, imageUrl, close, remove } = props;
   const [isReading, setReading] = useState(false);
-  const { colour, notes } = useReactive(
-    () => {
-      const zib = highlight.reactOnUpdates();
-      return { colour: zib?.getHighlightColor() || "Yellow", notes: zib ? countNotes(zib) : 0 };
-    },
+  const [notes, setNotes] = useState(0);
+  useEffect(() => void countNotes(highlight).then(setNotes), [highlight]);
+  const colour = useReactive(
+    () => highlight.reactOnUpdates()?.getHighlightColor() || "Yellow",
     [highlight],
     "HighlightActions",
   );
