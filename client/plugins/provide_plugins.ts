@@ -13,6 +13,7 @@ export function providePlugins(): void {
         quickCode: "",
         when: "always",
         keywords: "extensions add-ons themes",
+        isOmnibarOnly: true,
       },
       action: { run: async () => (await import("./marketplace/plugin_marketplace.tsx")).openPlugins() },
     },
