@@ -4,6 +4,7 @@ import { provideCommands } from "#client/editor/provide_commands.ts";
 import { leftDocuments } from "#client/finder/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import { provideCourseTools } from "../startup/course_tools.ts";
+import { provideExamScreens } from "../startup/exam_screens.ts";
 import { provideFeatures } from "../startup/features.ts";
 import { providePluginPlaces } from "../startup/plugin_places.ts";
 import { provideReaderPanes } from "../startup/reader_panes.ts";
@@ -17,6 +18,7 @@ export { DocumentView } from "./document_view.tsx";
 /** All that draws and edits lines, and what features bring, behind one import: the first script stays small. */
 export function provideEditor(): void {
   provideFeatures();
+  provideExamScreens();
   provideReaderPanes();
   provideCourseTools();
   providePluginPlaces();

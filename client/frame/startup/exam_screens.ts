@@ -6,7 +6,6 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { provide } from "#libs/shared/service.ts";
 import { openDocument } from "../documents/documents.ts";
 import { examScreens } from "../documents/needs.ts";
-import { learningScreens } from "../needs.ts";
 
 /** Where other screens lead to exams, and practice keeps their plans in step. */
 export function provideExamScreens(): void {
@@ -18,10 +17,6 @@ export function provideExamScreens(): void {
   provide(examPageTools, {
     openAsDocument: (exam) => void openDocument(exam),
     ExamToday: lazyComponent(async () => (await import("#client/queue/home/exam_today.tsx")).ExamToday, null),
-  });
-  provide(learningScreens, {
-    ...learningScreens(),
-    LearningExamPage: lazyComponent(async () => (await import("#client/exams/page/exam_page.tsx")).ExamPage),
   });
   provide(examProgress, {
     checkIfBehindOnExams: () => inBackground(checkExams()),

@@ -16,7 +16,6 @@ import { providePlugins } from "#client/plugins/provide_plugins.ts";
 import { provideMending } from "#client/queue/mending/provide_mending.ts";
 import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
 import { provideReader } from "#client/reader/provide_reader.ts";
-import { provideExamScreens } from "./exam_screens.ts";
 
 /**
  * Where features enter what they bring: commands, settings, views. One line each, `provide<Feature>()` from the feature's
@@ -38,7 +37,6 @@ export function provideFeatures(): void {
   provideTables();
   provideImages();
   provideExams();
-  provideExamScreens();
   provideMending();
   provideCourses();
   providePlugins();
