@@ -56,7 +56,6 @@ function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactE
             <Button kind="quiet" startEnhancer={DownloadIcon} onClick={() => void download(recording)}>
               {translate("Download")}
             </Button>
-            <LinkPdfButton recording={recording} player={player} />
             <NotesOfRecording recording={recording} />
           </div>
           {hasFailed && (
@@ -166,26 +165,6 @@ function RecordMore({ recording, focusId }: { recording: ZibObject; focusId: Foc
   return (
     <Button kind="quiet" startEnhancer={RecordLectureIcon} isLoading={isStarting} onClick={() => void record()}>
       {translate("Record more")}
-    </Button>
-  );
-}
-
-/** Needs the words of the recording. */
-function LinkPdfButton({ recording, player }: { recording: ZibObject; player: AudioPlayerController }) {
-  const outline = useReactive(
-    () =>
-      player
-        .readWords()
-        .files.map(({ outlineWithTimestampsStep3 }) => outlineWithTimestampsStep3)
-        .join("\n"),
-    [player],
-    "LinkPdfButton",
-  );
-  if (!outline.trim()) return null;
-  const open = async () => (await import("../transcripts/link_pdf.tsx")).openLinkPdfPopup({ recording, outline });
-  return (
-    <Button kind="quiet" startEnhancer={FileIcon} onClick={() => void open()}>
-      {translate("Link PDF")}
     </Button>
   );
 }

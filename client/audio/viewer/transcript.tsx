@@ -17,7 +17,7 @@ import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_vi
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
-import { recordingWords, transcriptHighlights } from "../needs.ts";
+import { recordingWords } from "../needs.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
 import { formatRecordingClock } from "../player/timeline.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
@@ -120,12 +120,9 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
   if (isLive && !hasText) return <LiveText />;
   if (!isLoaded) return null;
   if (!hasText) return <WithoutTranscript recording={recording} player={player} />;
-  const { View: Highlights } = transcriptHighlights();
   const play = (seconds: number) => void player.seekTo(seconds, true).then(() => player.play());
   return (
-    <div className="relative pb-16">
-      {text && Highlights && <Highlights source={recording} text={text} />}
-      {/* Each view has highlights of its own. */}
+    <div className="pb-16">
       <div key={view} ref={setText}>
         {blocks.map((block, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a text has nothing else that tells its parts apart
