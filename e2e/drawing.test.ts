@@ -1,3 +1,5 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import os from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -8,11 +10,18 @@ import { writeDocument } from "./written_notes.ts";
 
 let application: Application;
 let page: Page;
+let folder: string;
 beforeAll(async () => {
-  application = await Application.start();
+  folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-drawings-"));
+  // In place of the desktop's dialog for saving a file.
+  writeFileSync(path.join(folder, "zenity"), `#!/bin/sh\necho ${path.join(folder, "saved.pdf")}\n`, { mode: 0o755 });
+  application = await Application.start({ env: { PATH: `${folder}:${process.env.PATH}` } });
   page = await application.window();
 });
-afterAll(() => application?.stop());
+afterAll(async () => {
+  await application?.stop();
+  rmSync(folder, { recursive: true });
+});
 
 /** As a pen reports it: samples with pressure, sent without waiting for the page. */
 async function draw(target: Page, points: readonly (readonly [x: number, y: number])[]): Promise<void> {
@@ -197,6 +206,7 @@ test("a drawing in a line opens as it was left a moment ago, and its copy stays 
   };
   await leave();
   await page.locator(".line-drawing").click();
+  await page.locator(".drawing-canvas").waitFor();
   await expect.poll(() => strokesOn(page)).toBe(1);
   await leave();
 
@@ -214,4 +224,17 @@ test("a drawing in a line opens as it was left a moment ago, and its copy stays 
   await page.keyboard.press("Control+r");
   await isLoaded;
   await expect.poll(strokes).toEqual([1]);
+});
+
+test("the pages of a drawing become a PDF file of the same size, with their strokes as lines", async () => {
+  await openNewDrawing();
+  await draw(page, line(100));
+  await page.locator(`[data-test="Drawing Menu"]`).click();
+  await page.getByRole("menuitem", { name: "Export" }).click();
+  await page.getByRole("menuitem", { name: "All pages as PDF" }).click();
+  const file = path.join(folder, "saved.pdf");
+  await expect.poll(() => existsSync(file) && readFileSync(file, "latin1").trimEnd().endsWith("%%EOF")).toBe(true);
+  const pdf = readFileSync(file, "latin1");
+  expect(pdf.match(/\/MediaBox \[.*?\]/g)).toHaveLength(1);
+  expect(pdf).not.toContain("/Subtype /Image");
 });
