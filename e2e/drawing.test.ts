@@ -11,11 +11,12 @@ import { writeDocument } from "./written_notes.ts";
 let application: Application;
 let page: Page;
 let folder: string;
+const withDialog = () => ({ env: { PATH: `${folder}:${process.env.PATH}` } });
 beforeAll(async () => {
   folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-drawings-"));
   // In place of the desktop's dialog for saving a file.
   writeFileSync(path.join(folder, "zenity"), `#!/bin/sh\necho ${path.join(folder, "saved.pdf")}\n`, { mode: 0o755 });
-  application = await Application.start({ env: { PATH: `${folder}:${process.env.PATH}` } });
+  application = await Application.start(withDialog());
   page = await application.window();
 });
 afterAll(async () => {
@@ -104,7 +105,7 @@ test("strokes are there again after the document, the window and the whole appli
 
   await draw(page, line(250));
   await expect.poll(strokesOnDisk).toBe(4);
-  await application.restart();
+  await application.restart(withDialog());
   page = await application.window();
   await expect.poll(() => strokesOn(page)).toBe(4);
 });
@@ -116,7 +117,7 @@ test("a page with more strokes than one note holds is whole again after a restar
     store.addItems(Array.from({ length: 250 }, (_, i) => ({ ...stroke, _id: `copy${i}`, y: 400 + i })));
   });
   await expect.poll(strokesOnDisk).toBe(254);
-  await application.restart();
+  await application.restart(withDialog());
   page = await application.window();
   await expect.poll(() => strokesOn(page)).toBe(254);
   await page.evaluate(() => {
