@@ -21,12 +21,18 @@ export async function addLectureFiles(
       toast.error(translate("“{{name}}” is not a PDF file.", { name: file.name }));
       continue;
     }
-    const url = await saveFile(file, extensionOf("application/pdf"), course.owner);
-    const zib = await UploadedPDFPowerup.getOrCreatePDFZibFromURL(url, course.owner, file.name);
-    await zib.setParent(course);
-    const target = lecture ?? matchFileToLecture({ name: file.name, zibId: zib._id }, lectures);
-    if (target) await moveFileToLecture(zib, undefined, target.zib);
-    added++;
+    try {
+      const url = await saveFile(file, extensionOf("application/pdf"), course.owner);
+      const zib = await UploadedPDFPowerup.getOrCreatePDFZibFromURL(url, course.owner, file.name);
+      await zib.setParent(course);
+      const target = lecture ?? matchFileToLecture({ name: file.name, zibId: zib._id }, lectures);
+      if (target) await moveFileToLecture(zib, undefined, target.zib);
+      added++;
+    } catch (error) {
+      // The others are added all the same.
+      const failure = error instanceof Error ? error.message : String(error);
+      toast.error(translate("“{{name}}” could not be added: {{failure}}", { name: file.name, failure }));
+    }
   }
   if (added === 1) toast.success(translate("1 file added"));
   else if (added > 1) toast.success(translate("{{count, number}} files added", { count: added }));

@@ -1,5 +1,4 @@
 import type { ReactElement } from "react";
-import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -12,7 +11,7 @@ import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { BookFilledIcon, FolderOneIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { courseTools } from "../needs.ts";
-import { CourseCalendar, type DatedItem } from "../page/course_calendar.tsx";
+import { CourseCalendar, type DatedItem, useToday } from "../page/course_calendar.tsx";
 import { courseItemsOf } from "../record/course_items.ts";
 import { askForNewCourse } from "./new_course.ts";
 
@@ -30,7 +29,7 @@ export function NextHomePage(): ReactElement {
   const deadlines = courses
     .flatMap((listed) => listed.deadlines)
     .sort((one, other) => one.day.localeCompare(other.day));
-  const today = toDayText(new Date(currentTimeMs()));
+  const today = useToday();
   const classes = deadlines.filter(({ day, kind }) => day === today && kind === "lecture").length;
   const open = async () => {
     const course = await askForNewCourse();

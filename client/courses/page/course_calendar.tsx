@@ -1,8 +1,7 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useEffect, useState } from "react";
 import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
-import { useCurrentDate } from "#client/ui/hooks/use_current_date.ts";
 import { BookFilledIcon, ExamPadFilledIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { courseTools } from "../needs.ts";
@@ -11,6 +10,19 @@ import { type Deadline, daysUntil } from "../record/course_items.ts";
 const EXAM_COLOR = "var(--warning)";
 const OTHER_COLOR = "var(--border-strong)";
 const MOST_SHOWN = 8;
+const A_MINUTE_MS = 60_000;
+
+const readToday = () => toDayText(new Date(currentTimeMs()));
+
+/** The day where the user is, "YYYY-MM-DD". Pages stay open overnight, and timers stand still while the computer sleeps. */
+export function useToday(): string {
+  const [today, setToday] = useState(readToday);
+  useEffect(() => {
+    const timer = setInterval(() => setToday(readToday()), A_MINUTE_MS);
+    return () => clearInterval(timer);
+  }, []);
+  return today;
+}
 
 export interface DatedItem extends Deadline {
   /** Where several courses stand together. */
@@ -25,7 +37,7 @@ export function CourseCalendar({ deadlines }: { deadlines: readonly DatedItem[] 
     if (onDay.length === 0) return undefined;
     return onDay.some(({ kind }) => kind === "exam") ? EXAM_COLOR : OTHER_COLOR;
   };
-  const today = toDayText(new Date(currentTimeMs()));
+  const today = useToday();
   const shown = deadlines.filter((deadline) => (day ? deadline.day === day : deadline.day >= today));
   return (
     <div>
@@ -47,7 +59,7 @@ export function StudyPlanComingUp({
   title?: string;
   deadlines: readonly DatedItem[];
 }): ReactElement {
-  const today = useCurrentDate();
+  const today = useToday();
   return (
     <section className="mt-6">
       <h3 className="mb-2 font-semibold text-ui">{title ?? translate("Coming up")}</h3>

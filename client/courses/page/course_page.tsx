@@ -7,14 +7,13 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
-import { useCurrentDate } from "#client/ui/hooks/use_current_date.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { BookFilledIcon, PlusIcon, UploadIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { addLectureFiles } from "../files/lecture_files.ts";
 import { courseTools } from "../needs.ts";
 import { type CourseItems, courseItemsOf, daysUntil } from "../record/course_items.ts";
-import { CourseCalendar, daysLeft } from "./course_calendar.tsx";
+import { CourseCalendar, daysLeft, useToday } from "./course_calendar.tsx";
 import { colorOfExam, LectureList } from "./lecture_list.tsx";
 import { openNewCourseItem } from "./new_course_item.tsx";
 
@@ -70,8 +69,10 @@ function CourseTitle({ course, title }: { course: ZibObject; title: string }): R
       placeholder={translate("Untitled")}
       onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
       onBlur={({ target }) => {
+        // Left as it was, it keeps what a plain text can't show, such as references.
+        if (target.value === title) return;
         const name = target.value.trim();
-        if (name !== title) void course.update({ [ZibFieldKeys.KEY]: name ? [name] : [] });
+        void course.update({ [ZibFieldKeys.KEY]: name ? [name] : [] });
       }}
     />
   );
@@ -113,7 +114,7 @@ function AddButtons({ course, items }: { course: ZibObject; items: CourseItems }
 }
 
 function ExamCountdowns({ items }: { items: CourseItems }): ReactElement | null {
-  const today = useCurrentDate();
+  const today = useToday();
   const coming = items.exams.map((exam, index) => ({
     exam,
     color: colorOfExam(index),

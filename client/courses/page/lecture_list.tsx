@@ -4,14 +4,13 @@ import { MasteryLevelKind } from "#client/records/card_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
-import { useCurrentDate } from "#client/ui/hooks/use_current_date.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FileIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { moveCourseLectureFile } from "../files/lecture_files.ts";
 import { courseTools } from "../needs.ts";
 import { type CourseItems, type CourseLecture, daysUntil } from "../record/course_items.ts";
-import { formatDay } from "./course_calendar.tsx";
+import { formatDay, useToday } from "./course_calendar.tsx";
 
 /** Each exam of a course has one, where several are told apart. */
 const examColors = ["var(--warning)", "#7c4dd8", "var(--success)", "var(--danger)"];
@@ -40,7 +39,7 @@ export function LectureList({ items }: { items: CourseItems }): ReactElement {
 }
 
 function LectureRow({ lecture, items }: { lecture: CourseLecture; items: CourseItems }): ReactElement {
-  const today = useCurrentDate();
+  const today = useToday();
   const { day, files, number, title, zib } = lecture;
   const left = day === undefined ? undefined : daysUntil(day, today);
   // It is asked in the first exam after it.

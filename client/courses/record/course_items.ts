@@ -1,5 +1,5 @@
 import { calendarEventInfoOf } from "#client/model/daily/calendar_events.ts";
-import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
+import { daysBetween, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { taskOfZib } from "#client/model/todos/tasks.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -74,8 +74,8 @@ function lecturesOf(course: ZibObject, children: readonly ZibObject[]): CourseLe
 
 /** The event has the day as it was said. The lecture's own date is a moment, which is another day elsewhere. */
 function dayOfLecture(zib: ZibObject): string | undefined {
-  const { startDate } = calendarEventInfoOf(zib) ?? {};
-  if (startDate) return startDate;
+  const day = parseDayText(calendarEventInfoOf(zib)?.startDate);
+  if (day) return toDayText(day);
   const moment = new Date(zib.getPowerupProperty(Lecture, PowerupSlotCodes.Lecture.Date) ?? "");
   return Number.isNaN(moment.getTime()) ? undefined : toDayText(moment);
 }
@@ -98,6 +98,4 @@ const isLearningFile = (zib: ZibObject) =>
 
 const titleOf = (zib: ZibObject) => zib.getKeyAsString().trim() || translate("Untitled");
 
-/** From the start of that day on. */
-export const daysUntil = (day: string, today: Date): number =>
-  Math.round((parseDayText(day)!.getTime() - parseDayText(toDayText(today))!.getTime()) / 86_400_000);
+export const daysUntil = (day: string, today: string): number => daysBetween(parseDayText(today)!, parseDayText(day)!);
