@@ -9,6 +9,7 @@ import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, ChevronDownIcon, ChevronRightIcon } from "#client/ui/icons/icons.ts";
 import { getQueueGoalDisplay } from "../goal/queue_goal.ts";
+import { readQueueCount } from "../queue_count.ts";
 import type { Practice } from "../screen/practice.ts";
 import { type GoalLadderRow, globalLadder, localLadder } from "./ladder_rows.ts";
 
@@ -30,25 +31,27 @@ export function FlashcardProgressContent({ practice }: { practice: Practice }): 
 }
 
 /** Reactive. */
-function readLadders({ goal, props, queue }: Practice) {
+function readLadders({ goal, numResumed, props, queue }: Practice) {
   const { knowledgeBaseId, subQueueId } = props;
-  const { needToLearn, review } = queue.remainingCardCounts();
-  const whole = subQueueId ? getQueueGoalDisplay({ knowledgeBaseId, numberOfCards: review }) : goal;
+  const isOfWholeDay = goal.goalKind === "global";
+  const day = isOfWholeDay ? goal : getQueueGoalDisplay({ knowledgeBaseId, numberOfCards: readQueueCount().due });
   const global = globalLadder({
     streakGoal: getStreakGoalForToday(knowledgeBaseId) ?? 0,
     isStreakCredited: isStreakCreditedOn(getDateBucket(), knowledgeBaseId),
     streakDays: getCurrentStreakDays(knowledgeBaseId),
     answered: getQueueActionsTodayIncludingPending(knowledgeBaseId),
-    goal: whole,
+    goal: day,
   });
-  const deck = subQueueId && getZibCollection(knowledgeBaseId).findOneAsyncReactive(subQueueId);
-  if (!deck) return { global };
+  if (isOfWholeDay) return { global };
+  const deck = subQueueId ? getZibCollection(knowledgeBaseId).findOneAsyncReactive(subQueueId) : undefined;
   const local = localLadder({
     goal,
-    needToLearn,
-    totalCards: deck.countOfActiveCardsInDeckCached() || undefined,
-    studiedHere: goal.studiedToday,
+    needToLearn: queue.remainingCardCounts().needToLearn,
+    totalCards: deck?.countOfActiveCardsInDeckCached() || undefined,
+    // The goal may count what was practised elsewhere, too: in all decks of the exam, or in all that are studied.
+    studiedHere: numResumed + queue.numDone.get(),
   });
+  if (!deck) return { global, local, title: translate("For These Cards") };
   return { global, local, title: deck.isFolder() ? translate("This Folder") : translate("This Document") };
 }
 
