@@ -22,7 +22,11 @@ export function providePluginPlaces(): void {
   provide(queueEvents, { emit: (event, payload) => emitPluginEvent(AppEvents[event], undefined, { ...payload }) });
   provide(pluginHost, {
     ...pluginHost(),
-    emit: (event, subject, payload) => emitPluginEvent(AppEvents[event], subject, payload),
+    emit(event, subject, payload) {
+      // The host of plugins hears of all other changes where they are stored.
+      if (event === "PowerupSlotChanged" || event === "SetTodoStatus")
+        emitPluginEvent(AppEvents[event], subject, payload);
+    },
   });
   provide(plugins, {
     installed(id) {
