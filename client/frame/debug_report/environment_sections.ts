@@ -1,6 +1,7 @@
 import type { DebugLines } from "#client/diagnostics/debug_report/report_format.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { getLocalKnowledgeBaseDirectory } from "#client/storage/ids/knowledge_base_folder.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { onlineFlag } from "#client/storage/sync/online.ts";
@@ -30,7 +31,13 @@ export async function environment(owner: KnowledgeBaseId): Promise<DebugLines> {
 }
 
 export function overview(): DebugLines {
+  const { currentlyInstalled, pluginData } = UserDataStore.installedPlugins;
+  const plugins = Object.entries(pluginData.getNestedDict() ?? {}).flatMap(([id, { v }]) =>
+    v && currentlyInstalled.getNested(id) ? [`${id} - ${v.manifest?.version} - Enabled: ${v.enabled}`] : [],
+  );
   return [
+    "Installed Plugins",
+    plugins.length > 0 ? plugins : ["None"],
     `Connected to internet: ${onlineFlag.triggered}`,
     `Visible: ${document.visibilityState}, focused: ${document.hasFocus()}`,
     `Tabs: ${tabs.tabs.length}`,
