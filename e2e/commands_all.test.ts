@@ -134,6 +134,8 @@ test("every action can be called by a key, which the user can choose", async () 
 
 test("every action with a command is offered somewhere, and at a caret the slash finds it by its code", async () => {
   const missing = new Set(presentActions.flatMap((action) => commandOf(action) ?? []));
+  // Only beside a recording: `recording.test.ts`.
+  missing.delete(rowOfCommand("playWhatWasSaid" as CommandId));
   const labels = page.getByRole("option").locator("[data-test=command-name]");
   const look = async ({ atCaret = true } = {}) => {
     await press(page, "Control+/");

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ComponentType, type ReactElement, useEffect, useState } from "react";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -44,6 +44,13 @@ export function useIsMissing(zibId: string, onRemoved?: () => void): boolean {
     };
   }, [zibId, tell]);
   return isMissing;
+}
+
+/** For notes with a page of their own in place of their outline. */
+export function unlessMissing(Page: ComponentType<{ zibId: string }>): ComponentType<{ zibId: string }> {
+  return function PageOrNotice({ zibId }) {
+    return useIsMissing(zibId) ? <MissingDocument zibId={zibId} /> : <Page zibId={zibId} />;
+  };
 }
 
 export function MissingDocument({ zibId }: { zibId: string }): ReactElement {

@@ -51,7 +51,10 @@ export function providePageServices(): void {
     ...learningScreens(),
     NextHomePage: lazyComponent(async () => (await import("#client/courses/home/study_home.tsx")).NextHomePage),
     LearningExamPage: lazyComponent(async () => (await import("#client/exams/page/exam_page.tsx")).ExamPage),
-    NextCoursePage: lazyComponent(async () => (await import("#client/courses/page/course_page.tsx")).NextCoursePage),
+    NextCoursePage: lazyComponent(async () => {
+      const { unlessMissing } = await import("../documents/missing_document.tsx");
+      return unlessMissing((await import("#client/courses/page/course_page.tsx")).NextCoursePage);
+    }),
   });
   provide(notices, { info: (text) => void toast.info(text), warn: (text) => void toast.warning(text) });
   loadFinderAtIdle();
