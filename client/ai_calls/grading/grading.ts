@@ -193,7 +193,8 @@ function reportMalformed({ category, detail }: { category: string; detail: strin
   if (++reports > MOST_REPORTS) return;
   reportErrorToSentry(`Malformed explain_flashcard_answer response (${category})`, {
     tags: { promptName: "explain_flashcard_answer", malformationCategory: category },
-    extra: { detail, response },
+    // The answer itself speaks of the user's notes.
+    extra: { detailCharacters: detail.length, responseCharacters: response.length },
   });
 }
 
