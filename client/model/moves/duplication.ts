@@ -13,6 +13,8 @@ interface DuplicationOptions {
   mutateNewZib?(copy: ZibObject, source: ZibObject): unknown;
   /** The notes below a tag that have it. Without this only the rows of a simple table are copied. */
   instances?: "copied" | "leftOut";
+  /** The copies of what was copied before, by the ids of the originals. Those that are made now are added. */
+  copyIds?: Map<string, string>;
 }
 
 export interface Duplication {
@@ -95,11 +97,11 @@ defineZibMethods<Duplication>(
 export async function copySubtree(
   root: ZibObject,
   target: ZibObject,
-  { dontAddChildren, instances, mutateNewZib }: DuplicationOptions = {},
+  { dontAddChildren, instances, mutateNewZib, copyIds = new Map() }: DuplicationOptions = {},
 ): Promise<MapId> {
   // The target may stand inside what is copied: nothing is written before all of it is known.
   const sources: ZibObject[] = [];
-  const copyIds = new Map([[root._id, target._id]]);
+  copyIds.set(root._id, target._id);
   const collect = async (parent: ZibObject) => {
     if (dontAddChildren?.(parent)) return;
     for (const zib of await parent.childrenZibAsync()) {

@@ -8,7 +8,7 @@ import { createBlankTable, createTableOfTag } from "./new_tables.ts";
 import { convertPre119TagTableToStandalone, linesBesideTable, standsInItsTag } from "./old_tables.ts";
 import { duplicateTable } from "./table_copies.ts";
 import { cellsOfRow, getTableData, loadTableData, rowsOfTable } from "./table_data.ts";
-import { resizeSimpleTable, setColumnType, writeCells } from "./table_edits.ts";
+import { cellsOfColumn, resizeSimpleTable, setColumnType, writeCells } from "./table_edits.ts";
 
 beforeEach(() => {
   registerBuiltInPowerups([]);
@@ -44,6 +44,25 @@ test.each([true, false])("a copy with contents has notes of its own (simple: %s)
   expect([...cellsOfRow(emma).cells.keys()]).toEqual([data.columns[1]!._id]);
   await emma.update({ [ZibFieldKeys.KEY]: ["Persuasion"] });
   expect(zib(rowsOfTable(table)[0]!).key).toEqual(["Emma"]);
+});
+
+test("rows of other documents are copied once, with their values for the new columns", async () => {
+  const { zib, table, tag, columns } = await openDocument(false);
+  const [emma] = (await firstRow(table)).filter(({ key }) => key?.[0] === "Emma");
+  await emma!.setParent(zib("doc"));
+  await zib("line").setParent(emma);
+  await zib("line").addTypeParent(tag);
+  await table.refind()!.runSearchPortalQuery({ forceRun: true });
+  const count = rowsOfTable(table.refind()!).length;
+
+  const copy = await duplicateTable(table.refind()!, "contents");
+  await loadTableData(copy);
+  const rows = await firstRow(copy);
+  expect(rows).toHaveLength(count);
+  const copied = rows.find(({ key }) => key?.[0] === "Emma")!;
+  expect([...cellsOfRow(copied).cells.keys()]).toEqual([getTableData(copy)!.columns[1]!._id]);
+  expect(await cellsOfColumn(zib(columns[1]!._id))).toHaveLength(1);
+  expect(rowsOfTable(table.refind()!)).toHaveLength(count);
 });
 
 test("a copy of the columns has no rows, and another view has the same ones", async () => {

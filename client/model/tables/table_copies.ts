@@ -23,17 +23,24 @@ export function duplicateTable(table: ZibObject, kind: TableCopyKind): Promise<Z
 
 async function copyTag(table: ZibObject, tag: ZibObject, copy: ZibObject, withRows: boolean): Promise<void> {
   const newTag = await createChildZib(copy, fieldsOfCopy(tag));
-  const copied = await copySubtree(tag, newTag, { instances: withRows ? "copied" : "leftOut" });
-  const ids = new Map([[tag._id, newTag._id]]);
-  const mapId = (id: string) => ids.get(id) ?? copied(id);
-  // Rows that live in other documents come too, but to the new table.
-  const elsewhere = withRows ? rowsOfTable(table).filter((id) => copied(id) === id) : [];
-  for (const row of await getZibCollection(table.owner).findManyAsync(elsewhere)) {
+  const copyIds = new Map<string, string>();
+  const mapId = await copySubtree(tag, newTag, { instances: withRows ? "copied" : "leftOut", copyIds });
+  const rows = withRows ? await getZibCollection(table.owner).findManyAsync(rowsOfTable(table)) : [];
+  // Rows that live in other documents come too, but to the new table, with values for its columns.
+  for (const row of await fromAbove(rows)) {
+    // It may have come with another row.
+    if (copyIds.has(row._id)) continue;
     const newRow = await createChildZib(newTag, fieldsOfCopy(row, mapId));
-    ids.set(row._id, newRow._id);
-    await copySubtree(row, newRow);
+    await copySubtree(row, newRow, { copyIds });
   }
   const fields = fieldsOfCopy(table, mapId);
   await copy.update(fields);
   if (!withRows) await copy.update({ [ZibFieldKeys.PORTAL_DIRECTLY_INCLUDED_ZIB]: undefined });
+}
+
+async function fromAbove(zibs: readonly ZibObject[]): Promise<ZibObject[]> {
+  const depths = new Map(
+    await Promise.all(zibs.map(async (zib) => [zib, (await zib.getAncestorsAsync()).length] as const)),
+  );
+  return zibs.toSorted((one, other) => depths.get(one)! - depths.get(other)!);
 }
