@@ -11,7 +11,6 @@ import {
   writeCells,
 } from "#client/model/tables/table_edits.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -163,15 +162,19 @@ export class TableClipboard {
       while (notes.isSimple && columns.length < cells[0]!.length) {
         columns.push((await addTableColumn(table, Number.POSITIVE_INFINITY))._id);
       }
+      const isMove = isCut && copied.tableId === table._id;
       const written: CellText[] = [];
+      const arrived: CopiedCell[] = [];
       for (const [row, line] of cells.entries()) {
         for (const [column, cell] of line.slice(0, columns.length).entries()) {
           const place = { rowId: rows[row]!, columnId: columns[column]! };
-          if (!isComputed(notes.typeOf(place)))
-            written.push({ ...place, ...(await this.contentFor(place, cell, isCut && copied.tableId === table._id)) });
+          if (isComputed(notes.typeOf(place))) continue;
+          const content = await this.contentFor(place, cell, isMove);
+          written.push({ ...place, ...content });
+          if (isMove && (content.text.length > 0 || content.lines)) arrived.push(cell as CopiedCell);
         }
       }
-      const emptied = isCut ? await this.leftBehind(copied, table, written) : [];
+      const emptied = this.leftBehind(arrived, written);
       await writeCells(table, [...written, ...emptied]);
       const last = {
         rowId: rows[cells.length - 1]!,
@@ -182,13 +185,14 @@ export class TableClipboard {
     if (target) block.select(target.last, target.first);
   }
 
-  /** Sources of a cut that hold the same text still, and are not written over anyway. Lines that can't go along stay. */
-  private async leftBehind({ tableId, cells }: CopiedCells, table: ZibObject, written: readonly CellText[]) {
-    if (tableId !== table._id) return [];
+  /**
+   * Sources of a cut that hold the same text still, and are not written over anyway. What had no place where it was pasted stays,
+   * and so do lines that can't go along.
+   */
+  private leftBehind(arrived: readonly CopiedCell[], written: readonly CellText[]): CellText[] {
     const { notes } = this.block;
     const moved = new Set(written.flatMap(({ lines }) => lines?.from._id ?? []));
-    return cells
-      .flat()
+    return arrived
       .filter((cell) => !written.some((place) => isSamePlace(place, cell)) && dequal(notes.textOf(cell), cell.text))
       .filter((cell) => !this.isList(cell) || moved.has(notes.cellZib(cell)!._id))
       .map(({ rowId, columnId }) => ({ rowId, columnId, text: [] }));
