@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { toDayText } from "../todos/calendar_days.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { openOutline } from "../zib/test_zibs.ts";
@@ -73,6 +74,22 @@ test("a copied column has the values, and each row one cell for each column", as
   await duplicateTableColumn(table(), column("2"));
   expect(texts()).toEqual(["1 2 2 3", "a b b c", "d e e f", "g h h i"]);
   expect(row(0).childrenZibLazy()).toHaveLength(4);
+});
+
+test("a copied column has options of its own, also those below others, and keeps them without the original", async () => {
+  const { table, column, row, zib } = await openTable();
+  const original = column("2");
+  await setColumnType(original, FieldType.SINGLE_SELECT);
+  const [option] = await original.childrenZibAsync();
+  const below = await createChildZib(option!, { key: ["below"] });
+  await writeCells(table(), [
+    { rowId: row(0)._id, columnId: original._id, text: RichTextStore.createRichTextWithSingleReference(below) },
+  ]);
+  const copy = await duplicateTableColumn(table(), original);
+  await removeTableColumn(zib(original._id));
+  const [reference] = RichTextStore.getZibIdsFromRichText((await row(0).getSlotChildAsync(copy._id))?.value);
+  expect(zib(reference!)?.key).toEqual(["below"]);
+  expect(await zib(reference!).isDescendantOfAsync(copy)).toBe(true);
 });
 
 test("lines in a cell are copied with its column, and go along to where the cell is pasted", async () => {

@@ -146,24 +146,13 @@ export function duplicateTableColumn(table: ZibObject, column: ZibObject): Promi
     const copy = await addTableColumn(table, at + 1, column.key ?? []);
     const look = [FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN, SELECT_SOURCE_TYPE] as const;
     await copy.update(Object.fromEntries(look.flatMap((field) => (column[field] ? [[field, column[field]]] : []))));
-    const copyByOption = new Map<string, string>();
-    if (isSelectProperty(column)) {
-      for (const option of await column.childrenZibAsync()) {
-        const other = await createChildZib(copy, { [KEY]: option.key ?? [] });
-        await other.setHighlightColor(option.getHighlightColor());
-        copyByOption.set(option._id, other._id);
-      }
-    }
+    // Options may have others below them.
+    const mapId = isSelectProperty(column) ? await copySubtree(column, copy) : (id: string) => id;
     for (const cell of await cellsOfColumn(column)) {
       const row = await cell.parentZibAsync();
       if (!row || (!cell.value?.length && !cell.isCellInListMode())) continue;
-      const value = cell.value?.map((item) =>
-        RichTextStore.isRichTextZibReferenceItem(item) && copyByOption.has(item._id)
-          ? { ...item, _id: copyByOption.get(item._id)! }
-          : item,
-      );
       const copyOfCell = await row.getOrCreateSlotChildAsync(copy._id);
-      if (value) await copyOfCell.update({ [VALUE]: value });
+      if (cell.value) await copyOfCell.update({ [VALUE]: RichTextStore.remapZibIds(cell.value, mapId) });
       if (cell.isCellInListMode()) await copySubtree(cell, copyOfCell);
     }
     return copy;
