@@ -22,6 +22,7 @@ import {
   valueFromText,
   writeCells,
 } from "./table_edits.ts";
+import { cellsWithOption, removeOption } from "./table_options.ts";
 
 beforeEach(() => {
   registerBuiltInPowerups([]);
@@ -90,6 +91,24 @@ test("a copied column has options of its own, also those below others, and keeps
   const [reference] = RichTextStore.getZibIdsFromRichText((await row(0).getSlotChildAsync(copy._id))?.value);
   expect(zib(reference!)?.key).toEqual(["below"]);
   expect(await zib(reference!).isDescendantOfAsync(copy)).toBe(true);
+});
+
+test("an option that is removed leaves all cells, but not the sentences of other notes", async () => {
+  const { table, column, row, zib } = await openTable();
+  const columnId = column("2")._id;
+  await setColumnType(zib(columnId), FieldType.SINGLE_SELECT);
+  const [option] = await zib(columnId).childrenZibAsync();
+  const below = await createChildZib(option!, { key: ["below"] });
+  const reference = RichTextStore.createRichTextWithSingleReference(below);
+  await writeCells(table(), [{ rowId: row(1)._id, columnId, text: reference }]);
+  await zib("other").update({ value: ["see ", ...reference] });
+  expect(await cellsWithOption(zib(option!._id))).toHaveLength(2);
+  await removeOption(zib(option!._id));
+  const values = await Promise.all(
+    [0, 1, 2].map(async (at) => (await row(at).getSlotChildAsync(columnId))?.value?.length),
+  );
+  expect(values).toEqual([0, 0, 1]);
+  expect(zib("other").value).toHaveLength(2);
 });
 
 test("lines in a cell are copied with its column, and go along to where the cell is pasted", async () => {

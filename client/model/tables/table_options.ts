@@ -1,12 +1,14 @@
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { assignUnusedHighlightColor } from "../properties/option_colors.ts";
-import { getZibIdsFromRichText } from "../rich_text/rich_text_store.ts";
+import { removeZibs } from "../removal/removal.ts";
+import { getZibIdsFromRichText, isRichTextZibReferenceItem } from "../rich_text/rich_text_store.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
-const { IS_NOT_SHOWN_IN_EDITOR, KEY } = ZibFieldKeys;
+const { IS_NOT_SHOWN_IN_EDITOR, KEY, VALUE } = ZibFieldKeys;
 
 /** Of a column, or below another option, in their order. From memory. */
 export function optionsBelow(parent: ZibObject): ZibObject[] {
@@ -31,9 +33,26 @@ export function moveOption(option: ZibObject, target: ZibObject): Promise<void> 
   });
 }
 
+/** Cells that name the option or one below it. Other lines may refer to it too: their words are the user's own. */
 export async function cellsWithOption(option: ZibObject): Promise<ZibObject[]> {
-  const naming = await option.referenceZibsAsync();
-  return naming.filter((zib) => getZibIdsFromRichText(zib.value ?? []).includes(option._id));
+  const options = [option, ...(await option.allDescendantsAsync())];
+  const ids = new Set(options.map(({ _id }) => _id));
+  const naming = (await Promise.all(options.map((each) => each.referenceZibsAsync()))).flat();
+  const slots = await Promise.all(naming.map((zib) => zib.getSlotThisRepresentsAsync()));
+  const cells = naming.filter((zib, i) => slots[i] && getZibIdsFromRichText(zib.value ?? []).some((id) => ids.has(id)));
+  return [...new Set(cells)];
+}
+
+/** With the options below it, and from all cells. */
+export function removeOption(option: ZibObject): Promise<void> {
+  return writeGuarantee("removeOption", async () => {
+    const ids = new Set([option, ...(await option.allDescendantsAsync())].map(({ _id }) => _id));
+    for (const cell of await cellsWithOption(option)) {
+      const rest = (cell.value ?? []).filter((item) => !isRichTextZibReferenceItem(item) || !ids.has(item._id));
+      await cell.update({ [VALUE]: rest });
+    }
+    await removeZibs([option], RemoveReason.EDITOR_REMOVE_IN_RANGE, { skipLargeDeletionConfirmation: true });
+  });
 }
 
 export async function colorNewOptions(column: ZibObject): Promise<void> {

@@ -1,9 +1,7 @@
 import { askForText } from "#client/editor/line/text_question.tsx";
-import { removeZibs } from "#client/model/removal/removal.ts";
-import { cellsWithOption } from "#client/model/tables/table_options.ts";
+import { cellsWithOption, removeOption } from "#client/model/tables/table_options.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { HighlightColorNumbers } from "#client/records/highlight_colors.ts";
-import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -26,10 +24,7 @@ export function showOptionMenu(block: TableBlock, option: ZibObject, anchor: Ele
       count: cells.length,
     });
     if (cells.length > 0 && !(await confirmUser(question, { acceptButtonLabel: translate("Delete") }))) return;
-    write("removeOption", async () => {
-      for (const cell of cells) await cell.update({ [ZibFieldKeys.VALUE]: withoutOption(cell, option) });
-      await removeZibs([option], RemoveReason.EDITOR_REMOVE_IN_RANGE, { skipLargeDeletionConfirmation: true });
-    });
+    write("removeOption", () => removeOption(option));
   };
   showMenu(anchor, [
     { label: translate("Rename"), action: () => setTimeout(() => void rename()) },
@@ -44,6 +39,3 @@ export function showOptionMenu(block: TableBlock, option: ZibObject, anchor: Ele
     { label: translate("Delete"), isDangerous: true, action: () => setTimeout(() => void remove()) },
   ]);
 }
-
-const withoutOption = (cell: ZibObject, { _id }: ZibObject) =>
-  (cell.value ?? []).filter((item) => typeof item === "string" || !("_id" in item) || item._id !== _id);
