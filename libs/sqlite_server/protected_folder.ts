@@ -1,4 +1,4 @@
-import { accessSync, constants, copyFileSync, existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
+import { accessSync, chmodSync, constants, copyFileSync, existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import Database from "better-sqlite3";
@@ -22,10 +22,9 @@ export function openCopy(databaseFile: string): Database.Database {
   const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-read-"));
   const copy = path.join(folder, "kessaro.db");
   try {
-    copyFileSync(databaseFile, copy);
+    copyFile(databaseFile, copy);
     // What was written last before a crash is still in the log. Beside a file that was never opened, it is another one's.
-    if (existsSync(`${databaseFile}-wal`) && !isUnopened(databaseFile))
-      copyFileSync(`${databaseFile}-wal`, `${copy}-wal`);
+    if (existsSync(`${databaseFile}-wal`) && !isUnopened(databaseFile)) copyFile(`${databaseFile}-wal`, `${copy}-wal`);
     foldLogIn(copy);
     return new Database(copy, { readonly: true });
   } finally {
@@ -45,6 +44,12 @@ export function stateOnDisk(databaseFile: string): string {
     return found?.size ? `${found.size} ${found.mtimeMs}` : "";
   };
   return [databaseFile, `${databaseFile}-wal`].map(stateOf).join();
+}
+
+/** A copy has the protection of its original, and the engine has to write in it once. */
+function copyFile(source: string, target: string): void {
+  copyFileSync(source, target);
+  chmodSync(target, 0o600);
 }
 
 function foldLogIn(file: string): void {
