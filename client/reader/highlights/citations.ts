@@ -1,12 +1,10 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { RemoveReason } from "#client/records/remove_reason.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { findPageOfSentence } from "../text/sentence_page_worker.ts";
-import { createHighlightOnPDFZib, removeHighlightZib } from "./highlight_zibs.ts";
+import { createHighlightOnPDFZib, removeTemporaryHighlight } from "./highlight_zibs.ts";
 import { waitForPdfViewer } from "./open_passage.ts";
-import { readPdfHighlight } from "./pdf_highlight.ts";
 
 const SHOWN_FOR_MS = 2000;
 const TRIES = 30;
@@ -25,7 +23,7 @@ interface SentenceOptions {
 export async function makeTemporaryHighlight(citedSentence: string, pdfZibId?: string): Promise<void> {
   const sentence = citedSentence.replace(/\s+/g, " ").trim();
   const zib = await addPdfHighlightForSentence(sentence, { pdfZibId, temp: true, scrollToHighlightInSource: true });
-  if (zib) setTimeout(() => void removeIfUntouched(zib), SHOWN_FOR_MS);
+  if (zib) setTimeout(() => void removeTemporaryHighlight(zib), SHOWN_FOR_MS);
 }
 
 /** Nothing where no open PDF has the sentence. */
@@ -50,7 +48,6 @@ async function addHighlight(
       content: { text: match.text },
       position: match.position,
       isTemporary: temp,
-      ...(temp && { color: "Blue" }),
     });
     if (scrollToHighlightInSource) await viewer.scrollToHighlight(zib._id);
     return zib;
@@ -58,12 +55,6 @@ async function addHighlight(
     console.error(`Failed to add PDF highlight for sentence: ${error}`, error);
     return undefined;
   }
-}
-
-async function removeIfUntouched(zib: ZibObject): Promise<void> {
-  const present = await getZibCollection(zib.owner).findOneAsync(zib._id);
-  const isTouched = !present || present.hasChildren() || !readPdfHighlight(present)?.isTemporary;
-  if (!isTouched && present.getHighlightColor() === "Blue") await removeHighlightZib(present, RemoveReason.TEMP);
 }
 
 function warn(message: string): undefined {

@@ -31,6 +31,9 @@ export const lastPDFHighlightColor = createSetting<HighlightColorName>({
   defaultValue: "Yellow",
 });
 
+/** Of those that show a cited sentence. */
+const TEMPORARY_COLOR = "Blue";
+
 export interface NewHighlight {
   content: PdfHighlightContent;
   position: PdfHighlightPosition;
@@ -43,7 +46,8 @@ export interface NewHighlight {
  * down. The reader's canvas keeps its own history, so the notes' history does without it.
  */
 export function createHighlightOnPDFZib(pdfZib: ZibObject, highlight: NewHighlight): Promise<ZibObject> {
-  const { content, position, isTemporary, color = lastPDFHighlightColor.getNonReactive() } = highlight;
+  const { content, position, isTemporary } = highlight;
+  const color = isTemporary ? TEMPORARY_COLOR : (highlight.color ?? lastPDFHighlightColor.getNonReactive());
   const stored: StoredPdfHighlight = { id: generateId(), content, position, ...(isTemporary && { isTemporary }) };
   // Two quick ones on a new page must not make two notes for it.
   return withLock(`pdfHighlights:${pdfZib._id}`, () =>
@@ -55,9 +59,10 @@ export function createHighlightOnPDFZib(pdfZib: ZibObject, highlight: NewHighlig
       const key = content.imageUrl ? createRichTextWithSingleImage(content.imageUrl) : [content.text ?? ""];
       const fields = { [KEY]: key, [APPLIED_POWERUPS]: { [PDFHighlight]: { v: true } } };
       const zib = await createChildZib(page, fields, next === -1 ? undefined : next);
-      await writeData(zib, stored);
-      await zib.setPowerupPropertyAsId(PDFHighlight, PdfId, pdfZib._id);
+      // What makes it a highlight comes last: nobody finds a half one.
       await zib.setHighlightColor(color);
+      await zib.setPowerupPropertyAsId(PDFHighlight, PdfId, pdfZib._id);
+      await writeData(zib, stored);
       return zib;
     }),
   );
@@ -77,6 +82,25 @@ export async function updateImageHighlightZib(
     await zib.update({ [KEY]: createRichTextWithSingleImage(imageUrl) });
   });
 }
+
+/** Shown for a moment, and then gone, unless somebody has made it their own: by notes below it, another colour or other words. */
+export async function removeTemporaryHighlight(zib: ZibObject): Promise<void> {
+  const present = await getZibCollection(zib.owner).findOneAsync(zib._id);
+  const highlight = present && readPdfHighlight(present);
+  if (!present || !highlight?.isTemporary) return;
+  const { id, content, position, color } = highlight;
+  const isUntouched = color === TEMPORARY_COLOR && isSameText(present.getKeyAsString(), content.text ?? "");
+  // After a start they may not be in memory yet.
+  if (isUntouched && (await childrenOf(present)).length === 0) {
+    await removeHighlightZib(present, RemoveReason.TEMP);
+    return;
+  }
+  await writeGuarantee("keepTemporaryHighlight", { pauseUndoRedo: true }, () =>
+    writeData(present, { id, content, position }),
+  );
+}
+
+const isSameText = (a: string, b: string) => a.replace(/\s+/g, " ").trim() === b.replace(/\s+/g, " ").trim();
 
 /** Wherever they are by now: a highlight can be moved into other notes. */
 export async function highlightZibsOf(pdfZib: ZibObject): Promise<ZibObject[]> {

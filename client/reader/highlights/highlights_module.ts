@@ -17,6 +17,7 @@ import {
   highlightZibsOf,
   type NewHighlight,
   removeHighlightZib,
+  removeTemporaryHighlight,
   undoStepOf,
 } from "./highlight_zibs.ts";
 import { HighlightsLayer } from "./highlights_layer.ts";
@@ -24,7 +25,6 @@ import {
   type PdfHighlight,
   type PdfHighlightPosition,
   positionOfTextRects,
-  readPdfHighlight,
   rectsOfHighlight,
   scaledRectToWorkspace,
   workspaceRectToScaled,
@@ -182,8 +182,6 @@ export class PdfHighlightsSubmodule {
 
   /** The window was closed while a cited sentence was shown. */
   private async removeLeftOverTemporaryOnes(): Promise<void> {
-    for (const zib of await highlightZibsOf(this.pdf.pdfZib)) {
-      if (readPdfHighlight(zib)?.isTemporary && !zib.hasChildren()) await removeHighlightZib(zib, RemoveReason.TEMP);
-    }
+    for (const zib of await highlightZibsOf(this.pdf.pdfZib)) await removeTemporaryHighlight(zib);
   }
 }
