@@ -1,12 +1,12 @@
 import { saveImage } from "#client/model/files/stored_images.ts";
-import { createRichTextWithSingleImage } from "#client/model/rich_text/rich_text_store.ts";
-import { bringBackZib } from "#client/model/trash/bring_back.ts";
+import { createRichTextWithSingleImage, isRichTextImageItem } from "#client/model/rich_text/rich_text_store.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { HighlightColorName } from "#client/records/highlight_colors.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
@@ -68,19 +68,29 @@ export function createHighlightOnPDFZib(pdfZib: ZibObject, highlight: NewHighlig
   );
 }
 
-/** An area that was moved shows something else. The note keeps what was written below it. */
+/** An area that was moved shows something else. The note keeps what was written below the picture, and beside it. */
 export async function updateImageHighlightZib(
   zib: ZibObject,
   position: PdfHighlightPosition,
   { imageBlob }: { imageBlob: Blob },
 ): Promise<void> {
-  const stored = readPdfHighlight(zib);
-  if (!stored) return;
+  const before = readPdfHighlight(zib);
+  if (!before) return;
   const imageUrl = await saveImage(imageBlob, zib.owner);
   await writeGuarantee("updateImageHighlightZib", { pauseUndoRedo: true }, async () => {
-    await writeData(zib, { id: stored.id, content: { imageUrl }, position });
-    await zib.update({ [KEY]: createRichTextWithSingleImage(imageUrl) });
+    await writeData(zib, { id: before.id, content: { imageUrl }, position });
+    const present = await getZibCollection(zib.owner).findOneAsync(zib._id);
+    await present?.update({ [KEY]: withPicture(present[KEY] ?? [], before.content.imageUrl, imageUrl) });
   });
+}
+
+function withPicture(text: RichText, before: string | undefined, url: string): RichText {
+  const images = text.filter(isRichTextImageItem);
+  const old = images.find((image) => image.url === before) ?? images[0];
+  if (!old) return text;
+  // The size was that of the other picture.
+  const { width: _width, height: _height, ...fields } = old;
+  return text.flatMap((item) => (item === old ? createRichTextWithSingleImage(url, fields) : [item]));
 }
 
 /** Shown for a moment, and then gone, unless somebody has made it their own: by notes below it, another colour or other words. */
@@ -109,13 +119,6 @@ export async function highlightZibsOf(pdfZib: ZibObject): Promise<ZibObject[]> {
 
 export const pdfIdOfHighlight = (zib: ZibObject): string | undefined =>
   zib.getPowerupPropertyReferencedZibId(PDFHighlight, PdfId);
-
-/** What the canvas takes back and does again. The note keeps its id, so that what refers to it leads there again. */
-export function undoStepOf(zib: ZibObject, action: "add" | "remove") {
-  const remove = async () => void (await removeHighlightZib(zib, RemoveReason.HIGHLIGHT_POPUP));
-  const bringBack = () => bringBackZib(zib._id, zib.owner);
-  return action === "add" ? { undo: remove, redo: bringBack } : { undo: bringBack, redo: remove };
-}
 
 export async function removeHighlightZib(zib: ZibObject, reason: RemoveReason): Promise<boolean> {
   const present = await getZibCollection(zib.owner).findOneAsync(zib._id);

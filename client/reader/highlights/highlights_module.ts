@@ -1,4 +1,5 @@
 import type { Box, Point } from "#client/drawing/items/points.ts";
+import type { ForeignStep } from "#client/drawing/store/undo_redo.ts";
 import { noteAsHtml } from "#client/editor/clipboard/copied_note.ts";
 import { saveImage } from "#client/model/files/stored_images.ts";
 import { bringBackZib } from "#client/model/trash/bring_back.ts";
@@ -12,13 +13,13 @@ import { doRectsOverlap, type Rect } from "../text/text_layout.ts";
 import type { PdfTextSelection } from "../text/text_selection_mode.ts";
 import { AreaItems } from "./area_items.ts";
 import { screenshotIncludeDrawing } from "./area_picture.ts";
+import { confirmDeletion } from "./highlight_popup_actions.ts";
 import {
   createHighlightOnPDFZib,
   highlightZibsOf,
   type NewHighlight,
   removeHighlightZib,
   removeTemporaryHighlight,
-  undoStepOf,
 } from "./highlight_zibs.ts";
 import { HighlightsLayer } from "./highlights_layer.ts";
 import {
@@ -184,4 +185,14 @@ export class PdfHighlightsSubmodule {
   private async removeLeftOverTemporaryOnes(): Promise<void> {
     for (const zib of await highlightZibsOf(this.pdf.pdfZib)) await removeTemporaryHighlight(zib);
   }
+}
+
+/** What the canvas takes back and does again. The note keeps its id, so that what refers to it leads there again. */
+function undoStepOf(zib: ZibObject, action: "add" | "remove"): ForeignStep {
+  const remove = async () => {
+    // What was written below it since is no part of the step.
+    if (await confirmDeletion(zib)) await removeHighlightZib(zib, RemoveReason.HIGHLIGHT_POPUP);
+  };
+  const bringBack = () => bringBackZib(zib._id, zib.owner);
+  return action === "add" ? { undo: remove, redo: bringBack } : { undo: bringBack, redo: remove };
 }
