@@ -122,11 +122,14 @@ export class PdfRendererModule implements PdfRenderer {
   }
 
   ensureRasterWorkerClient(): Promise<DrawingCanvasPDFRasterWorkerClient> {
-    this.rasterWorkerClientPromise ??= this.startClient().catch((error) => {
-      this.rasterWorkerClientPromise = undefined;
+    if (this.rasterWorkerClientPromise) return this.rasterWorkerClientPromise;
+    const starting = this.startClient().catch((error) => {
+      // After a restart there is another one, which would stay for ever if a third took its place.
+      if (this.rasterWorkerClientPromise === starting) this.rasterWorkerClientPromise = undefined;
       throw error;
     });
-    return this.rasterWorkerClientPromise;
+    this.rasterWorkerClientPromise = starting;
+    return starting;
   }
 
   getPageCount(): number {
