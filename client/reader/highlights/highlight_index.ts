@@ -1,6 +1,7 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
+import type { DocumentChange } from "#client/storage/documents/memory/reactive_store.ts";
 
 interface IndexOptions<Highlight> {
   /** That of the notes which are highlights of this kind. */
@@ -23,7 +24,7 @@ export class HighlightIndex<Highlight> {
     private readonly options: IndexOptions<Highlight>,
   ) {
     const { ReactiveStore } = getZibCollection(source.owner);
-    this.stopListening = ReactiveStore.changes.addListener(({ _id }) => this.lookAgainAt(_id));
+    this.stopListening = ReactiveStore.changes.addListener((change) => this.lookAgainAt(change));
     this.loading = this.load();
   }
 
@@ -53,12 +54,13 @@ export class HighlightIndex<Highlight> {
   }
 
   /** Each note that is written anywhere comes by here, so the first look is a short one. */
-  private lookAgainAt(zibId: string): void {
+  private lookAgainAt({ _id: zibId, isRemoved }: DocumentChange): void {
     const collection = getZibCollection(this.source.owner);
-    if (!this.highlights.has(zibId)) {
+    if (!isRemoved) {
       const zib = collection.findOne(zibId, { reactive: false });
-      if (!zib?.hasPowerup(this.options.powerupCode)) return;
-    }
+      // One that has left the memory is still there: its children may have changed.
+      if (!zib || !(this.highlights.has(zibId) || zib.hasPowerup(this.options.powerupCode))) return;
+    } else if (!this.highlights.has(zibId)) return;
     this.changed.add(zibId);
     if (this.changed.size > 1) return;
     queueMicrotask(() => {
