@@ -17,9 +17,13 @@ export function OcrNotice({ tools }: { tools: PdfReadingTools }): ReactElement |
   // biome-ignore lint/correctness/useExhaustiveDependencies: another file is looked at anew
   useEffect(() => {
     let isLatest = true;
-    void renderer.initialPageRenderedFlag.waitUntilTrue().then(async () => {
-      if (isLatest) await startOcrIfNeeded(pdfZib, () => tools.getPageTexts());
-    });
+    const isShown = renderer.initialPageRenderedFlag.waitUntilTrue();
+    // After a change of the file the first flag stays. Without its pages the new one would count as a file without text.
+    void isShown
+      .then(() => renderer.initializedFlag.waitUntilTrue())
+      .then(async () => {
+        if (isLatest) await startOcrIfNeeded(pdfZib, () => tools.getPageTexts());
+      });
     return () => {
       isLatest = false;
     };
