@@ -133,9 +133,9 @@ test("every action can be called by a key, which the user can choose", async () 
 });
 
 test("every action with a command is offered somewhere, and at a caret the slash finds it by its code", async () => {
-  const missing = new Set(presentActions.flatMap((action) => commandOf(action) ?? []));
-  // Only beside a recording: `recording.test.ts`.
-  missing.delete(rowOfCommand("playWhatWasSaid" as CommandId));
+  // That one only beside a recording: `recording.test.ts`.
+  const offered = presentActions.filter((action) => commandOf(action)?.name !== "Play What Was Said");
+  const missing = new Set(offered.flatMap((action) => commandOf(action) ?? []));
   const labels = page.getByRole("option").locator("[data-test=command-name]");
   const look = async ({ atCaret = true } = {}) => {
     await press(page, "Control+/");

@@ -50,8 +50,8 @@ export class Browser extends EventEmitter<BrowserEvents> {
         "--remote-debugging-pipe",
         "--enable-unsafe-extension-debugging",
         "--no-startup-window",
-        // Without the second one no text can be read aloud there.
-        ...(process.platform === "linux" ? ["--gtk-version=3", "--enable-speech-dispatcher"] : []),
+        // Not with the system's speech service: a browser that has asked it for voices doesn't end when this process is killed.
+        ...(process.platform === "linux" ? ["--gtk-version=3"] : []),
         ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
         ...(await routeFlags(port)),
         ...quietFlags,
