@@ -21,6 +21,12 @@ import { markAsUnopened } from "./database_file.ts";
 
 const sendErrorToRenderer = vi.hoisted(() => vi.fn());
 vi.mock("./parent_process.ts", () => ({ sendErrorToRenderer }));
+/** Nothing keeps whoever runs the tests from writing, perhaps. */
+const disk = vi.hoisted(() => ({ isProtected: false }));
+vi.mock("./protected_folder.ts", async (load) => {
+  const original = await load<typeof import("./protected_folder.ts")>();
+  return { ...original, takesFiles: (file: string) => !disk.isProtected && original.takesFiles(file) };
+});
 
 let root: string;
 let databases: SQLiteDatabaseDirectory;
@@ -69,6 +75,21 @@ test.each([
 });
 
 const readNotes = (name: string) => databases.getDb(name).prepare("SELECT text FROM notes").pluck().all();
+
+test("notes on a protected disk are read on while it is away, and written once it is back", () => {
+  databases.getDb("kessaro-a").exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('kept')");
+  databases.closeDb("kessaro-a");
+  disk.isProtected = true;
+  const add = () => databases.getDb("kessaro-a").exec("INSERT INTO notes VALUES ('added')");
+  expect(add).toThrow("readonly database");
+  disk.isProtected = false;
+  renameSync(path.join(root, "kessaro-a"), path.join(root, "away"));
+  expect(readNotes("kessaro-a")).toEqual(["kept"]);
+  expect(existsSync(path.join(root, "kessaro-a"))).toBe(false);
+  renameSync(path.join(root, "away"), path.join(root, "kessaro-a"));
+  add();
+  expect(readNotes("kessaro-a")).toEqual(["kept", "added"]);
+});
 
 /** As the page makes a knowledge base. */
 function makeKnowledgeBase(): string {

@@ -170,11 +170,14 @@ export class SQLiteDatabaseDirectory {
     return opened;
   }
 
-  /** Once the folder can be written. What the windows have read must still be so. */
+  /**
+   * Once the folder can be written and nobody else has it. While the disk is away, the copy is all there is: an empty database would
+   * take its place. What the windows have read must still be so.
+   */
   private mayLeaveCopy(name: string, { connection, copiedState }: OpenDatabase): boolean {
     const place = this.getDbFilePath(name);
-    if (connection.inTransaction || (existsSync(place) && !takesFiles(place))) return false;
-    if (existsSync(place) && stateOnDisk(place) !== copiedState) {
+    if (connection.inTransaction || !takesFiles(place) || !this.claim.isFree()) return false;
+    if (stateOnDisk(place) !== copiedState) {
       this.closeDb(name);
       throw new Error(`The database ${name} was changed by somebody else while it was open for reading`);
     }

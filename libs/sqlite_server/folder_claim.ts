@@ -34,6 +34,16 @@ export class FolderClaim {
     }
   }
 
+  /** Takes it, unless another server has it. */
+  isFree(): boolean {
+    try {
+      this.take();
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
   release(): void {
     this.holder?.close();
     this.holder = undefined;
