@@ -118,3 +118,16 @@ test("the preview shows removed lines as they stood, and the knowledge base noti
   close();
   expect([doc.numChildren(), line.refind()]).toEqual([0, undefined]);
 });
+
+test("a value that was deleted stays in the trash when another one is written", async () => {
+  const { createZib, flush } = await openModel(server);
+  const { fetchTrashRestoreData } = await import("./deleted_zibs.ts");
+  const [row, column] = [await createZib("userA", { key: ["row"] }), await createZib("userA", { key: ["column"] })];
+  const removed = await row.getOrCreateSlotChildAsync(column._id);
+  await removed.update({ value: ["old"] });
+  await removed.remove(RemoveReason.TEST);
+  await flush();
+  expect((await row.getOrCreateSlotChildAsync(column._id))._id).not.toBe(removed._id);
+  await flush();
+  expect((await fetchTrashRestoreData("userA", [removed._id], false)).deletedZib).toMatchObject([{ value: ["old"] }]);
+});

@@ -30,11 +30,12 @@ export const WITH_NEW_ID: InsertOptions<ZibObject> = { dontCheckForExistingIds: 
 
 /**
  * For a Zib of which there is to be one only: windows that make it at the same moment make the same one. Nothing when another
- * Zib has the id, since it has left its place.
+ * Zib has the id, since it has left its place, or had it: that one would be gone from the trash.
  */
 export async function idForOnly(owner: string, what: string): Promise<{ _id?: string }> {
   const _id = await derivedId(what);
-  return (await getZibCollection(owner).findOneAsync(_id)) ? {} : { _id };
+  const collection = getZibCollection(owner);
+  return (await collection.findOneAsync(_id)) || (await collection.wasRemoved(_id)) ? {} : { _id };
 }
 
 /** A new Zib at the top level. `fields` spares a first `update`. */

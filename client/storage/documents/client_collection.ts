@@ -254,6 +254,10 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
     return this.deletedDocToTimestamp.has(id);
   }
 
+  wasRemoved(id: string): Promise<boolean> {
+    return this.writes.wasRemoved(id);
+  }
+
   didFetchId(id: string): boolean {
     return this.loading.didFetchId(id);
   }

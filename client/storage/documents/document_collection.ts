@@ -80,8 +80,10 @@ export interface DocumentCollection<T = any> {
 
   /** Refuses writes from now on. */
   close(): void;
-  /** Whether the document was removed and has not come back since. */
+  /** Whether the document was removed since the start, and has not come back. */
   isStagedForDeletion(id: string): boolean;
+  /** The same, also for what was removed long ago. */
+  wasRemoved(id: string): Promise<boolean>;
   /**
    * Whether reads can be trusted: everything is in memory, or the collection finds what is asked for. After a call for all
    * documents it waits for them. Reactive.

@@ -168,6 +168,10 @@ export class InMemoryCollection<T = any> extends CollectionReads<T> implements D
     return false;
   }
 
+  async wasRemoved(_id: string): Promise<boolean> {
+    return false;
+  }
+
   /** Everything is in memory: a lookup that misses is final. */
   didFetchId(_id: string): boolean {
     return true;

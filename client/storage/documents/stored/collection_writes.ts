@@ -108,6 +108,10 @@ export class CollectionWrites<T> {
     });
   }
 
+  async wasRemoved(id: string): Promise<boolean> {
+    return (await this.removedDocuments.find([id])).has(id);
+  }
+
   /**
    * Takes in what the backend has. Where the user has written here meanwhile, field by field the later edit stays, and goes
    * to the backend as any other.
