@@ -8,12 +8,15 @@ import type { ZibObject } from "../zib/zib_object.ts";
 
 const { KEY, VALUE } = ZibFieldKeys;
 
-/** The text of a cell becomes its lines: what stands before the caret, and what stands behind it. Answers the last of them. */
+/**
+ * The text of a cell becomes its first lines: what stands before the caret, and what stands behind it. Answers the second. Lines that
+ * are there already stay below them.
+ */
 export function turnCellIntoList(cell: ZibObject, before: RichText, after: RichText): Promise<ZibObject> {
   return writeGuarantee("turnTableCellIntoList", async () => {
     await cell.update({ [VALUE]: [] });
-    if (before.length > 0) await createChildZib(cell, { [KEY]: before });
-    return createChildZib(cell, { [KEY]: after });
+    if (before.length > 0) await createChildZib(cell, { [KEY]: before }, 0);
+    return createChildZib(cell, { [KEY]: after }, before.length > 0 ? 1 : 0);
   });
 }
 
