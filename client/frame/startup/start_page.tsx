@@ -10,7 +10,8 @@ import { requestNativeNavigationHistoryClear } from "#client/runtime/navigation_
 import { sleep } from "#client/runtime/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
-import { hasDatabaseErrorFlag } from "#client/storage/jobs/database_error.ts";
+import { hasDatabaseErrorFlag, setDatabaseError } from "#client/storage/jobs/database_error.ts";
+import { QueryRunError } from "#client/storage/jobs/query_run_error.ts";
 import { readSnapshotAhead } from "#client/storage/tinygraph/snapshots/stored_snapshots.ts";
 import { startWindowStorage } from "#client/storage/worker/start_window_storage.ts";
 import { PopupLayer } from "#client/ui/popups/popup_layer.tsx";
@@ -39,6 +40,7 @@ import { openLastKnowledgeBase } from "./open_knowledge_base.ts";
 import { providePageServices } from "./page_services.ts";
 import { provideSharedServices } from "./shared_services.ts";
 
+const ERROR_IS_KNOWN_MS = 1000;
 /** Nobody waits long for the first screen because of it. */
 const LONGEST_LOOK_MS = 500;
 const loadLanguage = () => import("../language/interface_language.ts");
@@ -48,6 +50,9 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   try {
     await start(heavyWorkerAddress);
   } catch (error) {
+    if (error instanceof QueryRunError) setDatabaseError(error.message, error.dbName, error);
+    // What builds on a damaged database may fail a moment before that is known.
+    await Promise.race([hasDatabaseErrorFlag.waitUntilTrue(), sleep(ERROR_IS_KNOWN_MS)]);
     if (!hasDatabaseErrorFlag.triggered) throw error;
     drawTrouble();
   }
