@@ -98,6 +98,21 @@ test("a table of an older version takes in the tag below which it stood, unless 
   expect([zib(table._id).parent, zib(tag._id).parent]).toEqual(["doc", table._id]);
 });
 
+test("a copy of an older table shows its own rows", async () => {
+  const { zib, tag } = await openDocument(false);
+  await tag.setParent(zib("doc"));
+  const table = await createTableOfTag(tag, 0, tag);
+  await table.update({ [ZibFieldKeys.EMBEDDED_SEARCH_ID]: EmbeddedSearchKind.TYPE_CHILD });
+  await table.runSearchPortalQuery({ forceRun: true });
+  const before = (await tag.allDescendantsAsync()).length;
+  const copy = await duplicateTable(zib(table._id), "contents");
+  await loadTableData(copy);
+  const tagOfCopy = getTableData(zib(copy._id))!.tag;
+  expect(tagOfCopy.parent).toBe(copy._id);
+  expect((await firstRow(copy)).map(({ parent }) => parent)).toEqual(Array(3).fill(tagOfCopy._id));
+  expect((await copy.allDescendantsAsync()).length).toBe(before);
+});
+
 test("who only looks at another type of a column finds the options as they were", async () => {
   const { table, columns, zib } = await openDocument(false);
   const [column, rowId] = [columns[1]!, rowsOfTable(table)[0]!];

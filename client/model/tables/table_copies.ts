@@ -1,10 +1,15 @@
+import { SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { copySubtree, fieldsOfCopy } from "../moves/duplication.ts";
-import { createChildZib } from "../zib/new_zib.ts";
+import { createChildZib, createZib } from "../zib/new_zib.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { linkSearchPortalToTag } from "./new_tables.ts";
+import { isTableOfOldKind } from "./old_tables.ts";
 import { rowsOfTable } from "./table_data.ts";
+
+const { EMBEDDED_SEARCH_ID, PORTAL_DIRECTLY_INCLUDED_ZIB } = ZibFieldKeys;
 
 /** Another look at the same notes; the columns without rows; or everything anew. */
 export type TableCopyKind = "view" | "structure" | "contents";
@@ -14,16 +19,23 @@ export function duplicateTable(table: ZibObject, kind: TableCopyKind): Promise<Z
   return writeGuarantee("duplicateTable", async () => {
     const [parent, tag] = await Promise.all([table.parentZibAsync(), table.getTagForSearchPortalAsync()]);
     const position = (table.positionAmongSiblings() ?? 0) + 1;
-    const copy = await createChildZib(parent!, fieldsOfCopy(table), position);
-    if (kind !== "view" && tag) await copyTag(table, tag, copy, kind === "contents");
+    const fields = { ...fieldsOfCopy(table), [EMBEDDED_SEARCH_ID]: undefined };
+    const copy = await (parent ? createChildZib(parent, fields, position) : createZib(table.owner, fields));
+    const tagOfCopy = kind !== "view" && tag ? await copyTag(table, tag, copy, kind === "contents") : tag;
+    // Older tables show the notes with the tag above them. That would be the one of the original.
+    if (isTableOfOldKind(table) && tagOfCopy) {
+      await copy.setViewType(SearchPortalViewType.TABLE);
+      await linkSearchPortalToTag({ searchPortal: copy, tag: tagOfCopy });
+    }
     await copy.runSearchPortalQuery({ forceRun: true });
     return copy;
   });
 }
 
-async function copyTag(table: ZibObject, tag: ZibObject, copy: ZibObject, withRows: boolean): Promise<void> {
+async function copyTag(table: ZibObject, tag: ZibObject, copy: ZibObject, withRows: boolean): Promise<ZibObject> {
   const newTag = await createChildZib(copy, fieldsOfCopy(tag));
-  const copyIds = new Map<string, string>();
+  // It may stand below the tag itself.
+  const copyIds = new Map([[copy._id, copy._id]]);
   const mapId = await copySubtree(tag, newTag, { instances: withRows ? "copied" : "leftOut", copyIds });
   const rows = withRows ? await getZibCollection(table.owner).findManyAsync(rowsOfTable(table)) : [];
   // Rows that live in other documents come too, but to the new table, with values for its columns.
@@ -33,9 +45,9 @@ async function copyTag(table: ZibObject, tag: ZibObject, copy: ZibObject, withRo
     const newRow = await createChildZib(newTag, fieldsOfCopy(row, mapId));
     await copySubtree(row, newRow, { copyIds });
   }
-  const fields = fieldsOfCopy(table, mapId);
-  await copy.update(fields);
-  if (!withRows) await copy.update({ [ZibFieldKeys.PORTAL_DIRECTLY_INCLUDED_ZIB]: undefined });
+  await copy.update({ ...fieldsOfCopy(table, mapId), [EMBEDDED_SEARCH_ID]: undefined });
+  if (!withRows) await copy.update({ [PORTAL_DIRECTLY_INCLUDED_ZIB]: undefined });
+  return newTag;
 }
 
 async function fromAbove(zibs: readonly ZibObject[]): Promise<ZibObject[]> {
