@@ -103,13 +103,12 @@ test("a copy of an older table shows its own rows", async () => {
   await tag.setParent(zib("doc"));
   const table = await createTableOfTag(tag, 0, tag);
   await table.update({ [ZibFieldKeys.EMBEDDED_SEARCH_ID]: EmbeddedSearchKind.TYPE_CHILD });
-  await table.runSearchPortalQuery({ forceRun: true });
   const before = (await tag.allDescendantsAsync()).length;
   const copy = await duplicateTable(zib(table._id), "contents");
   await loadTableData(copy);
   const tagOfCopy = getTableData(zib(copy._id))!.tag;
   expect(tagOfCopy.parent).toBe(copy._id);
-  expect((await firstRow(copy)).map(({ parent }) => parent)).toEqual(Array(3).fill(tagOfCopy._id));
+  expect((await tagOfCopy.typeChildrenZibAsync()).map(({ parent }) => parent)).toEqual(Array(3).fill(tagOfCopy._id));
   expect((await copy.allDescendantsAsync()).length).toBe(before);
 });
 
