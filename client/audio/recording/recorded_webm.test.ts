@@ -67,6 +67,14 @@ test("a recording that was cut anywhere can be completed, any number of times", 
   }
 });
 
+test("zeros at the end of a file, which a power cut leaves, hide nothing of what was recorded", () => {
+  const file = new Uint8Array([...written(), ...new Uint8Array(5000)]);
+  const content = read(file);
+  expect(content.seconds).toBe(6.12);
+  const completed = patched(file, content.completion());
+  expect([completed.length, read(completed).wholeUntil]).toEqual([file.length, file.length]);
+});
+
 test("the head waits until it is whole", () => {
   const cut = bytes(head).length + 3;
   expect(withRoom(bytes(recorded).subarray(0, cut))).toBeUndefined();

@@ -232,6 +232,8 @@ interface ElementHead {
 function readElementHead(bytes: Uint8Array, at: number): ElementHead | undefined {
   const idLength = Math.clz32(bytes[at] || 1) - 23;
   const sizeAt = at + idLength;
+  // No element begins so, but a file does end in zeros after a power cut.
+  if (bytes[at] === 0 || bytes[sizeAt] === 0) return undefined;
   const sizeLength = Math.clz32(bytes[sizeAt] || 1) - 23;
   const content = sizeAt + sizeLength;
   if (sizeAt >= bytes.length || content > bytes.length) return undefined;
