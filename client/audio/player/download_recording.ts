@@ -12,11 +12,13 @@ const TOAST = "audio-download";
 
 /** Saves the sound where the user wants it: what was recorded here as one file, what was brought in as it came. */
 export async function downloadAudioRecording(recording: ZibObject): Promise<void> {
-  const names = recordedFilesOf(recording).map(({ name }) => name);
+  const files = recordedFilesOf(recording);
+  const names = files.map(({ name }) => name);
   const title = recording.getKeyAsString() || translate("Recording");
   logRecordingEvent("download", { files: names.length });
   try {
-    if (names.every((name) => name.endsWith(".webm"))) {
+    // Sound that was brought in has no start, and may be a film of the same kind of file.
+    if (files.every(({ name, startTime }) => startTime !== undefined && name.endsWith(".webm"))) {
       await saveExportBlob(await joinFiles(recording, names), `${title}.webm`);
       return;
     }
