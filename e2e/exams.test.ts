@@ -120,6 +120,13 @@ test("an exam on some documents of a folder is a deck of its own", async () => {
   await withNotes(page, ["Midterm"], (exam) => exam.zoomIntoZib());
   await page.getByRole("heading", { name: "Midterm" }).waitFor();
   await page.getByText(/: in \d+ days/).waitFor();
+  // Who changes its documents begins with those that it is on.
+  await page.getByRole("button", { name: "Change the exam…" }).click();
+  await wizard.getByText("Content", { exact: true }).locator("..").getByRole("button", { name: "Edit" }).click();
+  await expect.poll(() => wizard.getByLabel("on genes").isChecked()).toBe(true);
+  expect(await wizard.getByLabel("on cells").isChecked()).toBe(false);
+  await wizard.getByRole("button", { name: "Close" }).click();
+  await wizard.waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Open as a document" }).click();
   await page.locator(".outline-title").getByText("Midterm").waitFor();
   expect(application.pageErrors).toEqual([]);

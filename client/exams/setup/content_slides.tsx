@@ -70,9 +70,10 @@ function ContentSlide({ answers, change, deck, found, next }: SlideProps): React
 }
 
 function DocumentsSlide(props: SlideProps): ReactElement {
-  return (
-    <ChoiceOf documents={props.found.documents} title={translate("Which documents are on this exam?")} {...props} />
-  );
+  const { documents, lectures } = props.found;
+  // One that exists may be on either.
+  const offered = props.isExisting ? [...documents, ...lectures] : documents;
+  return <ChoiceOf documents={offered} title={translate("Which documents are on this exam?")} {...props} />;
 }
 
 function LecturesSlide(props: SlideProps): ReactElement {

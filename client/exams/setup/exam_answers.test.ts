@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { answersOf, configOf, type ExamAnswers, learningConfigOf, slideAfter, slidesOf } from "./exam_answers.ts";
+import { chosenIdsOf, sourceIdsOf } from "./exam_content.ts";
 
 const today = new Date(2029, 11, 1);
 const answers: ExamAnswers = { ...answersOf(undefined, today), examDate: new Date(2030, 0, 1) };
@@ -69,4 +70,12 @@ test("an exam that is set up anew keeps what nobody asks for, and loses a catch-
   const config = configOf({ ...answersOf(existing, today), goal: { min: 7, max: 12 } }, existing);
   expect(config).toMatchObject({ eventColorHue: 12, dailyGoalRangeMin: 7, dailyGoalRangeMax: 12 });
   expect(config!.catchUpPeriod).toBeUndefined();
+});
+
+test("of an exam that exists, what the user had chosen stands as chosen", () => {
+  const lecture = (id: string, ...materialIds: string[]) => ({ id, title: id, cards: 1, materialIds });
+  const lectures = [lecture("first", "slides"), lecture("second", "book")];
+  const sourceIds = sourceIdsOf(["book", "first"], lectures);
+  expect(sourceIds).toEqual(["book", "first", "slides"]);
+  expect(chosenIdsOf(sourceIds, lectures)).toEqual(["book", "first"]);
 });

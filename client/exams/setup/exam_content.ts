@@ -74,6 +74,13 @@ export function sourceIdsOf(chosenIds: readonly string[], lectures: readonly Exa
   ];
 }
 
+/** The other way round: what stands as chosen for an exam on these sources. */
+export function chosenIdsOf(sourceIds: readonly string[], lectures: readonly ExamDocument[]): string[] {
+  const chosen = lectures.filter(({ id }) => sourceIds.includes(id));
+  const materialIds = chosen.flatMap((lecture) => lecture.materialIds ?? []);
+  return sourceIds.filter((id) => !materialIds.includes(id));
+}
+
 /** What an exam is called unless the user has a better name. */
 export function defaultExamName(folder: ZibObject, isOnSomeDocuments: boolean): string {
   const folderName = folder.getKeyAsString().trim();

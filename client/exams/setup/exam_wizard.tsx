@@ -27,6 +27,7 @@ import {
   slidesOf,
 } from "./exam_answers.ts";
 import {
+  chosenIdsOf,
   createExamCollectionDeck,
   defaultExamName,
   type ExamContent,
@@ -61,7 +62,7 @@ export function ExamWizard(props: ExamWizardProps): ReactElement | null {
 
 function firstAnswers(
   { addsExam, deck }: ExamWizardProps,
-  { documents }: ExamContent,
+  { documents, lectures, sourceIds }: ExamContent,
   existing: ExamConfig | undefined,
 ): ExamAnswers {
   const answers = answersOf(existing, getToday());
@@ -69,6 +70,7 @@ function firstAnswers(
     const documentIds = documents.map(({ id }) => id);
     return { ...answers, content: "multiple", documentIds, name: defaultExamName(deck, true) };
   }
+  if (existing && sourceIds.length > 0) return { ...answers, documentIds: chosenIdsOf(sourceIds, lectures) };
   const isUnnamed = deck.isExplicitFolder() && !answers.name;
   return isUnnamed ? { ...answers, name: defaultExamName(deck, false) } : answers;
 }
@@ -81,9 +83,13 @@ function firstSlide({ startOn }: ExamWizardProps, existing: ExamConfig | undefin
 function Questions({ found, ...props }: ExamWizardProps & { found: ExamContent }): ReactElement {
   const { addsExam, deck, onCancel, onChanged, onComplete } = props;
   const [existing] = useState(() => (addsExam ? undefined : deck.getExamConfig()));
-  const [answers, setAnswers] = useState(() => firstAnswers(props, found, existing));
+  const [first] = useState(() => firstAnswers(props, found, existing));
+  const [answers, setAnswers] = useState(first);
   const { documents, lectures, newCards, overdueCards } = found;
   const isExisting = !!existing;
+  // None while an exam stays on what it is on.
+  const areSourcesKept = isExisting && answers.documentIds === first.documentIds;
+  const sourceIds = areSourcesKept ? [] : sourceIdsOf(answers.documentIds, lectures);
   const slides = slidesOf(answers, {
     isExisting,
     isCollection: found.sourceIds.length > 0,
@@ -103,13 +109,12 @@ function Questions({ found, ...props }: ExamWizardProps & { found: ExamContent }
 
   // Only to see what would follow: they are never stored.
   const [missedDays, setMissedDays] = useState<readonly string[]>([]);
-  const plans = usePlans({ answers, deck, existing, found, missedDays });
+  const plans = usePlans({ answers, deck, existing, found, missedDays, chosenIds: sourceIds });
   // Made once, also when saving fails and is tried again.
   const collection = useRef<ZibObject>(undefined);
   const saving = useAsyncAction(async () => {
     const { config } = plans;
     if (!config) return;
-    const sourceIds = sourceIdsOf(answers.documentIds, lectures);
     try {
       if (!isExisting && answers.content !== "single") {
         collection.current ??= await createExamCollectionDeck(deck, answers.name.trim(), sourceIds);
@@ -211,15 +216,17 @@ interface PlanBasis {
   existing: ExamConfig | undefined;
   found: ExamContent;
   missedDays: readonly string[];
+  /** Documents that the exam is to be on, where it is not on what its deck covers now. */
+  chosenIds: string[];
 }
 
 export type ExamPlans = ReturnType<typeof usePlans>;
 
 /** What each choice costs, worked out while the user goes on: first the plan for new content, then the goal for each day. */
-function usePlans({ answers, deck, existing, found, missedDays }: PlanBasis) {
+function usePlans({ answers, chosenIds, deck, existing, found, missedDays }: PlanBasis) {
   const { _id, owner } = deck;
   const { examDate } = answers;
-  const sourceIds = answers.documentIds.length > 0 ? sourceIdsOf(answers.documentIds, found.lectures) : undefined;
+  const sourceIds = chosenIds.length > 0 ? chosenIds : undefined;
   const keyOf = (config: ExamConfig | undefined) => (config ? JSON.stringify([config, sourceIds]) : undefined);
 
   const today = getToday();
