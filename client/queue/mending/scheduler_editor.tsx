@@ -65,7 +65,7 @@ export function SchedulerEditor({ documentId, owner, scheduler, write }: Schedul
   );
 }
 
-type Save = (change: SchedulerConfig, isForced?: boolean) => Promise<void>;
+type Save = (change: SchedulerConfig, isForced?: boolean) => Promise<boolean>;
 
 interface KindRowProps {
   plugins: readonly PluginScheduler[];
@@ -104,31 +104,34 @@ function KindRow({ plugins, save, scheduler }: KindRowProps): ReactElement {
   );
 }
 
-/** Nothing is written that would send cards away for years, unless it is forced: then the user is warned. */
+/**
+ * Nothing is written that would send cards away for years, unless it is forced: then the user is warned. Answers whether it is
+ * written.
+ */
 async function saveChange(
   scheduler: SchedulerConfig,
   change: SchedulerConfig,
   write: SchedulerEditorProps["write"],
   isForced: boolean,
-): Promise<void> {
+): Promise<boolean> {
   const now = currentTimeMs();
   let isTooLarge: boolean;
   try {
     isTooLarge = areTooLarge(intervalsOf(upcomingSchedule({ ...scheduler, ...change }, now), now));
   } catch (error) {
     toast.error(translate("This can't be used: {{reason}}", { reason: (error as Error).message }));
-    return;
+    return false;
   }
   if (isTooLarge && !isForced) {
     toast.error(translate("These parameters would result in intervals that are much too large to be useful."));
-    return;
+    return false;
   }
   try {
     await write(change);
   } catch (error) {
     captureException(error);
     toast.error(translate("The scheduler could not be changed."));
-    return;
+    return false;
   }
   if (isTooLarge) {
     toast.warning(
@@ -137,6 +140,7 @@ async function saveChange(
       ),
     );
   }
+  return true;
 }
 
 interface TrainingButtonProps {
@@ -159,7 +163,7 @@ function TrainingButton({ documentId, owner, save }: TrainingButtonProps): React
         toast.info(translate("There are too few answers yet to learn from. The scheduler stays as it is."));
         return;
       }
-      await save({ w: parsed.weights }, true);
+      if (!(await save({ w: parsed.weights }, true))) return;
       setSuccesses((count) => count + 1);
       toast.info(translate("Optimized and updated weights."));
     } catch (error) {

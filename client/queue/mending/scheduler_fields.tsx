@@ -10,7 +10,7 @@ import { parseSteps, parseWeights } from "./scheduler_changes.ts";
 
 export interface FieldsProps {
   scheduler: SchedulerConfig;
-  save(change: SchedulerConfig): Promise<void>;
+  save(change: SchedulerConfig): Promise<unknown>;
 }
 
 export function FsrsFields({ scheduler, save }: FieldsProps): ReactElement {
