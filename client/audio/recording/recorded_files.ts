@@ -1,5 +1,6 @@
 import { LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
@@ -73,7 +74,8 @@ export async function recoverRecordings(): Promise<QueuedRecording[]> {
       try {
         const seconds = await settleRecordedFile(entry, soundFileOf(entry));
         logRecordingEvent("recovered", { audioFileName: entry.audioFileName, seconds });
-        if (seconds > 0) recovered.push(entry);
+        // One whose document is in the trash waits until that comes back, and there is nothing to tell of it.
+        if (seconds > 0 && (await findPlace(entry))) recovered.push(entry);
       } catch (error) {
         // It stays on the queue for the next start.
         reportAudioError("recovery", error, { audioFileName: entry.audioFileName });
@@ -88,11 +90,16 @@ async function findLeft(): Promise<QueuedRecording[]> {
   return (await recordingQueue.list()).filter(isLeft);
 }
 
+/** The line or the document that gets the sound. */
+async function findPlace(entry: QueuedRecording): Promise<ZibObject | undefined> {
+  const id = entry.zibToStoreInlineAudioInAfterUpload ?? entry.audioRecordingDocumentId;
+  return id ? getZibCollection(entry.knowledgeBaseId).findOneAsync(id) : undefined;
+}
+
 /** Answers whether there is still a place for it. */
 async function enterIntoNotes(entry: QueuedRecording, seconds: number): Promise<boolean> {
   const { audioFileName, startTime, zibToStoreInlineAudioInAfterUpload: lineId } = entry;
-  const placeId = lineId ?? entry.audioRecordingDocumentId;
-  const place = placeId && (await getZibCollection(entry.knowledgeBaseId).findOneAsync(placeId));
+  const place = await findPlace(entry);
   if (!place) return false;
   if (lineId) {
     const url = urlOfAudioFile(audioFileName);

@@ -47,6 +47,8 @@ interface Segment {
 
 /** How long the words of a segment may take to come after its end. */
 const LONGEST_FLUSH_MS = 10_000;
+/** Who speaks on while a segment is being stored is not heard: the next one does not wait longer for it. */
+const LONGEST_STORE_MS = 1000;
 
 interface Input {
   stream: MediaStream;
@@ -74,7 +76,7 @@ class RecordingController {
   /** The segment that a pause has ended. Whoever needs it whole waits for this. */
   private pendingStore?: Promise<void>;
   /** Segments that wait for the disk, while the recording goes on. */
-  private readonly waitingForDisk = new Set<Promise<void>>();
+  private readonly waitingForDisk = new Map<Segment, Promise<void>>();
   private readonly isDiskRefusing = new WaitableFlag("recordingDiskRefuses");
   private recorded: QueuedRecording[] = [];
   private endSession?: () => void;
@@ -136,7 +138,7 @@ class RecordingController {
     await this.pendingStore;
     session.markFinishing();
     await this.storeSegment();
-    await Promise.all(this.waitingForDisk);
+    await Promise.all(this.waitingForDisk.values());
     const finished = { files: this.recorded, transcriptionMode: this.getRecordingTranscriptionMode() };
     const recording = this.options.audioRecordingTargetDocument;
     this.reset();
@@ -161,7 +163,7 @@ class RecordingController {
     await this.pendingStore;
     const { segment } = this;
     if (segment) await this.endCapture(segment);
-    const last = segment ?? this.lastRecorded();
+    const last = segment ?? [...this.waitingForDisk.keys()].at(-1) ?? this.lastRecorded();
     if (last) await forgetRecordedFile(last.entry, last.file);
     this.reset();
   }
@@ -170,16 +172,21 @@ class RecordingController {
   async discardCurrentRecording(): Promise<void> {
     if (!session.isSessionActive()) return;
     session.markFinishing();
-    await this.pendingStore;
-    const { segment } = this;
-    if (segment) await this.endCapture(segment);
-    const { userNotesDocument } = this.options;
-    const timeline = session.recordingTimelineSegments.getNonReactive();
-    const notes = userNotesDocument ? await notesTakenDuring(userNotesDocument, timeline) : [];
-    for (const note of notes) await note.remove(RemoveReason.DISCARD_RECORDING);
-    if (segment) await forgetRecordedFile(segment.entry, segment.file);
-    for (const entry of this.recorded) await forgetRecordedFile(entry, soundFileOf(entry));
-    this.reset();
+    try {
+      await this.pendingStore;
+      const { segment } = this;
+      if (segment) await this.endCapture(segment);
+      const { userNotesDocument } = this.options;
+      const timeline = session.recordingTimelineSegments.getNonReactive();
+      const notes = userNotesDocument ? await notesTakenDuring(userNotesDocument, timeline) : [];
+      for (const note of notes) await note.remove(RemoveReason.DISCARD_RECORDING);
+      if (segment) await forgetRecordedFile(segment.entry, segment.file);
+      for (const { entry, file } of this.waitingForDisk.keys()) await forgetRecordedFile(entry, file);
+      for (const entry of this.recorded) await forgetRecordedFile(entry, soundFileOf(entry));
+    } finally {
+      // Else nothing could be recorded until the page loads anew.
+      this.reset();
+    }
   }
 
   async selectRecordingAudioSource(
@@ -247,8 +254,8 @@ class RecordingController {
       userNotesDocumentId: userNotesDocument?._id,
       zibToStoreInlineAudioInAfterUpload,
     };
-    // From here on the next page knows of the file, whatever becomes of this one.
-    await recordingQueue.put(entry);
+    // The next page knows of the file before there is any sound in it. Nobody waits for that: a full disk refuses it for seconds.
+    recordingQueue.put(entry).catch((error) => reportAudioError("queue-entry", error));
     const file = createSoundFile({ url, knowledgeBaseId, onTrouble: (error) => this.tellOfDisk(error) });
     const capture = new WebAudioCapture(stream, file);
     const segment: Segment = { entry, file, capture };
@@ -261,7 +268,12 @@ class RecordingController {
     session.segmentStarted(entry.audioFileName, entry.startTime);
     if (source === "microphone") void this.refreshAudioInputDevices();
     if (this.options.transcriptionMode === "live") segment.words = this.listenTo(segment);
-    if (recording) await appendAudioFileToRecordingDocument(recording, entry.audioFileName, entry.startTime);
+    // Should this fail, the recording goes on, and the file is entered at its end.
+    if (recording) {
+      await appendAudioFileToRecordingDocument(recording, entry.audioFileName, entry.startTime).catch((error) =>
+        reportAudioError("list-file", error),
+      );
+    }
   }
 
   /** The recording is paused afterwards, unless more was asked for meanwhile. */
@@ -271,12 +283,8 @@ class RecordingController {
     const store = this.endCapture(segment)
       .then(() => this.settle(segment))
       .catch((error) => {
-        // The file and its entry are there: the next start completes it.
-        reportAudioError("pause-store", error, segment.capture.getWebCaptureDiagnostics());
         session.segmentStoreFailed();
-        toast.error(
-          translate("The recording could not be completed. Its sound is kept, and Kessaro tries again when it starts."),
-        );
+        tellOfFailedStore(error, segment);
       })
       .then(() => {
         if (this.pendingStore === store) this.pendingStore = undefined;
@@ -313,22 +321,25 @@ class RecordingController {
     if (this.input?.source === "microphone") this.releaseInput();
   }
 
-  private async settle({ entry, file }: Segment): Promise<void> {
+  private async settle(segment: Segment): Promise<void> {
+    const { entry, file } = segment;
+    const { recorded } = this;
     const store = settleRecordedFile(entry, file, { isRecordingOn: true }).then((seconds) => {
-      if (seconds === 0) return session.dropActiveSegment();
-      this.recorded.push(entry);
+      if (seconds === 0) return session.dropSegment(entry.audioFileName);
+      recorded.push(entry);
       session.storeSegment(entry.audioFileName, seconds);
     });
     const isStored = await Promise.race([
       store.then(() => true),
       this.isDiskRefusing.waitUntilTrue().then(() => false),
+      sleep(LONGEST_STORE_MS).then(() => false),
     ]);
     if (isStored) return;
     // It has its turn as soon as there is room. The recording need not wait for that.
     session.segmentStoreFailed();
-    const waiting = store.catch((error) => reportAudioError("waiting-store", error));
-    this.waitingForDisk.add(waiting);
-    void waiting.then(() => this.waitingForDisk.delete(waiting));
+    const waiting = store.catch((error) => tellOfFailedStore(error, segment));
+    this.waitingForDisk.set(segment, waiting);
+    void waiting.then(() => this.waitingForDisk.delete(segment));
   }
 
   /** Records on with the chosen input, or with the one that the system uses. */
@@ -391,6 +402,7 @@ class RecordingController {
 
   /** Other windows know that one records, and this one stays while it does. */
   private async holdSession(): Promise<void> {
+    this.isPageLeaving = false;
     const forgetWork = unwrittenWork.add({
       has: () => session.isSessionActive(),
       write: async () => {
@@ -463,6 +475,14 @@ class RecordingController {
       toast.error(translate("The recording could not start: {{error}}", { error: messageOf(error) }));
     }
   }
+}
+
+/** The file and its entry are there: the next start completes it. */
+function tellOfFailedStore(error: unknown, { capture }: Segment): void {
+  reportAudioError("pause-store", error, capture.getWebCaptureDiagnostics());
+  toast.error(
+    translate("The recording could not be completed. Its sound is kept, and Kessaro tries again when it starts."),
+  );
 }
 
 export const GlobalAudioRecordingController = new RecordingController();

@@ -168,8 +168,8 @@ export class RecordingSession {
   /** Whether it was the active segment, or one that had to wait for the disk. */
   storeSegment(fileName: string, durationSeconds: number): boolean {
     const wasWaiting = this.unwrittenSegments.some((segment) => segment.fileName === fileName);
-    if (!wasWaiting && !this.activeSegment) {
-      console.warn("storeSegment ignored: no active segment", fileName);
+    if (!wasWaiting && this.activeSegment?.fileName !== fileName) {
+      console.warn("storeSegment ignored: not of this recording", fileName);
       return false;
     }
     const segment = { fileName, durationSeconds: Math.max(0, durationSeconds) };
@@ -195,13 +195,12 @@ export class RecordingSession {
     this.refreshTime();
   }
 
-  /** As if it had never been captured. */
-  dropActiveSegment(): void {
-    const dropped = this.activeSegment?.fileName;
-    this.forgetActiveSegment();
-    this.recordingTimelineSegments.set(
-      this.recordingTimelineSegments.getNonReactive().filter(({ fileName }) => fileName !== dropped),
-    );
+  /** As if it had never been captured. Another one may be under way by then. */
+  dropSegment(dropped: string): void {
+    const isKept = ({ fileName }: { fileName: string }) => fileName !== dropped;
+    if (this.activeSegment && !isKept(this.activeSegment)) this.forgetActiveSegment();
+    this.unwrittenSegments = this.unwrittenSegments.filter(isKept);
+    this.recordingTimelineSegments.set(this.recordingTimelineSegments.getNonReactive().filter(isKept));
     this.refreshTime();
   }
 

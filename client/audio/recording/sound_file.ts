@@ -57,8 +57,11 @@ class StoredSoundFile implements SoundFile {
   async finish(): Promise<{ seconds: number }> {
     await this.writes;
     this.content ??= await this.read();
-    for (const { offset, bytes } of this.content.completion()) await this.write(offset, bytes);
-    return { seconds: this.content.seconds };
+    for (const { offset, bytes } of this.content.completion()) {
+      this.writes = this.write(offset, bytes);
+      await this.writes;
+    }
+    return { seconds: this.isRemoved ? 0 : this.content.seconds };
   }
 
   async remove(): Promise<void> {

@@ -1,3 +1,4 @@
+import { reportAudioError } from "../audio_log.ts";
 import type { RecordingAudioSource } from "./recording_settings.ts";
 import type { SoundFile } from "./sound_file.ts";
 
@@ -127,11 +128,13 @@ export class WebAudioCapture implements Capture {
     this.audioChunkCount++;
     for (const listener of this.chunkListeners) listener();
     const bytes = data.arrayBuffer();
-    this.handedOver = this.handedOver.then(async () => {
+    const handOver = async () => {
       const write = this.file.append(new Uint8Array(await bytes));
       this.pendingChunkWrites.add(write);
       void write.finally(() => this.pendingChunkWrites.delete(write));
-    });
+    };
+    // One that cannot be read must not hold back all that follow.
+    this.handedOver = this.handedOver.then(handOver).catch((error) => reportAudioError("chunk-read", error));
   }
 }
 
