@@ -96,7 +96,7 @@ test("undo takes a highlight back, and redo brings the same one again", async ()
 test("an article is read without its site, and nothing in it runs", async () => {
   const paragraph = `<p>${"Ions are moved against the gradient, which has to be paid for. ".repeat(12)}</p>`;
   const picture = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");
-  const content = `<title>Pumps</title><article><h1>Pumps</h1>${paragraph}
+  const content = `<title>Pumps</title><base href="/pumps"><article><h1>Pumps</h1>${paragraph}
     <p style="position:fixed;inset:0">See <a href="#note">the note</a> and <a href="/wiki">more</a>.</p>
     <img src="x" onerror="window.hit=1"><svg><script>window.hit=2</script></svg><img src="/a.gif">
     <form><input></form>${paragraph}${paragraph}<p id="note">The note.</p></article>`;

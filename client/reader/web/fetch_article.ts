@@ -38,14 +38,19 @@ async function readArticle(address: string): Promise<Article> {
   if (!/html|xml|text\/plain|^$/.test(contentType)) throw new ArticleError("Unsupported");
   // In a document of its own, nothing runs and nothing is loaded.
   const page = new DOMParser().parseFromString(decode(data, contentType), "text/html");
-  if (!page.querySelector("base[href]")) {
-    // Without it "/page" would lead into this application.
-    page.head.prepend(Object.assign(page.createElement("base"), { href: address }));
-  }
+  setBase(page, address);
   const { Readability } = await import("@mozilla/readability");
   const article = new Readability(page).parse();
   if (!article?.content) throw new ArticleError("NoContent");
   return { title: article.title ?? "", html: article.content };
+}
+
+/** Without a whole address there, "/page" would lead into this application. Many pages give only a part of one. */
+function setBase(page: Document, address: string): void {
+  const given = page.querySelector("base[href]")?.getAttribute("href") ?? "";
+  const base = URL.canParse(given, address) ? new URL(given, address) : undefined;
+  const href = base && /^https?:$/.test(base.protocol) ? base.href : address;
+  page.head.prepend(Object.assign(page.createElement("base"), { href }));
 }
 
 const readableFile = z.object({
