@@ -1,3 +1,4 @@
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { HighlightColorName } from "#client/records/highlight_colors.ts";
@@ -6,7 +7,6 @@ import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { pulseElements } from "#client/ui/controls/pulse_elements.ts";
 import { HighlightIndex } from "../highlights/highlight_index.ts";
-import { removeHighlightZib } from "../highlights/highlight_zibs.ts";
 import { autoHighlightPDFs } from "../reader_settings.ts";
 import { registerViewer, type SourceViewer } from "../sources/open_viewers.ts";
 import type { SelectedPDFTextData } from "../text/selected_text.ts";
@@ -88,8 +88,10 @@ export class ArticleReader implements SourceViewer {
     return createWebHighlight(this.source, { text, range, color });
   }
 
+  /** Like its making, this is a step of the notes' history. */
   async removeHighlight({ zib }: WebHighlight): Promise<void> {
-    await removeHighlightZib(zib, RemoveReason.HIGHLIGHT_POPUP);
+    const present = await getZibCollection(zib.owner).findOneAsync(zib._id);
+    await present?.remove(RemoveReason.HIGHLIGHT_POPUP, { skipLargeDeletionConfirmation: true });
   }
 
   clearSelection(): void {
