@@ -37,6 +37,8 @@ export class ArticleReader implements SourceViewer {
   private readonly index: HighlightIndex<WebHighlight>;
   private readonly marks = document.createElement("div");
   private readonly rects = new Map<WebHighlight, Rect[]>();
+  /** By highlight. The article stays as it is. */
+  private readonly ranges = new Map<string, Range | undefined>();
   private readonly listeners = new AbortController();
   private readonly resizing: ResizeObserver;
   private readonly endings: (() => void)[];
@@ -102,7 +104,7 @@ export class ArticleReader implements SourceViewer {
   async scrollToHighlight(highlightId: string): Promise<boolean> {
     const highlights = await this.index.getHighlightsAsync();
     const highlight = highlights.find(({ id, zib }) => id === highlightId || zib._id === highlightId);
-    const range = highlight && findRange(this.article, highlight);
+    const range = highlight && this.rangeOf(highlight);
     if (!range) return false;
     this.draw();
     const elements = [...this.marks.querySelectorAll(`[data-zib-id="${highlight.zib._id}"]`)];
@@ -111,11 +113,16 @@ export class ArticleReader implements SourceViewer {
     return true;
   }
 
+  private rangeOf(highlight: WebHighlight): Range | undefined {
+    if (!this.ranges.has(highlight.id)) this.ranges.set(highlight.id, findRange(this.article, highlight));
+    return this.ranges.get(highlight.id);
+  }
+
   private draw(): void {
     const origin = this.article.getBoundingClientRect();
     this.rects.clear();
     const elements = this.index.getHighlights().flatMap((highlight) => {
-      const range = findRange(this.article, highlight);
+      const range = this.rangeOf(highlight);
       // The page was read anew, and has lost the passage.
       if (!range) return [];
       const rects = mergeAdjacentSelectionRects(

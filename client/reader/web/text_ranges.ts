@@ -4,6 +4,8 @@ export interface StoredRange {
   startOffset: number;
   endXPath: string;
   endOffset: number;
+  /** What it says. Older ones don't have it. */
+  text?: string;
 }
 
 /** Elements that the reader itself has put in place of something, such as a drawn formula, count as one. It holds their source. */
@@ -29,15 +31,44 @@ export function textOfRange(range: Range): string {
 }
 
 /** For a range whose ends lie in nothing that is drawn. */
-export function storeRange(
-  root: Element,
-  { startContainer, startOffset, endContainer, endOffset }: Range,
-): StoredRange {
-  return { startXPath: pathOf(root, startContainer), startOffset, endXPath: pathOf(root, endContainer), endOffset };
+export function storeRange(root: Element, range: Range): StoredRange {
+  const { startContainer, startOffset, endContainer, endOffset } = range;
+  const [startXPath, endXPath] = [pathOf(root, startContainer), pathOf(root, endContainer)];
+  return { startXPath, startOffset, endXPath, endOffset, text: textOfRange(range) };
 }
 
-/** Nothing when the article has no such place any more. */
+/** Nothing when the article does not say it any more. One that was read anew may say it elsewhere. */
 export function findRange(root: Element, stored: StoredRange): Range | undefined {
+  const range = rangeAt(root, stored);
+  if (stored.text === undefined || (range && textOfRange(range) === stored.text)) return range;
+  return findText(root, stored.text);
+}
+
+/** The one place with these letters. Blanks don't count: paragraphs have none between them. */
+function findText(root: Element, text: string): Range | undefined {
+  const letters = text.replace(/\s/g, "");
+  const nodes: Text[] = [];
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) nodes.push(walker.currentNode as Text);
+  const all = nodes.map(({ data }) => data.replace(/\s/g, "")).join("");
+  const start = all.indexOf(letters);
+  if (letters === "" || start === -1 || all.includes(letters, start + 1)) return undefined;
+  const [first, last] = [placeOfLetter(nodes, start), placeOfLetter(nodes, start + letters.length - 1)];
+  const range = document.createRange();
+  range.setStart(first.node, first.offset);
+  range.setEnd(last.node, last.offset + 1);
+  return range;
+}
+
+function placeOfLetter(nodes: readonly Text[], index: number): { node: Text; offset: number } {
+  let left = index;
+  for (const node of nodes) {
+    for (const { index: offset } of node.data.matchAll(/\S/g)) if (left-- === 0) return { node, offset };
+  }
+  throw new Error("The text has fewer letters");
+}
+
+function rangeAt(root: Element, stored: StoredRange): Range | undefined {
   const start = nodeAt(root, stored.startXPath);
   const end = nodeAt(root, stored.endXPath);
   if (!start || !end) return undefined;
