@@ -1,5 +1,6 @@
 import { afterAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
@@ -16,7 +17,7 @@ test("a cited sentence is marked for a moment, and stays when somebody writes be
   const { CURRENT_KNOWLEDGE_BASE } = await import("#client/storage/ids/knowledge_base_id.ts");
   const { registerViewer } = await import("../sources/open_viewers.ts");
   const { makeTemporaryHighlight } = await import("./citations.ts");
-  const { highlightZibsOf } = await import("./highlight_zibs.ts");
+  const { highlightZibsOf, removeTemporaryHighlight } = await import("./highlight_zibs.ts");
   const pdf = await UploadedPDFPowerup.getOrCreatePDFZibFromURL("%LOCAL_FILE%a.pdf", CURRENT_KNOWLEDGE_BASE, "A.pdf");
   const shownPages: number[] = [];
   const rect = { x1: 0, y1: 0, x2: 10, y2: 10, width: 600, height: 800 };
@@ -37,11 +38,16 @@ test("a cited sentence is marked for a moment, and stays when somebody writes be
 
   await makeTemporaryHighlight("It moves ions.", pdf._id);
   const [kept] = await highlightZibsOf(pdf);
-  await createChildZib(kept!, { key: ["Why?"] });
+  const note = await createChildZib(kept!, { key: ["Why?"] });
   await makeTemporaryHighlight("It  stops.", pdf._id);
   expect(shownPages).toEqual([2, 2]);
   const texts = async () => (await highlightZibsOf(pdf)).map((zib) => zib.getKeyAsString()).sort();
   expect(await texts()).toEqual(["It moves ions.", "It stops."]);
   await sleep(2100);
   await expect.poll(texts).toEqual(["It moves ions."]);
+
+  // It is an ordinary one from then on: no later opening of the PDF takes it away.
+  await note.remove(RemoveReason.TEST);
+  await removeTemporaryHighlight(kept!);
+  expect(await texts()).toEqual(["It moves ions."]);
 });

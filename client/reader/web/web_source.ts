@@ -1,4 +1,4 @@
-import { readStoredFile, saveFile } from "#client/model/files/stored_files.ts";
+import { isFileThere, nameOfStoredFile, readStoredFile, saveFile } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
@@ -20,13 +20,15 @@ export async function openInReaderFromNowOn(source: ZibObject): Promise<void> {
 }
 
 /**
- * The stored article, which is fetched once. It is never fetched anew by itself: highlights know their places by what stands
- * around them, and another copy would move that.
+ * The stored article, which is fetched once. As long as it is there, it is never fetched anew by itself: highlights know their
+ * places by what stands around them, and another copy would move that.
  */
 export function loadArticle(source: ZibObject): Promise<string> {
   return withLock(`article:${source._id}`, async () => {
     const url = source.getPowerupProperty(Link, FileURL);
-    return url ? (await readStoredFile(url, source.owner)).text() : refreshArticle(source);
+    // A backup or another device may have brought the note without its files.
+    const isStored = url && nameOfStoredFile(url) !== undefined && (await isFileThere(url, source.owner));
+    return isStored ? (await readStoredFile(url, source.owner)).text() : refreshArticle(source);
   });
 }
 
