@@ -100,8 +100,10 @@ test("an article is read without its site, and nothing in it runs", async () => 
     <p style="position:fixed;inset:0">See <a href="#note">the note</a> and <a href="/wiki">more</a>.</p>
     <img src="x" onerror="window.hit=1"><svg><script>window.hit=2</script></svg><img src="/a.gif">
     <form><input></form>${paragraph}${paragraph}<p id="note">The note.</p></article>`;
+  let news = "";
   const site = http.createServer(({ url }, answer) => {
-    if (url === "/pumps") answer.setHeader("content-type", "text/html").end(content);
+    const isPage = url === "/pumps";
+    if (isPage) answer.setHeader("content-type", "text/html").end(content.replace("</h1>", `</h1>${news}`));
     else if (url === "/a.gif") answer.setHeader("content-type", "image/gif").end(picture);
     else answer.writeHead(404).end();
   });
@@ -116,12 +118,26 @@ test("an article is read without its site, and nothing in it runs", async () => 
   await press(page, "Enter");
   await page.locator("[data-test='Source Pill']").click();
   const article = page.locator(".article");
-  await article.getByText("The note.").waitFor();
+  const passage = article.getByText("The note.");
+  await passage.evaluate((element) => {
+    getSelection()!.selectAllChildren(element);
+    dispatchEvent(new PointerEvent("pointerup"));
+  });
+  await page.getByRole("button", { name: "Green Highlight" }).click();
+  const mark = page.locator(".article-highlights > div");
+  await mark.waitFor();
+
+  // The mark follows its words to where the site has them by now.
+  news = "<p>Lately, somebody has written more.</p>";
+  await page.getByRole("button", { name: "Read the page anew" }).click();
+  await article.getByText("Lately").waitFor();
+  const topOf = (all: typeof mark) => all.evaluate((element) => element.getBoundingClientRect().top);
+  await expect.poll(async () => Math.abs((await topOf(mark)) - (await topOf(passage)))).toBeLessThan(10);
   site.closeAllConnections();
   site.close();
 
   await page.reload();
-  await article.getByText("The note.").waitFor();
+  await mark.waitFor();
   expect(await page.evaluate(() => (globalThis as { hit?: number }).hit)).toBeUndefined();
   expect(await article.locator("form, input, script, svg, [style], [onerror]").count()).toBe(0);
   await expect
