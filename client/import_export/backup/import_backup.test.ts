@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
@@ -155,4 +156,18 @@ test("a backup takes the place of everything, unless it is empty or damaged", as
     expect(ofAccount).toMatchObject([{ key: "disabledAiFeatures", value: ["all"] }]);
     await model.flush();
   }
+});
+
+test("the sound of recordings is among the files of a backup", async () => {
+  const { AudioRecording } = BuiltInPowerupCode;
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const { soundFilesOf } = await import("./write_backup.ts");
+  const recording = await createZib(owner);
+  const names = ["Qa-1.webm", "b_2.mp3"];
+  const { AudioFileNames } = PowerupSlotCodes.AudioRecording;
+  await recording.setPowerupPropertyAsEnum(AudioRecording, AudioFileNames, JSON.stringify(names));
+  const stored = zibs()
+    .ReactiveStore.everyRawDoc()
+    .find(({ _id }) => _id === recording._id)!;
+  expect([...new Set(soundFilesOf(stored))]).toEqual(names);
 });

@@ -1,7 +1,10 @@
 import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
-import { isFileThere, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { isFileThere, LOCAL_FILE_PLACEHOLDER, readStoredFile } from "#client/model/files/stored_files.ts";
+import { powerupSlotStoreKey } from "#client/model/powerups/registry.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ipcGetAppVersionSync } from "#client/runtime/desktop_host.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
 import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.ts";
@@ -12,6 +15,10 @@ import { ArchiveFile } from "../export/archive_file.ts";
 import { getExportFileBaseName } from "../export/export_names.ts";
 
 const IDS_AT_ONCE = 1000;
+const SOUND_FILES = powerupSlotStoreKey(
+  BuiltInPowerupCode.AudioRecording,
+  PowerupSlotCodes.AudioRecording.AudioFileNames,
+);
 /** The version of stored documents. */
 const EXPORT_VERSION = 1;
 
@@ -52,7 +59,12 @@ export async function writeJsonBackup({ knowledgeBaseId, document, setProgress }
     for (const name of files) {
       const address = LOCAL_FILE_PLACEHOLDER + name;
       // A note may name a file that was lost long ago.
-      if (await isFileThere(address, knowledgeBaseId).catch(() => false)) archive.addFile(`files/${name}`, address);
+      if (!(await isFileThere(address, knowledgeBaseId).catch(() => false))) continue;
+      archive.addFile(`files/${name}`, address);
+      // The pictures of a stored article are named nowhere else. The loop comes to them too.
+      if (!name.endsWith(".html")) continue;
+      const article = await (await readStoredFile(address, knowledgeBaseId)).text();
+      for (const picture of fileNamesIn(article)) files.add(picture);
     }
     const version = ipcGetAppVersionSync();
     archive.addText("metadata.json", JSON.stringify({ version, time: Date.now(), date: String(new Date()) }));
@@ -97,7 +109,7 @@ async function* memberText(
   for await (const page of pages) {
     if (page.length === 0) continue;
     const text = JSON.stringify(page).slice(1, -1);
-    for (const [, name] of text.matchAll(fileNames)) files.add(name!);
+    for (const name of [...fileNamesIn(text), ...page.flatMap(soundFilesOf)]) files.add(name);
     yield isFirst ? text : `,${text}`;
     isFirst = false;
   }
@@ -105,6 +117,13 @@ async function* memberText(
 }
 
 const fileNames = new RegExp(`${LOCAL_FILE_PLACEHOLDER}([\\w-]+(?:\\.\\w+)?)`, "g");
+const fileNamesIn = (text: string) => [...text.matchAll(fileNames)].map(([, name]) => name!);
+
+/** A recording lists the bare names of its files. */
+export function soundFilesOf(document: StoredDocument): string[] {
+  const listed = (document as Partial<ZibObject>)[ZibFieldKeys.POWERUP_SLOTS]?.[SOUND_FILES]?.v;
+  return listed ? (JSON.stringify(listed).match(/[\w-]+\.\w+/g) ?? []) : [];
+}
 
 async function storeOf(owner: string, table: string): Promise<SqliteCollectionStore> {
   const store = await getOrCreateDatabaseForOwner(owner).getClientDatabaseStore(table);
