@@ -1,4 +1,3 @@
-import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import type { HeavyFunction } from "#client/storage/worker/needs.ts";
 import type { DrawingSaveOptions } from "./payloads/drawing_items.ts";
 import type { DrawingItemDiffs } from "./payloads/drawing_saves.ts";
@@ -16,10 +15,10 @@ export const noteHeavyFunctions: Record<string, () => Promise<HeavyFunction>> = 
   },
   saveDrawingItemsInHeavyWorker:
     async () => async (owner: string, documentId: string, items: DrawingItems, options?: DrawingSaveOptions) =>
-      savedForGood((await getDocument(owner, documentId)).setDrawingItems__RUNS_IN_WORKER__(items, options)),
+      (await getDocument(owner, documentId)).setDrawingItems__RUNS_IN_WORKER__(items, options),
   saveDrawingItemDiffsInHeavyWorker:
     async () => async (owner: string, documentId: string, diffs: DrawingItemDiffs, options?: DrawingSaveOptions) =>
-      savedForGood((await getDocument(owner, documentId)).setDrawingItemDiffs__RUNS_IN_WORKER__(diffs, options)),
+      (await getDocument(owner, documentId)).setDrawingItemDiffs__RUNS_IN_WORKER__(diffs, options),
   deleteAllZib: async () => (await import("./removal/remove_all.ts")).deleteAllZib,
   renameDailyDocuments: async () => (await import("./daily/renamed_days.ts")).renameDailyDocuments,
   ensureMay2026PowerupTypeChildrenMigratedInHeavyWorker: async () => ensureMay2026PowerupTypeChildrenMigrated,
@@ -27,12 +26,6 @@ export const noteHeavyFunctions: Record<string, () => Promise<HeavyFunction>> = 
     upgradeZibs(owner, [zibId], "may2026PowerupMigrationZibUpgrade"),
   may2026UpgradeZibIdsBatchInHeavyWorker: async () => upgradeZibs,
 };
-
-/** A canvas keeps its strokes until it hears that they are saved. From then on nobody else has them if this worker ends. */
-async function savedForGood(save: Promise<void>): Promise<void> {
-  await save;
-  await getDatabaseCache().flushToDatabaseStore("drawingItems");
-}
 
 async function getDocument(owner: string, documentId: string): Promise<ZibObject> {
   const document = await getZibCollection(owner).findOneAsync(documentId);

@@ -1,4 +1,3 @@
-import { inBackground } from "../documents/in_background.ts";
 import { ownsLocalStore } from "../locks/storage_mode.ts";
 import { waitUntilHandedOver } from "../locks/write_guarantee.ts";
 import { askUntilAnswered, getHeavyWorker, type HeavyWorkerClient } from "./heavy_worker_client.ts";
@@ -8,7 +7,7 @@ import { waitForWorkerWrites } from "./wait_for_worker_writes.ts";
 
 export interface HeavyFunctionOptions {
   startAfterElection?: boolean;
-  /** The calling window gets the result only when it shows what the function has written. */
+  /** The calling window gets the result only when what the function has written is in the database and shows there. */
   waitForWorkerWrites?: boolean;
   /** Run it again when the worker ended before it answered. Else the call fails: nobody knows how far it came. */
   mayRepeat?: boolean;
@@ -30,14 +29,10 @@ export function registerHeavyFunction<A extends unknown[] = any[], R = any>(
 export async function runHeavyWorkerFunction(name: string, args: unknown[]): Promise<unknown> {
   if (ownsLocalStore) return runHeavyFunctionHere(name, args);
   const options = optionsByName.get(name) ?? {};
-  const { atOnce = false } = options;
-  if (!atOnce) await waitUntilHandedOver();
-  const run = (worker: HeavyWorkerClient) => worker.runHeavyWorkerFunctionAndWaitForWrites(name, args, atOnce);
+  if (!options.atOnce) await waitUntilHandedOver();
+  const run = (worker: HeavyWorkerClient) => worker.runHeavyWorkerFunctionAndWaitForWrites(name, args, options);
   const { result } = await (options.mayRepeat ? askUntilAnswered(run) : getHeavyWorker().then(run));
-  if (!options.waitForWorkerWrites) return result;
-  // No window could hand these writes over again, nor knows that it has to stay for them.
-  inBackground(getHeavyWorker().then((worker) => worker.flushToDatabaseStore(name)));
-  await waitForWorkerWrites();
+  if (options.waitForWorkerWrites) await waitForWorkerWrites();
   return result;
 }
 

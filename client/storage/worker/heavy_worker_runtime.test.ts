@@ -34,3 +34,18 @@ test("a function of the heavy worker sees what its window had written before", a
   }
   expect(titles).toEqual(["old", "new"]);
 });
+
+test("a call that waits for what the worker writes is answered when that is in the database", async () => {
+  const worker = await openStorage(server, { ownsLocalStore: true, hasOtherThreads: true });
+  const { HeavyWorkerRuntime } = await import("./heavy_worker_runtime.ts");
+  const { heavyFunctionModules } = await import("./needs.ts");
+  const { provide } = await import("#libs/shared/service.ts");
+  const notes = worker.notes("written");
+  provide(heavyFunctionModules, { write: async () => async () => notes.insert({ _id: "w", title: "mine" }) });
+  const options = { waitForWorkerWrites: true };
+  await HeavyWorkerRuntime.runHeavyWorkerFunctionAndWaitForWrites({} as LinkerRef, "write", [], options);
+
+  // As after the worker's end: another one knows only what is stored.
+  const next = await openStorage(server, { ownsLocalStore: true, hasOtherThreads: true });
+  expect((await next.notes("written").findOneAsync("w"))?.title).toBe("mine");
+});

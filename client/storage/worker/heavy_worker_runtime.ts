@@ -16,7 +16,7 @@ import { finishConsumerJobs, runConsumersOf } from "../locks/consumer_runner.ts"
 import { runWindowReceiver, waitUntilDoneRunningWindowReceivers } from "../locks/window_receivers.ts";
 import { collectionModules } from "../needs.ts";
 import { setSqliteServerState } from "../sqlite/server_state.ts";
-import { runHeavyFunctionHere } from "./heavy_functions.ts";
+import { type HeavyFunctionOptions, runHeavyFunctionHere } from "./heavy_functions.ts";
 import { electionValue, waitUntilElected } from "./leader_election.ts";
 import type { CommandHandlers, LinkerRef } from "./link/gigalink.ts";
 import { rebroadcastAllTabSyncedReactiveVars } from "./tab_synced_reactive_var.ts";
@@ -118,10 +118,17 @@ const servingCommands = {
     return storeWindowBatches(reason);
   },
 
-  async runHeavyWorkerFunctionAndWaitForWrites(_window: LinkerRef, name: string, args: unknown[], atOnce = false) {
+  async runHeavyWorkerFunctionAndWaitForWrites(
+    _window: LinkerRef,
+    name: string,
+    args: unknown[],
+    options: HeavyFunctionOptions = {},
+  ) {
     // It may be about what its window has just written.
-    if (!atOnce) await receiving.withLock(() => {});
+    if (!options.atOnce) await receiving.withLock(() => {});
     const result = await runHeavyFunctionHere(name, args);
+    // No window could hand these writes over again if this worker ends: until they are stored, the call has not succeeded.
+    if (options.waitForWorkerWrites) await getDatabaseCache().flushToDatabaseStore(name);
     return { result, workerWriteBatchCounter: getWorkerWriteBatchCounter() };
   },
 
