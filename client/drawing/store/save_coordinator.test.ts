@@ -71,3 +71,14 @@ test("whoever asks for all to be written waits for what another has begun to wri
   await vi.advanceTimersByTimeAsync(500);
   expect(await Promise.all(seen)).toEqual(["+a +b", "+a +b"]);
 });
+
+test("new pages are not taken for stored ones before they are: the old ones would come back", async () => {
+  let finish = () => {};
+  const { coordinator } = open(() => new Promise((resolve) => (finish = resolve)));
+  coordinator.markPagesChanged();
+  const writing = coordinator.flushPendingSaveWork();
+  expect(coordinator.hasUnsavedPages()).toBe(true);
+  finish();
+  await writing;
+  expect(coordinator.hasUnsavedPages()).toBe(false);
+});

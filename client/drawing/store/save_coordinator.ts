@@ -32,6 +32,7 @@ export class DrawingSaveCoordinator {
   private changed = new Set<string>();
   private deleted = new Set<string>();
   private hasOtherPages = false;
+  private isWritingPages = false;
   private oldestChangeAt?: number;
   private writing?: Promise<void>;
   private retryMs = FIRST_RETRY_MS;
@@ -65,7 +66,7 @@ export class DrawingSaveCoordinator {
   }
 
   hasUnsavedPages(): boolean {
-    return this.hasOtherPages;
+    return this.hasOtherPages || this.isWritingPages;
   }
 
   hasUnsavedWork(): boolean {
@@ -125,6 +126,7 @@ export class DrawingSaveCoordinator {
     this.hasOtherPages = false;
     this.oldestChangeAt = undefined;
     this.inFlight = new Set([...changed, ...deleted]);
+    this.isWritingPages = hasOtherPages;
     const record: DrawingSaveRecord = {
       changedItems: [...changed].flatMap((id) => store.getItem(id) ?? []),
       deletedItemIds: [...deleted],
@@ -142,6 +144,7 @@ export class DrawingSaveCoordinator {
     this.writing = writing.finally(() => {
       this.writing = undefined;
       this.inFlight = new Set();
+      this.isWritingPages = false;
     });
     return this.writing;
   }

@@ -89,8 +89,9 @@ export class StoredCanvas {
       });
     }
     await this.writeInfo(pagesInfo);
-    // By then the items that were just written are no longer this window's alone.
+    // By then what was just written is no longer this window's alone.
     setTimeout(() => {
+      if (pagesInfo && this.stopListening) this.takePages(this.readInfo());
       for (const id of this.overlooked) this.takeSoon(id);
       this.overlooked.clear();
     });
