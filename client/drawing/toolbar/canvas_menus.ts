@@ -104,22 +104,24 @@ export function canvasMenuEntries(controller: DrawingCanvasController): MenuEntr
   const hasPages = pageManager.getPageCount() > 0;
   const page = pageManager.getCurrentVisiblePageIndex();
   const background = pageManager.getPageBackground(page);
+  // What lies on a page goes where it goes: all of it has to be there.
+  const onceLoaded = (change: () => void) => () => void controller.whenLoaded.then(change);
   return [
     ...(controller.options.getMenu?.() ?? []),
     ...(hasPages && controller.options.canChangePages
       ? [
-          { label: translate("Add page below"), action: () => pageManager.insertPage("below") },
-          { label: translate("Add page above"), action: () => pageManager.insertPage("above") },
-          { label: translate("Duplicate page"), action: () => pageManager.copyCurrentPage() },
+          { label: translate("Add page below"), action: onceLoaded(() => pageManager.insertPage("below", page)) },
+          { label: translate("Add page above"), action: onceLoaded(() => pageManager.insertPage("above", page)) },
+          { label: translate("Duplicate page"), action: onceLoaded(() => pageManager.copyCurrentPage()) },
           {
             label: translate("Move page up"),
             disabled: page === 0,
-            action: () => pageManager.reorderPages(page, page - 1),
+            action: onceLoaded(() => pageManager.reorderPages(page, page - 1)),
           },
           {
             label: translate("Move page down"),
             disabled: page === pageManager.getPageCount() - 1,
-            action: () => pageManager.reorderPages(page, page + 1),
+            action: onceLoaded(() => pageManager.reorderPages(page, page + 1)),
           },
           {
             label: translate("Background"),
@@ -134,11 +136,11 @@ export function canvasMenuEntries(controller: DrawingCanvasController): MenuEntr
               action: () => pageManager.setPageBackground(page, name),
             })),
           },
-          { label: translate("Clear page"), action: () => pageManager.clearCurrentPage() },
+          { label: translate("Clear page"), action: onceLoaded(() => pageManager.clearCurrentPage(page)) },
           {
             label: translate("Delete page"),
             disabled: pageManager.getPageCount() === 1,
-            action: () => pageManager.deletePage(page),
+            action: onceLoaded(() => pageManager.deletePage(page)),
           },
           "divider" as const,
         ]
