@@ -75,7 +75,9 @@ export async function importFiles(files: File[], options: ImportPopupOptions = {
   }
   const { uploadFiles } = await import("../uploads/upload_files.ts");
   if (place.context === "document") return uploadFiles(files, place);
-  const kind = files.map(ownKindOf).find((found) => found !== undefined);
+  const found = files.flatMap((file) => ownKindOf(file) ?? []);
+  // Among text files a package would be passed over without a word.
+  const kind = found.find(({ takesOne }) => takesOne) ?? found[0];
   // Notes may show the pictures that come with them.
   const isOwn = (file: File) => kind && (ownKindOf(file) !== undefined || file.type.startsWith("image/"));
   const own = files.filter(isOwn);
