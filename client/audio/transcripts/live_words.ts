@@ -1,4 +1,5 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
@@ -40,7 +41,10 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
   const forget = session.segmentStored.addListener(({ fileName, zibId }) => {
     if (fileName !== audioFileName) return;
     forget();
-    void finishWords(zibId, audioFileName, turns).catch((error) => reportAudioError("live-words", error));
+    // The server works on one file of a recording at a time, and a pause may come soon after another.
+    void withLock(`liveWords:${zibId}`, () => finishWords(zibId, audioFileName, turns)).catch((error) =>
+      reportAudioError("live-words", error),
+    );
   });
   return {
     async stop() {
