@@ -1,12 +1,16 @@
 import { translate } from "#client/runtime/translate.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { GlobalAudioRecordingController } from "../recording/recording_controller.ts";
+import { LectureRecordingSession } from "../recording/recording_session.ts";
 
 /** One question, then the whole recording is gone, with the notes that were taken during it. */
 export async function askToDeleteRecording(): Promise<void> {
   const seconds = GlobalAudioRecordingController.getElapsedSecondsForDeleteCopy();
   const isSure = await confirmUser(deleteRecordingDurationText(seconds), {
     title: translate("Delete Recording?"),
+    hint: LectureRecordingSession.getUserNotesDocumentId()
+      ? translate("The notes that you took during the recording go to the trash.")
+      : undefined,
     acceptButtonLabel: translate("Delete Recording"),
     cancelButtonLabel: translate("Cancel, Keep Recording"),
     buttonKind: "danger",
