@@ -33,6 +33,7 @@ test("pages are missing where something lies below the last one", () => {
   const manager = new PageManager({ store, undoRedo, setPages, zoomModule: {} as never });
   store.addItem(stroke("lost", { y: 2500 }));
   expect(manager.countMissingPages()).toBe(2);
+  manager.clearCurrentPage(0);
   manager.addMissingPages();
   expect([manager.getPageCount(), manager.countMissingPages()]).toEqual([3, 0]);
 });

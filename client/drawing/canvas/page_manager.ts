@@ -133,8 +133,12 @@ export class PageManager {
     store.updateItems(moved);
   }
 
+  /** Without what lies below the last page: nobody sees it there, and it waits for the pages that are missing. */
   private itemIdsOn(index: number): string[] {
-    return this.options.store.getItemsArray().flatMap((item) => (this.indexAt(item.y) === index ? item._id : []));
+    const page = this.getPageRect(index);
+    const end = page ? page.y + page.height + PAGE_GAP : Number.POSITIVE_INFINITY;
+    const isOnPage = ({ y }: { y: number }) => this.indexAt(y) === index && y < end;
+    return this.options.store.getItemsArray().flatMap((item) => (isOnPage(item) ? item._id : []));
   }
 
   /** The gap belongs to the page above it. */
