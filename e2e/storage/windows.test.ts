@@ -223,6 +223,7 @@ test("a window that calls the heavy worker's functions sees at once what they wr
     return results;
   });
   expect(seen).toEqual(["wrote a", "a", "wrote b", "b", "wrote c", "c"]);
+  expect(await server.query("kessaro-kb5", "SELECT _id FROM notes")).toHaveLength(3);
 });
 
 test("shared values reach every window; what the heavy worker says of its work ends with it", async () => {

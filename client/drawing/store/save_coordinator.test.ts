@@ -6,12 +6,12 @@ import { DrawingSaveCoordinator, type DrawingSaveRecord } from "./save_coordinat
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-function open(write: (record: DrawingSaveRecord) => Promise<void> = async () => {}) {
+function open(write: (record: DrawingSaveRecord) => Promise<void> = async () => {}, mustWait = () => false) {
   const store = new DrawingCanvasStore();
   const saved: string[] = [];
   const coordinator = new DrawingSaveCoordinator({
     store,
-    mustWait: () => false,
+    mustWait,
     write: async (record) => {
       await write(record);
       const { changedItems, deletedItemIds } = record;
@@ -70,6 +70,15 @@ test("whoever asks for all to be written waits for what another has begun to wri
   const seen = [0, 0].map(() => coordinator.flushPendingSaveWork().then(() => saved.join(" ")));
   await vi.advanceTimersByTimeAsync(500);
   expect(await Promise.all(seen)).toEqual(["+a +b", "+a +b"]);
+});
+
+test("a finger that seems to lie on the canvas for ever keeps no stroke from the notes", async () => {
+  const { store, saved } = open(undefined, () => true);
+  store.addItem(stroke("a"));
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(saved).toEqual([]);
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(saved).toEqual(["+a"]);
 });
 
 test("new pages are not taken for stored ones before they are: the old ones would come back", async () => {

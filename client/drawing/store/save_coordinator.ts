@@ -21,6 +21,8 @@ export interface SaveOptions {
 const IDLE_MS = 1200;
 /** Whoever writes on without a pause loses no more than this. */
 const LONGEST_UNSAVED_MS = 5000;
+/** The system may never tell that a finger has left the glass. */
+const LONGEST_WAIT_MS = 30_000;
 const FIRST_RETRY_MS = 1000;
 const LAST_RETRY_MS = 30_000;
 
@@ -112,7 +114,8 @@ export class DrawingSaveCoordinator {
 
   private saveUnlessBusy(): void {
     if (!this.hasUnwritten()) return;
-    if (this.writing || this.options.mustWait()) this.idleTimer.startOrRestart();
+    const isOverdue = performance.now() - (this.oldestChangeAt ?? performance.now()) >= LONGEST_WAIT_MS;
+    if (this.writing || (this.options.mustWait() && !isOverdue)) this.idleTimer.startOrRestart();
     else void this.write().catch(() => {});
   }
 
