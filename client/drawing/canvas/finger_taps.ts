@@ -25,11 +25,16 @@ export class FingerTaps {
     if (this.touches && pixels > STILL_PIXELS) this.touches.hasMoved = true;
   }
 
+  /** These were no fingers: the hand that writes touches the glass in several places, and often quickly. */
+  forget(): void {
+    this.touches = undefined;
+    this.lastTap = undefined;
+  }
+
   /** No finger is left on the glass. */
   onAllUp(time: number): void {
     const { touches, lastTap } = this;
-    this.touches = undefined;
-    this.lastTap = undefined;
+    this.forget();
     if (!touches || touches.hasMoved || time - touches.since >= QUICK_MS) return;
     if (lastTap && time - lastTap.time < QUICK_MS) {
       if (lastTap.fingers === touches.most) this.onDoubleTap(touches.most);

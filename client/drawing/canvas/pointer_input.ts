@@ -247,8 +247,11 @@ export class PointerInput {
   private forget({ pointerId, timeStamp }: PointerEvent): void {
     const wasTouch = this.touches.delete(pointerId);
     if (wasTouch && this.touches.size === 0) {
-      this.taps.onAllUp(timeStamp);
-      if (!this.isPalmDown) this.momentum.release(timeStamp);
+      if (this.isPalmDown) this.taps.forget();
+      else {
+        this.taps.onAllUp(timeStamp);
+        this.momentum.release(timeStamp);
+      }
     }
     if (this.touches.size === 0) this.isPalmDown = false;
     if (this.pan?.pointerId === pointerId) this.pan = undefined;
