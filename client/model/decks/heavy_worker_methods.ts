@@ -2,10 +2,13 @@ import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { callWorkerMethod } from "../zib/zib_object.ts";
 
-/** In a window, for the slot `heavyWorkerMethods`: the heavy worker runs the method on its own object of the Zib. */
+/**
+ * In a window, for the slot `heavyWorkerMethods`: the heavy worker runs the method on its own object of the Zib. They are
+ * questions, and keep at most their answers.
+ */
 export const callMethodInHeavyWorker = registerHeavyFunction<[string, string, string, unknown[]], unknown>(
   "callZibMethod",
-  { waitForWorkerWrites: true },
+  { waitForWorkerWrites: true, writesCanBeRepeated: true },
 );
 
 /** In the heavy worker. */

@@ -7,8 +7,10 @@ import { waitForWorkerWrites } from "./wait_for_worker_writes.ts";
 
 export interface HeavyFunctionOptions {
   startAfterElection?: boolean;
-  /** The calling window gets the result only when what the function has written is in the database and shows there. */
+  /** The calling window gets the result only when what the function has written is stored, and shows there. */
   waitForWorkerWrites?: boolean;
+  /** What it writes is computed from the rest. Nobody has to wait until it is stored: a full disk would keep every question. */
+  writesCanBeRepeated?: boolean;
   /** Run it again when the worker ended before it answered. Else the call fails: nobody knows how far it came. */
   mayRepeat?: boolean;
   /** Does not wait for what windows have just written: they need it to write, or the worker cannot take it in. */

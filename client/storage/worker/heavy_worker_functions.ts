@@ -6,9 +6,10 @@ import { registerHeavyFunction } from "./heavy_functions.ts";
  */
 const question = { mayRepeat: true };
 const afterElection = { ...question, startAfterElection: true };
-const untilVisible = { waitForWorkerWrites: true };
 /** A second time writes nothing new. */
-const saving = { ...untilVisible, mayRepeat: true };
+const saving = { waitForWorkerWrites: true, mayRepeat: true };
+/** Whoever needs the new form asks again. */
+const upgrade = { waitForWorkerWrites: true, writesCanBeRepeated: true };
 
 export const heavyWorkerFunctions = {
   getDocumentsEditedInDateRangeForTool: registerHeavyFunction("getDocumentsEditedInDateRangeForTool", question),
@@ -43,11 +44,11 @@ export const heavyWorkerFunctions = {
   runOnStartupWorkerForKB: registerHeavyFunction("runOnStartupWorkerForKB"),
   ensureMay2026PowerupTypeChildrenMigratedInHeavyWorker: registerHeavyFunction(
     "ensureMay2026PowerupTypeChildrenMigratedInHeavyWorker",
-    untilVisible,
+    upgrade,
   ),
   may2026PowerupMigrationZibUpgradeInHeavyWorker: registerHeavyFunction(
     "may2026PowerupMigrationZibUpgradeInHeavyWorker",
-    untilVisible,
+    upgrade,
   ),
-  may2026UpgradeZibIdsBatchInHeavyWorker: registerHeavyFunction("may2026UpgradeZibIdsBatchInHeavyWorker", untilVisible),
+  may2026UpgradeZibIdsBatchInHeavyWorker: registerHeavyFunction("may2026UpgradeZibIdsBatchInHeavyWorker", upgrade),
 };

@@ -128,7 +128,7 @@ const servingCommands = {
     if (!options.atOnce) await receiving.withLock(() => {});
     const result = await runHeavyFunctionHere(name, args);
     // No window could hand these writes over again if this worker ends: until they are stored, the call has not succeeded.
-    if (options.waitForWorkerWrites) await getDatabaseCache().flushToDatabaseStore(name);
+    if (options.waitForWorkerWrites && !options.writesCanBeRepeated) await storeWindowBatches(name);
     return { result, workerWriteBatchCounter: getWorkerWriteBatchCounter() };
   },
 
