@@ -24,6 +24,8 @@ export async function exportCanvas(
   const number = controller.pageManager.getCurrentVisiblePageIndex() + 1;
   const name = page ? `${nameOf(controller)} ${translate("page-{{number}}", { number })}` : nameOf(controller);
   try {
+    // What is still on its way would be missing in the file.
+    await controller.whenLoaded;
     const box = boxOf(controller, part);
     const isDark = Tracker.nonreactive(() => controller.isDark());
     const [svg] = await picturesOfCanvas(controller, [box], { isDark, style: await fontsInUse() });

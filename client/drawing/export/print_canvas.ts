@@ -78,6 +78,7 @@ async function withSheets(
 ): Promise<void> {
   const sheets = document.createElement("div");
   try {
+    await controller.whenLoaded;
     const pages = controller.getBoundedPagesWorkspaceFrameRects();
     const content = boxOfContent(controller.store.getItemsArray().map(drawnBox));
     const boxes: readonly Box[] = pages.length > 0 ? pages : content ? [content] : [];

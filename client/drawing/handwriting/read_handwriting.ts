@@ -25,6 +25,7 @@ export interface HandwritingRequest {
 /** What stands in somebody's handwriting, as HTML of a model: clean it before it is shown. "" where nothing is written. */
 export async function readHandwriting(request: HandwritingRequest): Promise<string> {
   const { controller, document, signal, onMessage } = request;
+  await controller.whenLoaded;
   const boxes = boxesToRead(controller, request.pages);
   if (boxes.length === 0) return "";
   const svgs = await picturesOfCanvas(controller, boxes, { isDark: false });
