@@ -12,7 +12,7 @@ export function bookToPrint(pages: number): string {
     `<p>${Array.from({ length: WORDS_IN_PARAGRAPH }, (_, i) => WORDS[(seed * 7 + i * i + i) % WORDS.length]).join(" ")}.</p>`;
   const sheet = (_: unknown, page: number) =>
     `<section><h2>Chapter ${page + 1}</h2>${Array.from({ length: PARAGRAPHS }, (_, i) => paragraph(page * PARAGRAPHS + i)).join("")}</section>`;
-  return `<style>
+  return `<title>book</title><style>
       @page { size: 612pt 792pt; margin: 0 }
       body { margin: 0; font: 9pt serif }
       section { height: 792pt; box-sizing: border-box; padding: 56pt; overflow: hidden; break-after: page; text-align: justify }

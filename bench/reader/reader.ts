@@ -98,16 +98,7 @@ async function measureOurs(page: Page, file: string): Promise<Figures> {
   for (let i = 0; i < TIMES; i++) {
     await page.locator("aside").getByText("All notes").click();
     await page.locator("[data-pdf-page]").waitFor({ state: "detached" });
-    openings.push(
-      await page.evaluate(() =>
-        pageLook.untilSharp(() => {
-          const [link] = [...document.querySelectorAll("aside *")].filter(
-            (element) => element.childElementCount === 0 && element.textContent === "book",
-          );
-          (link as HTMLElement).click();
-        }),
-      ),
-    );
+    openings.push(await page.evaluate(() => pageLook.untilSharp(() => history.back())));
   }
   const blanks = await scroll(page);
   const jump = await page.evaluate(
