@@ -231,3 +231,11 @@ test("a reference shows its note under the pointer; whoever has written there go
   await press(page, "End", "!", "Escape", "?");
   await expect.poll(lines).toEqual(["shown!", "see shown! too?"]);
 });
+
+test("the debug report has no word of what is written", async () => {
+  await writeDocument(page, "Dandelion", "a card about marmalade >> orange peel");
+  await withNotes(page, ["Dandelion"], (zib) => zib.update({ key: ["Dandelion wine"] }));
+  const report = await page.evaluate<string>("debugInfo()");
+  expect(report).toContain("<ROUTING>");
+  expect(report).not.toMatch(/dandelion|marmalade|orange/i);
+});
