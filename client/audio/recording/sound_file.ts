@@ -1,6 +1,6 @@
 import { isFileThere, readStoredFile, removeStoredFile, writeFilePart } from "#client/model/files/stored_files.ts";
 import { sleep } from "#client/runtime/sleep.ts";
-import { RecordedWebm, withRoom } from "./recorded_webm.ts";
+import { RecordedWebm, TABLE_BYTES, withRoom } from "./recorded_webm.ts";
 
 /** Nobody else writes recorded sound. */
 export interface SoundFile {
@@ -20,6 +20,8 @@ interface SoundFileOptions {
 }
 
 const RETRY_MS = 1000;
+/** A head with its room, and the beginning of a first sound. */
+const LARGEST_WITHOUT_SOUND = 2 * TABLE_BYTES;
 
 /** For a recording that begins now. */
 export function createSoundFile(options: SoundFileOptions): SoundFile {
@@ -103,6 +105,8 @@ class StoredSoundFile implements SoundFile {
     if (!(await isFileThere(url, knowledgeBaseId))) return content;
     const file = await readStoredFile(url, knowledgeBaseId);
     content.push(new Uint8Array(await file.arrayBuffer()));
+    // What has no sound is removed. Somebody may still get it out of a damaged file.
+    if (content.seconds === 0 && file.size > LARGEST_WITHOUT_SOUND) throw new Error(`The recording ${url} is damaged`);
     return content;
   }
 }
