@@ -120,6 +120,7 @@ test("an article is read without its site, and nothing in it runs", async () => 
   const article = page.locator(".article");
   const passage = article.getByText("The note.");
   await passage.evaluate((element) => {
+    element.scrollIntoView({ block: "center" });
     getSelection()!.selectAllChildren(element);
     dispatchEvent(new PointerEvent("pointerup"));
   });
