@@ -91,6 +91,20 @@ test("undo takes a highlight back, and redo brings the same one again", async ()
   await expect.poll(() => marks().count()).toBe(before);
   await page.keyboard.press("Control+Shift+z");
   await expect.poll(ids).toEqual(made);
+
+  // What was written below it since does not go without a question.
+  await drag([MARGIN - 5, 1], [90, 1]);
+  await page.getByRole("button", { name: "Red Highlight" }).click();
+  await expect.poll(() => marks().count()).toBe(before + 2);
+  await page.mouse.click(...(await pointOnPage(MARGIN + 10, 1)));
+  await page.getByRole("button", { name: "Add a note" }).click();
+  await press(page, "Three of them.");
+  await page.getByText("Three of them.").waitFor();
+  await page.locator(".drawing-canvas").focus();
+  await page.keyboard.press("Control+z");
+  await page.getByText("This highlight has 1 note.").waitFor();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  expect(await marks().count()).toBe(before + 2);
 });
 
 test("an article is read without its site, and nothing in it runs", async () => {
