@@ -141,6 +141,11 @@ test("an article is read without its site, and nothing in it runs", async () => 
   await page.getByRole("button", { name: "Green Highlight" }).click();
   const mark = page.locator(".article-highlights > div");
   await mark.waitFor();
+  await passage.click({ position: { x: 15, y: 10 } });
+  await page.getByRole("button", { name: "Delete highlight" }).click();
+  await mark.waitFor({ state: "detached" });
+  await page.keyboard.press("Control+z");
+  await mark.waitFor();
 
   // The mark follows its words to where the site has them by now.
   news = "<p>Lately, somebody has written more.</p>";
