@@ -137,7 +137,8 @@ test("a backup takes the place of everything, unless it is empty or damaged", as
 
   const restored = await backupOf({
     zib: [note(country), note(city, { parent: country })],
-    cards: [{ _id: card, zibId: city, cardType: "f", h: [], nextTime: 9 }],
+    // Without an answer the upkeep of cards would remove it again: the note asks nothing.
+    cards: [{ _id: card, zibId: city, cardType: "f", h: [{ date: 3, score: RepetitionScore.GOOD }], nextTime: 9 }],
     user_data: [{ _id: idOf("g"), key: "disabledAiFeatures", value: ["all"] }],
     knowledge_base_data: [{ _id: idOf("h"), key: "maxDailyTarget", value: 31 }],
   });
