@@ -2,6 +2,7 @@ import { readdirSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { LinkerRef } from "#client/storage/worker/link/gigalink.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { closeModels, openModel } from "./test_model.ts";
 
@@ -20,8 +21,18 @@ test("when a canvas hears that its strokes are saved, they are on the disk", asy
   const { _id } = (await createZib("userA"))!;
   await flush();
   const { noteHeavyFunctions } = await import("./heavy_functions.ts");
-  const save = await noteHeavyFunctions.saveDrawingItemDiffsInHeavyWorker!();
-  await save("userA", _id, { changedItems: [{ _id: "a", type: "stroke" }], deletedItemIds: [] });
+  const { HeavyWorkerRuntime } = await import("#client/storage/worker/heavy_worker_runtime.ts");
+  const { heavyFunctionModules } = await import("#client/storage/worker/needs.ts");
+  (await import("#libs/shared/service.ts")).provide(heavyFunctionModules, noteHeavyFunctions);
+  const strokes = { changedItems: [{ _id: "a", type: "stroke" }], deletedItemIds: [] };
+  const options = { waitForWorkerWrites: true };
+  const save = "saveDrawingItemDiffsInHeavyWorker";
+  await HeavyWorkerRuntime.runHeavyWorkerFunctionAndWaitForWrites(
+    {} as LinkerRef,
+    save,
+    ["userA", _id, strokes],
+    options,
+  );
 
   const files = readdirSync(server.homeFolder, { recursive: true, encoding: "utf8" });
   const database = new Database(
