@@ -19,7 +19,7 @@ import { Application } from "./application.ts";
 import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { setClockAhead } from "./shifted_clock.ts";
-import { notesFolderIn, storedColumn, storedTexts } from "./stored_notes.ts";
+import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 import { clickNewDocument } from "./written_notes.ts";
 
 // What every window offers on its console.
@@ -229,16 +229,17 @@ test("a window whose document a backup doesn't have begins with all notes", asyn
   await application.restart({ signal: "SIGTERM" });
   page = await application.window();
   await page.locator("aside").getByText("New document").waitFor();
+  // The test before has begun other notes beside these.
+  const folderOfWindow = `kessaro-${await page.evaluate<string>("graph().knowledgeBaseId")}`;
   await application.kill("SIGTERM");
-  const file = path.join(notesFolder(), "kessaro.db");
+  const file = path.join(application.homeFolder, "kessaro", folderOfWindow, "kessaro.db");
   copyFileSync(file, `${file}.backup`);
   await application.restart();
   page = await application.window();
   await clickNewDocument(page);
   await press(page, "later", "Enter");
   // What is not on the disk by then is kept apart, and comes back into the restored notes.
-  await expect.poll(() => [...storedTexts(application.homeFolder).values()], SLOWLY).toContain("later");
-  await page.waitForTimeout(1500);
+  await untilStored();
   await application.kill("SIGTERM");
   for (const rest of ["-wal", "-shm"]) rmSync(file + rest, { force: true });
   renameSync(`${file}.backup`, file);

@@ -7,6 +7,7 @@ import { provide } from "#libs/shared/service.ts";
 import { findZib, openDocument } from "../documents/documents.ts";
 import { openEditorForSourcesOnSide } from "../panes/notes_pane.ts";
 import { focusLine, SIDE_PANE } from "../panes/pane_focus.ts";
+import { keepTypedKeys } from "../panes/typed_ahead.ts";
 import { splitsAround } from "../panes/window_tree.ts";
 import { setSidebarDocument } from "../sidebar/side_document.ts";
 import { panes } from "../tabs/window_tabs.ts";
@@ -20,6 +21,8 @@ export function provideReaderPanes(): void {
       const paneId = panes.findShowing(source._id, "editor") ?? SIDE_PANE;
       if (paneId === SIDE_PANE) setSidebarDocument(source._id);
       else panes.focus(paneId);
+      // The notes may still be on their way to the screen.
+      if (!(document.activeElement instanceof HTMLElement && document.activeElement.isContentEditable)) keepTypedKeys();
       focusLine(paneId, source._id, line._id, END_OF_TEXT);
     },
   });

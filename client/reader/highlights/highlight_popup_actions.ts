@@ -6,6 +6,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { notesBeside } from "../needs.ts";
@@ -19,10 +20,13 @@ async function notesBelow(highlight: ZibObject): Promise<ZibObject[]> {
 }
 
 /** Leads to the last note below the highlight, which is made when there is none, or to the highlight's own line. */
-export async function openHighlightNotes(source: ZibObject, highlight: ZibObject, addNote: boolean): Promise<void> {
-  const notes = addNote ? await notesBelow(highlight) : [];
-  const line = addNote ? (notes.at(-1) ?? (await createChildZib(highlight))) : highlight;
-  await notesBeside().show(source, line);
+export function openHighlightNotes(source: ZibObject, highlight: ZibObject, addNote: boolean): Promise<void> {
+  // What is typed right behind the click is meant for that line.
+  return holdingKeys(async () => {
+    const notes = addNote ? await notesBelow(highlight) : [];
+    const line = addNote ? (notes.at(-1) ?? (await createChildZib(highlight))) : highlight;
+    await notesBeside().show(source, line);
+  });
 }
 
 /** The words become a note of their own, which the source's notes show. */
