@@ -69,7 +69,7 @@ function notOnDisk(texts: string[]): string[] {
 
 test.each(rounds)("$name is killed while somebody types ($round)", async ({ command, endsPage, round }) => {
   // What ends again and again within a minute is given up, on purpose.
-  if (round.endsWith(".0") && round !== "0.0") await application.restart({ signal: "SIGTERM" });
+  if (/\.[04]$/.test(round) && round !== "0.0") await application.restart({ signal: "SIGTERM" });
   const page = await startDocument(`round ${round}`);
   const typed: string[] = [];
   const promised: string[] = [];
