@@ -1,5 +1,5 @@
 import "fake-indexeddb/auto";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openStorage } from "../documents/test_storage.ts";
 import type { LinkerRef } from "./link/gigalink.ts";
@@ -36,7 +36,10 @@ test("a function of the heavy worker sees what its window had written before", a
 });
 
 test("a call that waits for what the worker writes is answered when that is in the database", async () => {
-  const worker = await openStorage(server, { ownsLocalStore: true, hasOtherThreads: true });
+  // The threads above may still open their database, and only browsers have the lock that keeps two from migrating it.
+  const ownServer = await TestServer.start();
+  onTestFinished(() => ownServer.stop());
+  const worker = await openStorage(ownServer, { ownsLocalStore: true, hasOtherThreads: true });
   const { HeavyWorkerRuntime } = await import("./heavy_worker_runtime.ts");
   const { heavyFunctionModules } = await import("./needs.ts");
   const { provide } = await import("#libs/shared/service.ts");
@@ -46,6 +49,6 @@ test("a call that waits for what the worker writes is answered when that is in t
   await HeavyWorkerRuntime.runHeavyWorkerFunctionAndWaitForWrites({} as LinkerRef, "write", [], options);
 
   // As after the worker's end: another one knows only what is stored.
-  const next = await openStorage(server, { ownsLocalStore: true, hasOtherThreads: true });
+  const next = await openStorage(ownServer, { ownsLocalStore: true, hasOtherThreads: true });
   expect((await next.notes("written").findOneAsync("w"))?.title).toBe("mine");
 });
