@@ -1,8 +1,9 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
-import { type DrawItem, itemDrawings } from "#client/editor/line/needs.ts";
+import { itemDrawings } from "#client/editor/line/needs.ts";
+import { drawWhenLoaded } from "#client/editor/line/view/loaded_drawing.ts";
 import { outlineAdditions } from "#client/editor/outline/needs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { type AudioElement, RichTextElementKind } from "#client/records/rich_text.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { onAppStarted } from "#client/runtime/app_start.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getIndexedDBKeysWithPrefix } from "#client/storage/local_store/device_key_value_store.ts";
@@ -132,20 +133,4 @@ export function provideAudio(): void {
   });
 }
 
-const drawInlineAudio: DrawItem<AudioElement> = (host, element) => {
-  let latest = element;
-  let isGone = false;
-  const audio = import("./player/inline_audio.ts").then(({ InlineAudio }) =>
-    isGone ? undefined : new InlineAudio(host, latest),
-  );
-  return {
-    update(next) {
-      latest = next;
-      void audio.then((shown) => shown?.update(next));
-    },
-    remove() {
-      isGone = true;
-      void audio.then((shown) => shown?.dispose());
-    },
-  };
-};
+const drawInlineAudio = drawWhenLoaded(async () => (await import("./player/inline_audio.ts")).InlineAudio);

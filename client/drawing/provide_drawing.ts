@@ -1,9 +1,10 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { pictureEditors } from "#client/editor/images/needs.ts";
-import { type DrawItem, itemDrawings } from "#client/editor/line/needs.ts";
+import { itemDrawings } from "#client/editor/line/needs.ts";
+import { drawWhenLoaded } from "#client/editor/line/view/loaded_drawing.ts";
 import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { type DrawingElement, RichTextElementKind } from "#client/records/rich_text.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -58,20 +59,4 @@ export function provideDrawing(): void {
   });
 }
 
-const drawInlineDrawing: DrawItem<DrawingElement> = (host, element) => {
-  let latest = element;
-  let isGone = false;
-  const drawing = import("./hosts/inline_drawing.ts").then(({ InlineDrawing }) =>
-    isGone ? undefined : new InlineDrawing(host, latest),
-  );
-  return {
-    update(next) {
-      latest = next;
-      void drawing.then((shown) => shown?.update(next));
-    },
-    remove() {
-      isGone = true;
-      void drawing.then((shown) => shown?.dispose());
-    },
-  };
-};
+const drawInlineDrawing = drawWhenLoaded(async () => (await import("./hosts/inline_drawing.ts")).InlineDrawing);

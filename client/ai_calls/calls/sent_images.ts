@@ -1,5 +1,5 @@
 import { nameOfStoredFile, readStoredFile } from "#client/model/files/stored_files.ts";
-import { putFile, requestUploadPlace, UploadRoute } from "#client/storage/backend/file_uploads.ts";
+import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
 import {
   CURRENT_KNOWLEDGE_BASE,
   isLocalKnowledgeBase,
@@ -20,18 +20,8 @@ export async function addressOfImageForAi(
   if (isLocalKnowledgeBase(knowledgeBaseId)) return undefined;
   try {
     const file = await readStoredFile(url, knowledgeBaseId);
-    const place = await requestUploadPlace(
-      UploadRoute.Upload,
-      {
-        fileName,
-        fileType: file.type,
-        fileBytes: file.size,
-        knowledgeBaseId: resolveKnowledgeBaseId(knowledgeBaseId),
-      },
-      signal,
-    );
-    if (!place.alreadyExists) await putFile(place, file, { signal });
-    return place.url;
+    const names = { fileName, knowledgeBaseId: resolveKnowledgeBaseId(knowledgeBaseId) };
+    return await uploadFile(UploadRoute.Upload, file, names, signal);
   } catch (error) {
     signal?.throwIfAborted();
     console.warn("An image goes without being sent to AI", error);

@@ -3,7 +3,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
-import { putFile, requestUploadPlace, UploadRoute } from "#client/storage/backend/file_uploads.ts";
+import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
 import { Env } from "#libs/shared/env.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
 import { recorderPlace, recordingWords, sourceReaders } from "../needs.ts";
@@ -60,13 +60,7 @@ export function uploadAllQueuedAudioRecordings(): Promise<void> {
 
 async function uploadRecording({ audioFileName, knowledgeBaseId }: QueuedRecording): Promise<void> {
   const file = await readStoredFile(urlOfAudioFile(audioFileName), knowledgeBaseId);
-  const place = await requestUploadPlace(UploadRoute.UploadLectureRecording, {
-    fileName: audioFileName,
-    fileType: file.type,
-    fileBytes: file.size,
-    knowledgeBaseId,
-    forceFileName: audioFileName,
-  });
-  if (!place.alreadyExists) await putFile(place, file);
+  const names = { fileName: audioFileName, forceFileName: audioFileName, knowledgeBaseId };
+  await uploadFile(UploadRoute.UploadLectureRecording, file, names);
   await recordingQueue.remove(audioFileName);
 }

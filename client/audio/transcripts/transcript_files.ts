@@ -1,6 +1,6 @@
 import { translate } from "#client/runtime/translate.ts";
 import { getAuthHeaders, joinServerUrl } from "#client/storage/backend/backend_request.ts";
-import { putFile, requestUploadPlace, UploadRoute } from "#client/storage/backend/file_uploads.ts";
+import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -79,14 +79,8 @@ async function uploadRecordingMetadataFile(fileName: string, text: string): Prom
   // A server may refuse an empty file.
   const file = new Blob([text || " "], { type: "text/plain" });
   try {
-    const place = await requestUploadPlace(UploadRoute.UploadRecordingMetadata, {
-      fileName,
-      fileType: file.type,
-      fileBytes: file.size,
-      knowledgeBaseId: currentKnowledgeBaseId(),
-      forceFileName: fileName,
-    });
-    if (!place.alreadyExists) await putFile(place, file);
+    const names = { fileName, forceFileName: fileName, knowledgeBaseId: currentKnowledgeBaseId() };
+    await uploadFile(UploadRoute.UploadRecordingMetadata, file, names);
   } catch (error) {
     console.error("Failed to upload recording metadata", error);
     reportAudioError("metadata-upload", error, { audioFileName: fileName });

@@ -2,7 +2,7 @@ import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { putFile, requestUploadPlace, UploadRoute } from "#client/storage/backend/file_uploads.ts";
+import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
 import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { picturesOfCanvas } from "../export/canvas_pictures.ts";
@@ -55,17 +55,8 @@ function boxesToRead(controller: DrawingCanvasController, pages: readonly number
   return rects.filter((rect, i) => (!pages || pages.includes(i)) && written.some((box) => doBoxesMeet(box, rect)));
 }
 
-async function send(picture: Blob, knowledgeBaseId: string, signal: AbortSignal): Promise<string> {
-  const place = await requestUploadPlace(
-    UploadRoute.Upload,
-    {
-      fileName: `handwriting-${crypto.randomUUID()}.png`,
-      fileType: picture.type,
-      fileBytes: picture.size,
-      knowledgeBaseId: resolveKnowledgeBaseId(knowledgeBaseId),
-    },
-    signal,
-  );
-  if (!place.alreadyExists) await putFile(place, picture, { signal });
-  return place.url;
+function send(picture: Blob, knowledgeBaseId: string, signal: AbortSignal): Promise<string> {
+  const fileName = `handwriting-${crypto.randomUUID()}.png`;
+  const names = { fileName, knowledgeBaseId: resolveKnowledgeBaseId(knowledgeBaseId) };
+  return uploadFile(UploadRoute.Upload, picture, names, signal);
 }

@@ -9,7 +9,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { callServerApi, isBackendInReach } from "#client/storage/backend/backend_request.ts";
-import { putFile, requestUploadPlace, UploadRoute } from "#client/storage/backend/file_uploads.ts";
+import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
 import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/long_polling_jobs.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -108,14 +108,8 @@ async function copyInCloud(pdfZib: ZibObject, url: string): Promise<string> {
     throw new Error(translate(text));
   }
   const file = await readStoredFile(url, pdfZib.owner);
-  const place = await requestUploadPlace(UploadRoute.UploadPDF, {
-    fileName: nameOfStoredFile(url)!,
-    fileType: "application/pdf",
-    fileBytes: file.size,
-    knowledgeBaseId: pdfZib.owner,
-  });
-  if (!place.alreadyExists) await putFile(place, file);
-  return place.url;
+  const names = { fileName: nameOfStoredFile(url)!, fileType: "application/pdf", knowledgeBaseId: pdfZib.owner };
+  return uploadFile(UploadRoute.UploadPDF, file, names);
 }
 
 /** The backend keeps what a job has made for a short time only. */

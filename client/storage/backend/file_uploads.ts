@@ -40,6 +40,18 @@ export function requestUploadPlace(route: UploadRoute, file: UploadedFile, signa
   return retryUploadRequest(ask, statusOf, { signal });
 }
 
+/** Puts a file where the backend keeps those of its kind, and returns its address there. */
+export async function uploadFile(
+  route: UploadRoute,
+  file: Blob,
+  names: Omit<UploadedFile, "fileType" | "fileBytes"> & { fileType?: string },
+  signal?: AbortSignal,
+): Promise<string> {
+  const place = await requestUploadPlace(route, { fileType: file.type, fileBytes: file.size, ...names }, signal);
+  if (!place.alreadyExists) await putFile(place, file, { signal });
+  return place.url;
+}
+
 /** Without the token: the place is not the backend's own, and its address says enough. */
 export async function putFile(
   { signedUrl }: { signedUrl: string },
