@@ -22,7 +22,8 @@ export function withMicrophone(): { env: Record<string, string> } {
     "--use-fake-ui-for-media-stream",
     `--use-file-for-fake-audio-capture=${sound}`,
   ];
-  writeFileSync(browser, `#!/bin/sh\nexec "${process.env.KESSARO_BROWSER ?? "/usr/bin/chromium"}" ${flags.join(" ")} "$@"\n`, { mode: 0o755 });
+  const program = process.env.KESSARO_BROWSER ?? "/usr/bin/chromium";
+  writeFileSync(browser, `#!/bin/sh\nexec "${program}" ${flags.join(" ")} "$@"\n`, { mode: 0o755 });
   return { env: { KESSARO_BROWSER: browser } };
 }
 
