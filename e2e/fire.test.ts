@@ -230,7 +230,7 @@ test("a window whose document a backup doesn't have begins with all notes", asyn
   page = await application.window();
   await page.locator("aside").getByText("New document").waitFor();
   // The test before has begun other notes beside these.
-  await page.waitForFunction("globalThis.graph");
+  await page.waitForFunction(() => "graph" in globalThis);
   const folderOfWindow = `kessaro-${await page.evaluate<string>("graph().knowledgeBaseId")}`;
   await application.kill("SIGTERM");
   const file = path.join(application.homeFolder, "kessaro", folderOfWindow, "kessaro.db");

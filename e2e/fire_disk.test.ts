@@ -33,6 +33,9 @@ test.skipIf(!mayMount)(
     await page.getByText("Your disk is full").waitFor();
     disk.makeRoom();
     await page.getByText("Your disk is full").waitFor({ state: "hidden" });
+    // The notice goes with the write that was refused; those behind it follow.
+    const stored = () => [...storedTexts(disk.folder).values()].filter((text) => text === "while it is full");
+    await expect.poll(stored, { timeout: 30_000 }).toHaveLength(8);
     await application.kill();
 
     disk.protect(true);

@@ -292,7 +292,7 @@ test("after the first download a window waits until its notes can be found", asy
   await setDownload("true");
   await waiting.waitFor();
   await inWorker("emptySearchIndex");
-  await page.waitForFunction(`!TabSyncedSession.loadedSearchCache("${id}").get()`);
+  await expect.poll(() => page.evaluate(`!TabSyncedSession.loadedSearchCache("${id}").get()`)).toBe(true);
   await setDownload("null");
   await page.waitForTimeout(500);
   expect(await waiting.count()).toBe(1);

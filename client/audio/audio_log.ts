@@ -1,5 +1,6 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 
 /** Survives the page, so that one can see afterwards what became of a recording. */
 export function logRecordingEvent(name: string, data: Record<string, unknown> = {}): void {
@@ -13,7 +14,7 @@ export function reportAudioError(
   context: Record<string, unknown> = {},
   isReported = true,
 ): void {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   logRecordingEvent(`error.${area}`, { ...context, message });
   if (isReported) captureException(error, { tags: { audioArea: area }, extra: context });
 }

@@ -29,7 +29,7 @@ export const recorderPlace = service<{
 /** Writes down what was said. Nobody does without a server. */
 export const recordingWords = service<{
   /** Begins with a segment of a recording and ends with it. */
-  listen?(segment: { stream: MediaStream; audioFileName: string; offsetSeconds: number }): { stop(): Promise<void> };
+  listen?(segment: { stream: MediaStream; audioFileName: string }): { stop(): Promise<void> };
   /** What is in these files of a recording, once the server has them. */
   writeDown?(recording: ZibObject, audioFileNames: readonly string[]): Promise<void>;
   /** Texts for the player, by the names of the files. */

@@ -1,4 +1,5 @@
 import { type ReactElement, useState } from "react";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functions.ts";
@@ -16,7 +17,7 @@ export function ReloadSearchCache(): ReactElement {
       await heavyWorkerFunctions.reloadSearchCache(currentKnowledgeBaseId());
       toast.success(translate("Search cache reloaded."));
     } catch (error) {
-      toast.error(error instanceof Error ? error.message : String(error));
+      toast.error(messageOf(error));
     } finally {
       setBusy(false);
     }

@@ -31,9 +31,9 @@ export const settingsPage = service<{
   close(): Promise<void>;
 }>("settingsPage", { open() {}, async close() {} });
 
-/** On a phone: asks where something new belongs. Without it nobody is asked, and it stays where it is. */
+/** Asks where something new belongs. Without it nobody is asked, and it stays where it is. */
 export const folderQuestions = service<{
-  /** The upload is on screen in the end, whatever the answer. */
+  /** On a phone. The upload is on screen in the end, whatever the answer. */
   ofUpload?(upload: ZibObject): void;
   /** Of a recording that is still to be saved. `onBack` is called in any case. */
   ofRecording?(options: {

@@ -176,7 +176,7 @@ export class SQLiteDatabaseDirectory {
    */
   private mayLeaveCopy(name: string, { connection, copiedState }: OpenDatabase): boolean {
     const place = this.getDbFilePath(name);
-    if (connection.inTransaction || !takesFiles(place) || !this.claim.isFree()) return false;
+    if (connection.inTransaction || !takesFiles(place) || !this.claim.tryToTake()) return false;
     if (stateOnDisk(place) !== copiedState) {
       this.closeDb(name);
       throw new Error(`The database ${name} was changed by somebody else while it was open for reading`);

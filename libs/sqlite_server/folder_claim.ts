@@ -34,8 +34,8 @@ export class FolderClaim {
     }
   }
 
-  /** Takes it, unless another server has it. */
-  isFree(): boolean {
+  /** Answers whether this server has it now. */
+  tryToTake(): boolean {
     try {
       this.take();
       return true;

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { pipelinePath, requestFromPipeline } from "./pipeline_requests.ts";
 
 export const PROMPT_PIPELINE_IMAGE_LIMIT_BYTES = 3 * 1024 * 1024;
@@ -39,7 +40,7 @@ export async function loadPipelineImageBytes(address: string, imageIndex: number
     try {
       fitting = await reencodeLargePipelineImage(original);
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       console.warn("[Prompt pipeline] Could not re-encode a large image", { imageIndex, originalSize, message });
       return undefined;
     }

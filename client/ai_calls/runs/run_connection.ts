@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -334,7 +335,7 @@ const clientCodes = [BROKEN_STREAM, "ERR_NETWORK", "ECONNABORTED", NO_BACKEND];
 /** Nothing for a failure after which the run can still be followed. */
 function finalFailure(error: unknown, lostMs: number): PipelineError | undefined {
   if (error instanceof PipelineError && (!error.retryable || error.code === RUN_INTERRUPTED)) return error;
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   if (error instanceof DomainError && error.code === NO_BACKEND)
     return new PipelineError(message, { code: NO_BACKEND });
   if (error instanceof z.ZodError) return new PipelineError(message);

@@ -54,6 +54,8 @@ export function useSharedAudioPlayer(recording?: ZibObject): AudioPlayerControll
 
 function release(key: string, entry: { player: AudioPlayerController; consumers: number }): void {
   if (entry.consumers > 0 || sharedPlayers.get(key) !== entry) return;
+  const recording = entry.player.zibObjectDidInitFrom;
+  if (recording) getOrCreateAudioLoadedFlag(recording._id).set(false);
   entry.player.cleanUp();
   sharedPlayers.delete(key);
   if (getCurrentAudioPlayer() === entry.player) currentPlayer.set([...sharedPlayers.values()].at(-1)?.player);

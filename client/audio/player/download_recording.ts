@@ -1,6 +1,7 @@
 import { saveExportBlob } from "#client/model/files/save_export.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
@@ -29,7 +30,7 @@ export async function downloadAudioRecording(recording: ZibObject): Promise<void
     }
   } catch (error) {
     reportAudioError("audio-download", error, { recordingDocumentId: recording._id });
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     toast.error(translate("The recording could not be saved: {{reason}}", { reason }), { id: TOAST });
   }
 }

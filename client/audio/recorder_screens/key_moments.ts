@@ -84,7 +84,6 @@ export function addFlag(notes: ZibObject, text: string): Promise<void> {
 
 /** Of the board, for example. On a phone the camera opens. */
 export async function addPhotoHighlight(notes: ZibObject): Promise<void> {
-  // The moment is the one at which somebody wanted it.
   const images = await keepImageFiles(await choosePhotos());
   await writeGuarantee("addRecordingPhoto", async () => {
     for (const image of images) await addLine(notes, [image]);

@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -47,7 +48,7 @@ export function RecordingHistoryList({ document, audioRecordings, readOnly }: Re
       else player.cleanUp();
     } catch (error) {
       reportAudioError("recording-history-playback", error, { recordingDocumentId: recording._id });
-      toast.error(error instanceof Error ? error.message : String(error));
+      toast.error(messageOf(error));
     } finally {
       if (isShown.current) setLoadingId(undefined);
     }

@@ -1,6 +1,7 @@
 import { addressForNewFile, nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { sleep } from "#client/runtime/sleep.ts";
@@ -297,11 +298,9 @@ class RecordingController {
   /** Words never cost any sound: without them the recording goes on. */
   private listenTo({ capture, entry }: Segment): Segment["words"] {
     try {
-      const offsetSeconds = session.elapsedSeconds.getNonReactive();
       return recordingWords().listen?.({
         stream: capture.audioStream,
         audioFileName: entry.audioFileName,
-        offsetSeconds,
       });
     } catch (error) {
       reportAudioError("live-transcription", error, {}, false);
@@ -495,5 +494,3 @@ export async function showMicrophoneAccessPopup(): Promise<void> {
     hasCancelButton: false,
   });
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -28,7 +28,7 @@ export interface AudioInputDevice {
   label: string;
 }
 
-/** For screens without a document of the recording, such as one that goes into a line. */
+/** The documents of a recording. Sound that goes into a line has none. */
 export interface RecordingDocuments {
   audioRecordingDocumentId?: string;
   userNotesDocumentId?: string;

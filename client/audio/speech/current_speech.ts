@@ -30,7 +30,6 @@ export interface SpeechPlaybackHandle {
 class CurrentSpeech {
   private readonly view = new ReactiveVar<SpeechPlaybackView | undefined>(undefined, Object.is, "currentSpeech");
   private current?: SpeechPlaybackClaim;
-  private readonly waiting = new Set<() => void>();
 
   claim(claim: SpeechPlaybackClaim): SpeechPlaybackHandle {
     const before = this.current;
@@ -64,23 +63,9 @@ class CurrentSpeech {
   /** Reactive. */
   read = (): SpeechPlaybackView | undefined => this.view.get();
 
-  /** Once, at once when nothing speaks. Answers what calls it off. */
-  whenSilent(callback: () => void): () => void {
-    if (!this.current) {
-      callback();
-      return () => {};
-    }
-    const waiter = () => callback();
-    this.waiting.add(waiter);
-    return () => void this.waiting.delete(waiter);
-  }
-
   private clear(): void {
     this.current = undefined;
     this.publish();
-    const waiters = [...this.waiting];
-    this.waiting.clear();
-    for (const waiter of waiters) waiter();
   }
 
   private publish(): void {

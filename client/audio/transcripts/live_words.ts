@@ -20,7 +20,6 @@ interface ListeningPlace {
 interface RecordedSegment {
   stream: MediaStream;
   audioFileName: string;
-  offsetSeconds: number;
 }
 
 const RETRY_DELAYS_MS = [1000, 2000, 4000, 8000];

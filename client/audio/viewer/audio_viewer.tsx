@@ -3,6 +3,7 @@ import { openLines } from "#client/model/lines/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -157,7 +158,7 @@ function RecordMore({ recording, focusId }: { recording: ZibObject; focusId: Foc
       const { continueRecording } = await import("../recording/start_recording.ts");
       await continueRecording(recording._id, focusId);
     } catch (error) {
-      toast.error(error instanceof Error ? error.message : String(error));
+      toast.error(messageOf(error));
     } finally {
       setStarting(false);
     }

@@ -1,3 +1,4 @@
+import type { RecordedWords } from "../player/recorded_words.ts";
 import "./transcript.css";
 import { type Computation, Tracker } from "#client/runtime/tracker.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
@@ -15,6 +16,8 @@ export class VoiceFollower {
   private readonly scroller: HTMLElement;
 
   /** Each timed paragraph of the text has its seconds in `data-seconds`. */
+  private joined: { of?: RecordedWords; words: readonly { start: number }[] } = { words: [] };
+
   constructor(
     private readonly text: HTMLElement,
     private readonly player: AudioPlayerController,
@@ -51,10 +54,7 @@ export class VoiceFollower {
     const node = paragraph.firstChild;
     if (!(node instanceof Text) || paragraph.childNodes.length > 1) return undefined;
     const start = Number(paragraph.dataset.seconds) * 1000;
-    const spoken = this.player
-      .readWords()
-      .turns.flatMap((turn) => turn.words)
-      .filter((each) => each.start >= start && each.start < end * 1000);
+    const spoken = this.allWords().filter((each) => each.start >= start && each.start < end * 1000);
     const index = spoken.findLastIndex((each) => each.start <= now * 1000);
     const words = [...node.data.matchAll(/\S+/g)];
     const found = words[Math.floor((index * words.length) / spoken.length)];
@@ -63,6 +63,15 @@ export class VoiceFollower {
     range.setStart(node, found.index);
     range.setEnd(node, found.index + found[0].length);
     return range;
+  }
+
+  /** Asked for with each frame: the turns are joined only when they have changed. */
+  private allWords(): readonly { start: number }[] {
+    const recorded = this.player.readWords();
+    if (this.joined.of !== recorded) {
+      this.joined = { of: recorded, words: recorded.turns.flatMap((turn) => turn.words) };
+    }
+    return this.joined.words;
   }
 
   private follow(place: Range | HTMLElement | undefined): void {

@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -202,7 +203,7 @@ function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement
       );
       await player.reloadTranscripts();
     } catch (error) {
-      toast.error(error instanceof Error ? error.message : String(error));
+      toast.error(messageOf(error));
     }
   };
   return (

@@ -2,6 +2,7 @@ import { extensionOf } from "#client/model/files/file_types.ts";
 import { saveFile } from "#client/model/files/stored_files.ts";
 import { UploadedPDFPowerup } from "#client/model/files/uploaded_pdf.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { CourseLecture } from "../record/course_items.ts";
@@ -30,7 +31,7 @@ export async function addLectureFiles(
       added++;
     } catch (error) {
       // The others are added all the same.
-      const failure = error instanceof Error ? error.message : String(error);
+      const failure = messageOf(error);
       toast.error(translate("“{{name}}” could not be added: {{failure}}", { name: file.name, failure }));
     }
   }

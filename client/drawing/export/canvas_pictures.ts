@@ -1,6 +1,7 @@
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { toDataUrl } from "#client/runtime/data_url.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
@@ -84,13 +85,4 @@ async function pagesOfPdf(controller: DrawingCanvasController, boxes: readonly B
     pictures.set(pdfPageNumber, await toDataUrl(await canvas.convertToBlob({ type: "image/jpeg", quality: 0.92 })));
   }
   return pictures;
-}
-
-export function toDataUrl(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
 }

@@ -1,12 +1,13 @@
 import { fileNameOf } from "#client/model/files/file_names.ts";
 import { saveExportBlob } from "#client/model/files/save_export.ts";
+import { toDataUrl } from "#client/runtime/data_url.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { type Box, boxAround } from "../items/points.ts";
-import { picturesOfCanvas, toDataUrl } from "./canvas_pictures.ts";
+import { picturesOfCanvas } from "./canvas_pictures.ts";
 
 export type ExportedPart = "page" | "view" | "everything";
 

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { type ReactElement, useEffect, useState } from "react";
 import { getStandardAiErrorMessage, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -35,11 +35,11 @@ export function openHandwritingPopup(job: HandwritingJob): void {
 function HandwritingReader({ controller, document, pages, purpose }: HandwritingJob): ReactElement {
   const [html, setHtml] = useState("");
   const [state, setState] = useState<"reading" | "read" | { failure: string }>("reading");
-  const reading = useRef<AbortController>(undefined);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is read once, when the popup opens
   useEffect(() => {
-    const { signal } = (reading.current = new AbortController());
+    const reading = new AbortController();
+    const { signal } = reading;
     const read = async () => {
       const result = await readHandwriting({ controller, document, pages, signal, onMessage: setHtml });
       const text = await linesOf(result);
@@ -58,7 +58,7 @@ function HandwritingReader({ controller, document, pages, purpose }: Handwriting
     read().catch((error) => {
       if (!signal.aborted) setState({ failure: getStandardAiErrorMessage(toAiCallError(error)) });
     });
-    return () => reading.current?.abort();
+    return () => reading.abort();
   }, []);
 
   const write = async (target: TextTarget) => {

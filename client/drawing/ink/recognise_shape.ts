@@ -1,5 +1,5 @@
 import { distanceToSegment } from "../items/hit_testing.ts";
-import { type Box, boxAround, type Point } from "../items/points.ts";
+import { type Box, boxAroundPoints, type Point } from "../items/points.ts";
 
 /** A clean shape. For all but lines and polygons the points are the corners of their box, left above and right below. */
 export interface RecognisedShape {
@@ -21,7 +21,7 @@ const ALMOST_LEVEL = (4 * Math.PI) / 180;
 /** What somebody meant to draw. Nothing for a scribble or a letter. */
 export function recogniseShape(drawn: readonly Point[], smallestSize: number): RecognisedShape | undefined {
   const points = evenlySpaced(drawn, SAMPLES);
-  const box = boxAround(points.map(({ x, y }) => ({ x, y, width: 0, height: 0 })));
+  const box = boxAroundPoints(points);
   if (!box) return undefined;
   const size = Math.hypot(box.width, box.height);
   if (size < smallestSize) return undefined;

@@ -1,6 +1,6 @@
 import { baseSizeOf } from "../ink/squiggle_path.ts";
 import { type DrawingItem, isSquiggleItem, type SquiggleItem } from "./drawing_item.ts";
-import { type Box, boxAround, DCWorkspaceFrameRect, doBoxesMeet, type Point, turnAbout } from "./points.ts";
+import { type Box, boxAroundPoints, DCWorkspaceFrameRect, doBoxesMeet, type Point, turnAbout } from "./points.ts";
 import { arrowPoints } from "./shape_paths.ts";
 
 interface Outline {
@@ -65,11 +65,11 @@ function shapeCorners(item: Extract<DrawingItem, { type: "shape" }>): Point[] {
 export function doesPathTouch(item: DrawingItem, path: readonly Point[], radius: number): boolean {
   const { points, isClosed, isFilled, halfWidth } = outlineOf(item);
   const reach = radius + halfWidth;
-  const area = grown(boxOf(path), reach);
-  if (!doBoxesMeet(area, boxOf(points))) return false;
+  const area = grown(boxAroundPoints(path)!, reach);
+  if (!doBoxesMeet(area, boxAroundPoints(points)!)) return false;
   if (isFilled && path.some((point) => isInside(point, points))) return true;
   return edgesOf(points, isClosed).some(([a, b]) => {
-    if (!doBoxesMeet(area, boxOf([a, b]))) return false;
+    if (!doBoxesMeet(area, boxAroundPoints([a, b])!)) return false;
     return edgesOf(path, false).some(([c, d]) => distanceOfSegments(a, b, c, d) <= reach);
   });
 }
@@ -82,8 +82,6 @@ const TITLE_HEIGHT = 30;
 
 /** The strip in which its title stands. */
 const titleOfGroup = ({ x, y, width }: Box): Box => ({ x, y, width, height: TITLE_HEIGHT });
-
-const boxOf = (points: readonly Point[]): Box => boxAround(points.map(({ x, y }) => ({ x, y, width: 0, height: 0 })))!;
 
 const grown = ({ x, y, width, height }: Box, by: number): Box => ({
   x: x - by,

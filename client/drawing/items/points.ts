@@ -153,6 +153,9 @@ export function boxAround(boxes: Iterable<Box>): DCWorkspaceFrameRect | undefine
   return left <= right ? new DCWorkspaceFrameRect(left, top, right - left, bottom - top) : undefined;
 }
 
+export const boxAroundPoints = (points: readonly Point[]): DCWorkspaceFrameRect | undefined =>
+  boxAround(points.map(({ x, y }) => ({ x, y, width: 0, height: 0 })));
+
 export const clamp = (value: number, min: number, max: number): number => Math.min(Math.max(value, min), max);
 
 /** As fine as a stored coordinate has to be: 0.05 pixels at ten times the size. */

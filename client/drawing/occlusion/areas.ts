@@ -28,8 +28,7 @@ export function areasOfImage(image: ImageElement): DrawingItem[] {
 }
 
 /** What the area around the asked one says of its cards. It counts more than what the note says. */
-export function settingsAround(image: ImageElement, clozeId: string): ViewableOcclusionAreaItem | undefined {
-  const asked = areasOfImage(image).find(({ occlusionCard }) => occlusionCard!.cId === clozeId);
+export function settingsAround(image: ImageElement, asked?: DrawingItem): ViewableOcclusionAreaItem | undefined {
   const stored = (image.drawingData ?? image.drawing)?.items ?? [];
   const around = stored.flatMap((item) =>
     item.type === "viewable_occlusion_area" && !item.deletedAt ? (readItem(item) ?? []) : [],

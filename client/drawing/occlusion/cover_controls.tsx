@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { askForText } from "#client/editor/line/text_question.tsx";
+import { askForNote } from "#client/editor/query_builder/note_question.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -16,7 +17,6 @@ import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { DCClientPoint } from "../items/points.ts";
-import { askForNote } from "../toolbar/note_question.tsx";
 import { placeMenu } from "../toolbar/place_menu.ts";
 import { useSelectionUpdates } from "../toolbar/use_selection_updates.ts";
 import { textOfLabel } from "./areas.ts";
@@ -169,7 +169,7 @@ function CoverMenu({ controller, zib, selected, isOff }: CoverMenuProps): ReactE
     controller.element.focus({ preventScroll: true });
   };
   const link = async ({ left: x, bottom: y }: DOMRect) => {
-    const linkedZibId = await askForNote(translate("Link to a note"), { x, y });
+    const linkedZibId = await askForNote(translate("Link to a note"), new DOMRect(x, y));
     if (linkedZibId) changeCards(controller, [first!], { linkedZibId });
     controller.element.focus({ preventScroll: true });
   };

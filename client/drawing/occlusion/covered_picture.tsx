@@ -13,7 +13,8 @@ export function CoveredPicture({ image, clozeId, isRevealed, hidesOthers }: Cove
   const { width, height } = boundsOfImage(image);
   const order = image.practiceInOrder ? clozeOrderForImageElement(image) : undefined;
   const areas = areasOfImage(image);
-  const around = settingsAround(image, clozeId);
+  const asked = areas.find(({ occlusionCard }) => occlusionCard!.cId === clozeId);
+  const around = settingsAround(image, asked);
   const practice = { clozeId, order, isRevealed, hidesOthers: around?.hideAllTestOne ?? hidesOthers };
   return (
     <PractisedPicture

@@ -1,4 +1,5 @@
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
+import { askForNote } from "#client/editor/query_builder/note_question.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -8,7 +9,6 @@ import { exportCanvas } from "../export/export_canvas.ts";
 import { exportPagesAsPdf, printCanvas } from "../export/print_canvas.ts";
 import { hasOwnRoute } from "../items/arrow_handles.ts";
 import type { Point } from "../items/points.ts";
-import { askForNote } from "./note_question.tsx";
 
 /** For the selected items. */
 export function selectionMenuEntries(controller: DrawingCanvasController): MenuEntry[] {
@@ -83,7 +83,7 @@ export function backgroundMenuEntries(controller: DrawingCanvasController, at: P
     {
       label: translate("Add document…"),
       action: async (event) => {
-        const point = event ? { x: event.clientX, y: event.clientY } : { x: 0, y: 0 };
+        const point = new DOMRect(event?.clientX, event?.clientY);
         const zibId = await askForNote(translate("Find document"), point);
         if (zibId) documentEmbeds.insert(zibId, at);
       },

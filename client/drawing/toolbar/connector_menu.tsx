@@ -1,9 +1,9 @@
 import { type ReactElement, useState } from "react";
+import { askForNote } from "#client/editor/query_builder/note_question.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import { type MenuEntry, MenuPopup } from "#client/ui/popups/menu.tsx";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import type { OpenConnector } from "../tools/connectors.ts";
-import { askForNote } from "./note_question.tsx";
 
 /** Asks what stands at the end of an arrow that leads into empty space. Without an answer the arrow goes. */
 export function ConnectorMenu({ controller }: { controller: DrawingCanvasController }): ReactElement | null {
@@ -34,7 +34,7 @@ export function ConnectorMenu({ controller }: { controller: DrawingCanvasControl
     },
     {
       label: translate("Find document…"),
-      action: choose(() => void askForNote(translate("Find document"), { x, y }).then(connectDocument)),
+      action: choose(() => void askForNote(translate("Find document"), new DOMRect(x, y)).then(connectDocument)),
     },
   ];
   const onClose = () => {

@@ -8,7 +8,15 @@ import { getColorToUse } from "../items/colours.ts";
 import { type ArrowItem, type DrawingItem, isSquiggleItem } from "../items/drawing_item.ts";
 import { isPointOn, touchesBox } from "../items/hit_testing.ts";
 import { drawnBox } from "../items/item_box.ts";
-import { type Box, boxAround, DCClientPoint, DCWorkspaceFrameRect, doBoxesMeet, type Point } from "../items/points.ts";
+import {
+  type Box,
+  boxAround,
+  boxAroundPoints,
+  DCClientPoint,
+  DCWorkspaceFrameRect,
+  doBoxesMeet,
+  type Point,
+} from "../items/points.ts";
 import type { Edge } from "../items/shape_paths.ts";
 import type { ItemLayers } from "../render/item_layers.ts";
 import { LiftedStrokes } from "../render/lifted_strokes.ts";
@@ -268,7 +276,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
   private drawLasso({ points }: Extract<Gesture, { kind: "lasso" }>, event: DrawingCanvasPointerEvent): void {
     const { inkOverlay, zoomModule } = this.options;
     points.push(...event.samples.map((sample) => this.toWorkspace(sample)));
-    const box = boxAround(points.map((point) => ({ ...point, width: 0, height: 0 })))!;
+    const box = boxAroundPoints(points)!;
     inkOverlay.draw(box, (context) => {
       context.beginPath();
       for (const { x, y } of points) context.lineTo(x, y);
@@ -282,7 +290,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
   }
 
   private takeLasso({ points, kept }: Extract<Gesture, { kind: "lasso" }>): void {
-    const box = boxAround(points.map((point) => ({ ...point, width: 0, height: 0 })))!;
+    const box = boxAroundPoints(points)!;
     this.selectBeside(
       kept,
       this.options.store.queryRect(box).filter((item) => isInLasso(item, points)),

@@ -1,4 +1,5 @@
 import { LOCAL_FILE_PLACEHOLDER, readStoredFile } from "#client/model/files/stored_files.ts";
+import { toDataUrl } from "#client/runtime/data_url.ts";
 
 /** Beyond this, the clipboard would take seconds. */
 const MOST_BYTES = 30_000_000;
@@ -40,18 +41,9 @@ async function readImages(urls: readonly string[]): Promise<Map<string, ReadImag
     const file = await readStoredFile(url).catch(() => undefined);
     bytes += file?.size ?? 0;
     if (bytes > MOST_BYTES) break;
-    if (file) images.set(url, { file, address: await toDataAddress(file) });
+    if (file) images.set(url, { file, address: await toDataUrl(file) });
   }
   return images;
-}
-
-function toDataAddress(file: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(file);
-  });
 }
 
 /** Only an event can write entries of own kinds. Nobody else hears of this one: for them nothing was copied. */

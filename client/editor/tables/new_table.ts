@@ -16,7 +16,7 @@ export async function insertTable(lookup: CommandLookup, kind: "simple" | "tag")
 }
 
 export async function insertTableOfTag(lookup: CommandLookup): Promise<void> {
-  const { chooseNote } = await import("./note_question.tsx");
+  const { chooseNote } = await import("./note_question.ts");
   const anchor = lookup.textElement?.getBoundingClientRect();
   const tag = anchor && (await chooseNote(anchor, translate("Find a tag")));
   if (tag) await holdingKeys(() => insert(lookup, (parent, position) => createTableOfTag(parent, position, tag)));

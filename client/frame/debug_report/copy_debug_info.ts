@@ -1,4 +1,5 @@
 import { PersistedLogs } from "#client/diagnostics/persisted_logs.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -37,7 +38,7 @@ export async function copyDebugInfo(): Promise<void> {
     } else await navigator.clipboard.writeText(text);
   } catch (error) {
     log("clipboard-finished", false);
-    const errorMessage = error instanceof Error ? error.message : String(error);
+    const errorMessage = messageOf(error);
     console.error("copyDebugInfo clipboard failed", errorMessage, { collectHadError });
     return void toast.error(translate("Failed to copy debug info: {{errorMessage}}", { errorMessage }), NOTICE);
   }
@@ -85,7 +86,7 @@ export async function copyActiveJobsToClipboard(): Promise<void> {
     await navigator.clipboard.writeText(text);
     toast.success(translate("Copied active jobs."), notice);
   } catch (error) {
-    const errorMessage = error instanceof Error ? error.message : String(error);
+    const errorMessage = messageOf(error);
     console.error("copyActiveJobsToClipboard failed", errorMessage);
     toast.error(translate("Failed to copy active jobs: {{errorMessage}}", { errorMessage }), notice);
   }

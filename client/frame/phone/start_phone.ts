@@ -15,8 +15,8 @@ const handlers = { getFlashcardHomeTodayData, getPracticeReminderSettings, quick
 type Handler = (...args: any[]) => Promise<unknown>;
 
 provide(folderQuestions, {
+  ...folderQuestions(),
   ofUpload: async (upload) => (await import("./add_to_folder.tsx")).openAddToFolderPopup(upload),
-  ofRecording: async (options) => (await import("./add_to_folder.tsx")).openAddRecordingToFolderPopup(options),
 });
 
 onAppStarted(() => {

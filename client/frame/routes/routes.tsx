@@ -6,7 +6,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { DocumentActions, MultipleWindows } from "../documents/lazy_document_view.tsx";
-import { curriculumScreens, learningScreens, onboardingScreens } from "../needs.ts";
+import { curriculumScreens, onboardingScreens } from "../needs.ts";
 import { NotesActions, NotesPage } from "../notes/lazy_notes_page.tsx";
 import { fromWindowString } from "../panes/window_string.ts";
 import { leavesOf } from "../panes/window_tree.ts";
@@ -58,16 +58,19 @@ const workspaceRoutes = makeRouteDefinitionTable()
     action: () => redirectTo(router.has("Flashcards.home") ? "Flashcards.home" : "Flashcards"),
   });
 
-export async function registerRoutes(): Promise<void> {
-  const routes = workspaceRoutes.merge(featureRoutes).merge(flashcardRoutes());
-  // Without a backend there are no accounts, and a build may be without these pages: nobody has to wait for their routes then.
+/** Without a backend there are no accounts, and a build may be without some pages: nobody waits for their routes then. */
+export function loadFurtherRoutes(): Promise<({ routes: RouteDefinitionTable } | "" | false | undefined)[]> {
   const hasAny = (screens: object) => Object.keys(screens).length > 0;
-  const further = await Promise.all([
+  return Promise.all([
     backendBaseUrl && import("#client/frame/account/account_routes.ts"),
-    hasAny(learningScreens()) && import("./learning_routes.tsx"),
+    import("./learning_routes.tsx"),
     hasAny(curriculumScreens()) && import("./curriculum_routes.tsx"),
     hasAny(onboardingScreens()) && import("./onboarding_routes.tsx"),
   ]);
+}
+
+export function registerRoutes(further: Awaited<ReturnType<typeof loadFurtherRoutes>>): void {
+  const routes = workspaceRoutes.merge(featureRoutes).merge(flashcardRoutes());
   for (const table of further) if (table) routes.merge(table.routes);
   register(routes);
   router.setNotFound({ title: "Missing Page", action: lookAmongLinkedRoutes });

@@ -24,7 +24,7 @@ import { writeInOpened } from "../panes/pane_carets.ts";
 import { MountedScreen, mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { installRequiredPageRedirects } from "../routes/required/check_redirects.ts";
-import { registerRoutes } from "../routes/routes.tsx";
+import { loadFurtherRoutes, registerRoutes } from "../routes/routes.tsx";
 import { keepPageOnFileDrop } from "../screen/dropped_files.ts";
 import { followDueCards } from "../screen/due_cards_badge.ts";
 import { keepQuietWhileTyping } from "../screen/quiet_typing.ts";
@@ -79,9 +79,10 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   startWindowStorage(heavyWorkerAddress);
   readSnapshotAhead();
   tellIfDiskIsAwaited();
-  // Both load while the store opens. Without the keys the browser's own would work.
+  // These load while the store opens. Without the keys the browser's own would work.
   const editor = loadEditor();
   const globalKeys = import("./global_keys.ts");
+  const furtherRoutes = loadFurtherRoutes();
 
   // Its settings name the knowledge bases. When they cannot be read, there is nothing to wait for.
   const hasFailed = hasDatabaseErrorFlag.waitUntilTrue().then(() => true);
@@ -91,7 +92,7 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   }
   followThemeSetting();
   await restoreTabs();
-  await registerRoutes();
+  registerRoutes(await furtherRoutes);
   installRequiredPageRedirects();
   router.start();
   requestNativeNavigationHistoryClear("page started");

@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -40,7 +41,7 @@ export async function showImportFailedPopup(backupType: string, error: unknown, 
   const text = "Importing failed. Is your import a properly formatted {{backupType}} file?";
   await confirmUser(translate(text, { backupType }), {
     title: translate("Import"),
-    hint: error instanceof Error ? error.message : String(error),
+    hint: messageOf(error),
     hasCancelButton: false,
   });
   run.chooseAgain();

@@ -2,6 +2,7 @@ import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { linkToNote } from "#client/editor/references/note_links.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { sha256Hex } from "#client/runtime/sha256.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch } from "../writing/import_writer.ts";
@@ -115,8 +116,7 @@ export async function importMarkdownFiles(
 
 /** Names the content too: another "README.md", or a new version of this one, is another file. */
 async function sourceOf(path: string, file: File): Promise<string> {
-  const hash = new Uint8Array(await crypto.subtle.digest("SHA-256", await file.arrayBuffer()));
-  return `${SOURCE}${path}:${[...hash.subarray(0, 8)].map((byte) => byte.toString(16).padStart(2, "0")).join("")}`;
+  return `${SOURCE}${path}:${(await sha256Hex(await file.arrayBuffer())).slice(0, 16)}`;
 }
 
 /** With the pictures' own addresses, and references where the words are those of the document. */

@@ -2,6 +2,7 @@ import { createDocument } from "#client/model/documents/new_documents.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
@@ -27,7 +28,7 @@ export async function uploadFiles(files: readonly File[], place: UploadPlace): P
       await addSourceToDocumentOrFile(source, place);
       sources.push(source);
     } catch (error) {
-      toast.error(error instanceof Error ? error.message : String(error));
+      toast.error(messageOf(error));
     }
   }
   if (place.context !== "document") await sources.at(-1)?.zoomIntoZib();

@@ -3,6 +3,7 @@ import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { isGradeScore } from "#client/records/repetition_scores.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -65,7 +66,7 @@ function registering<Signature extends z.ZodObject<{ id: typeof id }>>(
       } catch (error) {
         // Whoever has chosen it sees that nothing came of it.
         const { name } = args as { name: string };
-        const failure = error instanceof Error ? error.message : String(error);
+        const failure = messageOf(error);
         toast.error(translate("“{{name}}” has failed: {{failure}}", { name, failure }), { id: "PluginActionFailed" });
       }
       if (event) emitPluginEvent(AppEvents[event], id);

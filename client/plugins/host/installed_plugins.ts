@@ -1,5 +1,6 @@
 import { gt, valid } from "semver";
 import { z } from "zod";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -81,7 +82,7 @@ export async function fetchPluginManifest(
     json = await response.text();
   } catch (error) {
     console.log("Error while fetching manifest.");
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     return { errors: [`While connecting to server: ${reason}. (Did you mistype the hostname or port?)`] };
   }
   const { status, statusText } = response;

@@ -1,4 +1,5 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -73,6 +74,6 @@ async function start(plugin: InstalledPlugin): Promise<void> {
   try {
     hosts.set(pluginId, new PluginHost(plugin, runPluginMethod));
   } catch (error) {
-    failures.set(pluginId, error instanceof Error ? error.message : String(error));
+    failures.set(pluginId, messageOf(error));
   }
 }

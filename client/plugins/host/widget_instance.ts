@@ -1,4 +1,5 @@
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { contributionPoints } from "./contributions.ts";
 import type { PluginHost } from "./plugin_host.ts";
@@ -88,7 +89,7 @@ export class WidgetInstance {
     try {
       answer({ callId, value: await this.runMethod(this, methodName, args) });
     } catch (error) {
-      answer({ callId, error: error instanceof Error ? error.message : String(error) });
+      answer({ callId, error: messageOf(error) });
     }
   }
 

@@ -11,6 +11,7 @@ import { settingsPage } from "#client/ui/needs.ts";
 import { DailyGoalScope, DailyTargetModes } from "../goal/daily_goal_choices.tsx";
 import { CardTable, StatisticsPageCardFilterBar } from "../lazy_queue.tsx";
 import { type FlashcardHomeTab, type FlashcardsHomeProps, flashcardScreens } from "../needs.ts";
+import { daysOf } from "../progress/ladder_rows.ts";
 import { StreakHistory } from "../streaks/streak_history_page.tsx";
 import { DeckList, ExamsSection, FolderLine, Section } from "./deck_sections.tsx";
 import { NewExamContent, useLearnNewItems } from "./new_exam_content.tsx";
@@ -68,7 +69,7 @@ function Streak(): ReactElement | null {
       onClick={() => pages().open("Flashcards.statistics", {})}
     >
       <FireStreakIcon size={16} />
-      {dayCount === 1 ? translate("1 day") : translate("{{dayCount, number}} days", { dayCount })}
+      {daysOf(dayCount)}
     </button>
   );
 }

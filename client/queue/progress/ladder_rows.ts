@@ -109,5 +109,5 @@ export function localLadder({ goal, needToLearn, studiedHere, totalCards }: Loca
   return rows;
 }
 
-const daysOf = (count: number) =>
+export const daysOf = (count: number) =>
   count === 1 ? translate("1 day") : translate("{{dayCount, number}} days", { dayCount: count });

@@ -1,4 +1,5 @@
 import type { PDFDocumentProxy, PDFPageProxy, RenderTask } from "pdfjs-dist";
+import { toDataUrl } from "#client/runtime/data_url.ts";
 import { getPdfTone, type PdfTone } from "./pdf_theme.ts";
 import type { PageClip, PdfThemeState, RenderAnswer, RenderRequest, ThumbnailRequest } from "./pdf_types.ts";
 import { hasOwnGround, Recolouring } from "./recolouring.ts";
@@ -118,7 +119,7 @@ export class PagePictures {
     task.cancel();
   }
 
-  private async getPage(pageNumber: number): Promise<PDFPageProxy> {
+  async getPage(pageNumber: number): Promise<PDFPageProxy> {
     const document = await this.document.open();
     if (!Number.isInteger(pageNumber) || pageNumber < 1 || pageNumber > document.numPages) {
       throw new Error(`Invalid page number: ${pageNumber}.`);
@@ -132,9 +133,7 @@ export class PagePictures {
     const tone = this.pagesWithOwnGround.has(pageNumber) ? undefined : picture.tone;
     const page = await this.getPage(pageNumber);
     const whole = page.getViewport({ scale });
-    const viewport = clip
-      ? page.getViewport({ scale, offsetX: -clip.x * scale, offsetY: -clip.y * scale })
-      : page.getViewport({ scale });
+    const viewport = clip ? page.getViewport({ scale, offsetX: -clip.x * scale, offsetY: -clip.y * scale }) : whole;
     const width = Math.max(1, Math.round(clip ? clip.width * scale : whole.width));
     const height = Math.max(1, Math.round(clip ? clip.height * scale : whole.height));
     Object.assign(this.scratch, { width, height });
@@ -187,13 +186,4 @@ function isUniform(canvas: OffscreenCanvas): boolean {
   const { data } = canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height);
   const pixels = new Uint32Array(data.buffer);
   return pixels.every((pixel) => pixel === pixels[0]);
-}
-
-function toDataUrl(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
 }

@@ -114,11 +114,7 @@ export class PdfDocument {
   /** The page is let go afterwards. */
   withPage<T>(pageNumber: number, urgency: number, work: (page: PDFPageProxy) => Promise<T>): Promise<T> {
     return this.queue.run(urgency, async () => {
-      const document = await this.open();
-      if (!Number.isInteger(pageNumber) || pageNumber < 1 || pageNumber > document.numPages) {
-        throw new Error(`Invalid page number: ${pageNumber}.`);
-      }
-      const page = await document.getPage(pageNumber);
+      const page = await this.pictures.getPage(pageNumber);
       try {
         return await work(page);
       } finally {

@@ -1,7 +1,6 @@
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -13,17 +12,11 @@ import { notesBeside } from "../needs.ts";
 
 /* What can be done with a highlight of a PDF, an article or a recording. */
 
-/** After a start they may not be in memory yet. */
-async function notesBelow(highlight: ZibObject): Promise<ZibObject[]> {
-  await highlight.getTinyGraphAsync();
-  return getZibCollection(highlight.owner).findManyFromNumberIdsAsync(highlight.childrenZibNumberIds());
-}
-
 /** Leads to the last note below the highlight, which is made when there is none, or to the highlight's own line. */
 export function openHighlightNotes(source: ZibObject, highlight: ZibObject, addNote: boolean): Promise<void> {
   // What is typed right behind the click is meant for that line.
   return holdingKeys(async () => {
-    const notes = addNote ? await notesBelow(highlight) : [];
+    const notes = addNote ? await highlight.childrenZibAsync() : [];
     const line = addNote ? (notes.at(-1) ?? (await createChildZib(highlight))) : highlight;
     await notesBeside().show(source, line);
   });
@@ -49,8 +42,9 @@ export async function turnIntoConcept(source: ZibObject, highlight: ZibObject): 
 
 /** Those with something in them. */
 export async function countNotes(highlight: ZibObject): Promise<number> {
-  return (await notesBelow(highlight)).filter((note) => note.getKeyAsString().trim() !== "" || note.hasChildren())
-    .length;
+  return (await highlight.childrenZibAsync()).filter(
+    (note) => note.getKeyAsString().trim() !== "" || note.hasChildren(),
+  ).length;
 }
 
 /** False when the person wants to keep what is written below it. */

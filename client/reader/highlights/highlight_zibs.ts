@@ -53,7 +53,7 @@ export function createHighlightOnPDFZib(pdfZib: ZibObject, highlight: NewHighlig
   return withLock(`pdfHighlights:${pdfZib._id}`, () =>
     writeGuarantee("createHighlightOnPDFZib", { pauseUndoRedo: true }, async () => {
       const page = await getOrCreatePageZib(pdfZib, position.pageNumber);
-      const others = await childrenOf(page);
+      const others = await page.childrenZibAsync();
       const top = topOf(stored);
       const next = others.findIndex((other) => topOf(readPdfHighlight(other)) > top);
       const key = content.imageUrl ? createRichTextWithSingleImage(content.imageUrl) : [content.text ?? ""];
@@ -100,8 +100,7 @@ export async function removeTemporaryHighlight(zib: ZibObject): Promise<void> {
   if (!present || !highlight?.isTemporary) return;
   const { id, content, position, color } = highlight;
   const isUntouched = color === TEMPORARY_COLOR && isSameText(present.getKeyAsString(), content.text ?? "");
-  // After a start they may not be in memory yet.
-  if (isUntouched && (await childrenOf(present)).length === 0) {
+  if (isUntouched && (await present.childrenZibAsync()).length === 0) {
     await removeHighlightZib(present, RemoveReason.TEMP);
     return;
   }
@@ -137,7 +136,7 @@ const writeData = (zib: ZibObject, stored: StoredPdfHighlight) =>
   zib.setPowerupProperty(PDFHighlight, Data, [JSON.stringify(stored)], { storeInHistory: false });
 
 async function getOrCreatePageZib(pdfZib: ZibObject, pageNumber: number): Promise<ZibObject> {
-  const children = await childrenOf(pdfZib);
+  const children = await pdfZib.childrenZibAsync();
   const pages = children.filter((child) => child.hasPowerup(PDFPageNumber));
   const existing = pages.find((page) => numberOf(page) === pageNumber);
   if (existing) return existing;
@@ -150,8 +149,3 @@ const numberOf = (page: ZibObject) => Number(/\d+/.exec(page.getKeyAsString())?.
 
 const topOf = (highlight: StoredPdfHighlight | undefined) =>
   highlight?.position ? highlight.position.boundingRect.y1 / highlight.position.boundingRect.height : 0;
-
-async function childrenOf(zib: ZibObject): Promise<ZibObject[]> {
-  await zib.getTinyGraphAsync();
-  return getZibCollection(zib.owner).findManyFromNumberIdsAsync(zib.childrenZibNumberIds());
-}

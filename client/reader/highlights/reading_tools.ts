@@ -10,6 +10,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { OpenedPdf, ReadingTools } from "../canvas/opened_pdf.ts";
 import { pdfThemeStateOf } from "../canvas/pdf_theme_choice.ts";
+import { getPdfThemeName } from "../engine/pdf_theme.ts";
 import { autoHighlightPDFs } from "../reader_settings.ts";
 import { type PdfViewer, registerViewer } from "../sources/open_viewers.ts";
 import { findPageOfSentence } from "../text/sentence_page_worker.ts";
@@ -60,8 +61,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
       Tracker.nonreactive(() => this.text.forgetPages());
     }, "fileOfText");
     this.theme = Tracker.autorun(() => {
-      const { darkMode, pdfTheme } = pdfThemeStateOf(pdf.pdfZib);
-      const isDark = pdfTheme === "dark" || (pdfTheme === "kessaro" && darkMode);
+      const isDark = getPdfThemeName(pdfThemeStateOf(pdf.pdfZib)) === "Kessaro dark";
       canvas.underlay.classList.toggle("dark", isDark);
       canvas.underlay.classList.toggle("is-dark-pdf", isDark);
       canvas.underlay.classList.toggle("is-light-pdf", !isDark);

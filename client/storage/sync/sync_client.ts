@@ -1,4 +1,5 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { onlineFlag } from "./online.ts";
 import { addSyncHistoryLog } from "./sync_history.ts";
@@ -44,9 +45,7 @@ export class SyncClient {
       this.pendingByCollection.set(key, pending);
       this.transport
         .send(body, abort.signal)
-        .catch(
-          (error): SyncResponse => ({ status: "error", error: error instanceof Error ? error.message : String(error) }),
-        )
+        .catch((error): SyncResponse => ({ status: "error", error: messageOf(error) }))
         .then(end);
     });
   }

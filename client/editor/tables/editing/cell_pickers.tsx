@@ -14,7 +14,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { DatePicker } from "#client/ui/pickers/date_picker.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { type CellPlace, isSamePlace } from "../cell_places.ts";
-import { chooseNote } from "../note_question.tsx";
+import { chooseNote } from "../note_question.ts";
 import type { TableBlock } from "../table_block.ts";
 import { OptionPicker } from "./option_picker.tsx";
 

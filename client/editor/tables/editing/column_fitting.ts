@@ -87,9 +87,12 @@ function widthOnPage({ notes, view }: TableBlock): number {
 /** Rows out of sight have no elements: their longest texts are drawn to be measured. */
 function widthOfContent({ notes, view }: TableBlock, columnId: string): number {
   const cells = view.element.querySelectorAll(`[data-column="${CSS.escape(columnId)}"] > .outline-table-cell-inside`);
-  const texts = notes.rows.map((rowId) => notes.textOf({ rowId, columnId }));
-  const longest = texts.sort((a, b) => JSON.stringify(b).length - JSON.stringify(a).length).slice(0, MOST_MEASURED);
-  const drawn = longest.map((text) => {
+  const texts = notes.rows.map((rowId) => {
+    const text = notes.textOf({ rowId, columnId });
+    return { text, size: JSON.stringify(text).length };
+  });
+  const longest = texts.sort((a, b) => b.size - a.size).slice(0, MOST_MEASURED);
+  const drawn = longest.map(({ text }) => {
     const line = make("div", "outline-table-text linear-editor");
     renderLine(line, text);
     return make("div", "outline-table-cell-inside", line);

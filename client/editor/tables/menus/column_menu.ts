@@ -15,7 +15,7 @@ import type { PopupAnchor } from "#client/ui/popups/placement.ts";
 import type { TableBlock } from "../table_block.ts";
 import { formatEntries } from "./format_menu.ts";
 import { renameColumn } from "./names.ts";
-import { sortTable, sortWithout } from "./sorting.ts";
+import { sortByColumn } from "./sorting.ts";
 
 const { GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
 
@@ -31,8 +31,7 @@ export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[]
   const isNames = column._id === tag._id;
   const at = columns.findIndex(({ _id }) => _id === column._id);
   const type = notes.typeOf({ rowId: "", columnId: column._id });
-  const sortBy = (order: SortDirection) => () =>
-    void sortTable(block, [...sortWithout(block, column._id), { zibId: column._id, order, id: crypto.randomUUID() }]);
+  const sortBy = (order: SortDirection) => () => void sortByColumn(block, column._id, order);
   const own: MenuEntry[] = [
     {
       label: translate("Type"),

@@ -4,7 +4,7 @@ import { FieldType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { CellPlace } from "../cell_places.ts";
-import { chooseNote } from "../note_question.tsx";
+import { chooseNote } from "../note_question.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isComputed, isTyped } from "../view/cell_drawing.ts";
 

@@ -10,13 +10,16 @@ import type { TableBlock } from "../table_block.ts";
 const { TABLE_SORT } = ZibFieldKeys;
 
 type Sort = Parameters<typeof setTableSort>[1];
-export const sortWithout = (block: TableBlock, columnId: string): Sort =>
-  (block.notes.table?.[TABLE_SORT] ?? []).filter(({ zibId }) => zibId !== columnId);
-
 /** The rows move at once, also under the selection: it was asked for. */
 export async function sortTable(block: TableBlock, entries: Sort): Promise<void> {
   await block.edits.write("tableSort", (table) => setTableSort(table, entries));
   await block.runQuery();
+}
+
+/** Beside what other columns already sort by. */
+export function sortByColumn(block: TableBlock, columnId: string, order: SortDirection): Promise<void> {
+  const others = (block.notes.table?.[TABLE_SORT] ?? []).filter(({ zibId }) => zibId !== columnId);
+  return sortTable(block, [...others, { zibId: columnId, order, id: crypto.randomUUID() }]);
 }
 
 export function showSortMenu(block: TableBlock, anchor: PopupAnchor): void {
@@ -31,11 +34,7 @@ export function showSortMenu(block: TableBlock, anchor: PopupAnchor): void {
       label: order ? `${name} ${order === SortDirection.ASCENDING ? "↑" : "↓"}` : name,
       isSelected: order !== undefined,
       isSwitch: true,
-      action: () =>
-        void sortTable(block, [
-          ...sortWithout(block, column._id),
-          { zibId: column._id, order: next, id: crypto.randomUUID() },
-        ]),
+      action: () => void sortByColumn(block, column._id, next),
     };
   });
   if (current.length > 0)

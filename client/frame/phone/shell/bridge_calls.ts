@@ -1,4 +1,5 @@
 import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 
 interface BridgeCallOptions {
   timeoutMs?: number;
@@ -30,7 +31,7 @@ export async function runNativeBridgeCall<T>(
     addInMemoryLog(LOG, `${name}.success`, { ...meta, ...(logCount && { count }) });
     return result;
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     addInMemoryLog(LOG, `${name}.${isTooLate ? "timeout" : "error"}`, { ...meta, error: message });
     throw error;
   } finally {
