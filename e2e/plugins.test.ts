@@ -1,12 +1,13 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
-import { createServer } from "node:http";
+import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { press } from "./press.ts";
 
 const PORT = "8931";
 const sampleFolder = path.join(import.meta.dirname, "..", "docs", "sample_plugin");
@@ -47,6 +48,7 @@ test("the sample plugin is installed, used, switched off and removed", async () 
   await page.keyboard.press("Control+Alt+B");
   const widget = page.frameLocator('iframe[title="Letter count: counter"]');
   await widget.getByText("Counted 1 times").waitFor();
+  await page.keyboard.press("Control+Alt+B");
 
   await runCommand("Plugins");
   await page.getByRole("switch", { name: "Letter count" }).click();
@@ -89,27 +91,89 @@ kessaro.activate(async ({ focusedZibId }) => {
 });
 </script>`;
 
-test("a hostile plugin reaches nothing, and holds up nobody", async () => {
-  const pages: Record<string, string> = {
-    "/manifest.json": JSON.stringify({ id: "hostile", name: "Hostile", version: "1.0.0" }),
-    "/index.html": hostilePage,
+/** Installs a plugin of these pages from a server of its own. */
+async function install(manifest: { id: string; name: string }, pages: Record<string, string>): Promise<Server> {
+  const all: Record<string, string> = {
+    "/manifest.json": JSON.stringify({ version: "1.0.0", ...manifest }),
     "/kessaro.js": readFileSync(path.join(sampleFolder, "kessaro.js"), "utf8"),
+    ...pages,
   };
-  const hostile = createServer(({ url = "" }, response) => {
-    const type = url.startsWith("/index") ? "text/html" : "text/javascript";
+  const served = createServer(({ url = "" }, response) => {
+    const [name = ""] = url.split("?", 1);
+    const type = name.endsWith(".html") ? "text/html" : "text/javascript";
     response.writeHead(200, { "access-control-allow-origin": "*", "content-type": type });
-    response.end(pages[url.split("?", 1)[0]!]);
+    response.end(all[name]);
   }).listen(0, "localhost");
-  await once(hostile, "listening");
+  await once(served, "listening");
+  await page.getByRole("button", { name: "Build", exact: true }).first().click();
+  await page.getByLabel("Address of the plugin").fill(`http://localhost:${(served.address() as AddressInfo).port}`);
+  await page.getByRole("button", { name: "Install", exact: true }).click();
+  return served;
+}
+
+test("a hostile plugin reaches nothing, and holds up nobody", async () => {
+  const hostile = await install({ id: "hostile", name: "Hostile" }, { "/index.html": hostilePage });
   try {
-    await page.getByRole("button", { name: "Build", exact: true }).first().click();
-    await page.getByLabel("Address of the plugin").fill(`http://localhost:${(hostile.address() as AddressInfo).port}`);
-    await page.getByRole("button", { name: "Install", exact: true }).click();
     await page.locator("footer").getByText("Succeeded: own", { exact: true }).waitFor();
     expect(await page.title()).not.toBe("owned");
     await page.getByRole("switch", { name: "Hostile" }).click();
     await expect.poll(() => page.locator("iframe").count()).toBe(0);
   } finally {
     hostile.close();
+  }
+});
+
+/** Shows the note that was in focus in a place of its own, and tells which keys are pressed there. */
+const widgetWithNote = `<!doctype html><p id="keys">Keys:</p><button id="button">Beside it</button>
+<script src="kessaro.js"></script><script>
+const keys = document.getElementById("keys");
+const button = document.getElementById("button");
+button.onclick = () => { button.textContent = "Pressed"; };
+kessaro.activate(async ({ focusedZibId }) => {
+  await kessaro.on("FakeEmbedDOMEvent", "note", ({ type, key }) => { if (type === "keydown") keys.textContent += " " + key; });
+  await kessaro.call("createEmbed", { id: "note", kind: "ZibRichTextEditor" });
+  await kessaro.call("placeEmbed", { id: "note", rect: { top: 100, left: 0, width: 200, height: 30 } });
+  await kessaro.call("setEmbedProps", { id: "note", props: { zibId: focusedZibId, placeholder: "None", className: "embedded" } });
+});
+</script>`;
+
+test("a widget shows and changes a note in its place only when the user allows it", async () => {
+  const index = `<!doctype html><script src="kessaro.js"></script><script>
+    kessaro.activate(() => kessaro.register("registerWidget", { fileName: "beside", location: "RightSidebar" }));</script>`;
+  const scopes = { requiredScopes: [{ type: "All", level: "write" }] };
+  await page.keyboard.press("Escape");
+  await press(page, "Control+n", "cells", "Enter", "ribosome");
+  await runCommand("Plugins");
+  const isActivated = page.waitForEvent("console", (message) => message.text().includes("index of plugin views"));
+  const served = await install(
+    { id: "views", name: "Views", ...scopes },
+    { "/index.html": index, "/beside.html": widgetWithNote },
+  );
+  try {
+    const allow = page.getByRole("button", { name: "Allow", exact: true });
+    await allow.waitFor();
+    await isActivated;
+    await page.keyboard.press("Escape");
+    await page.getByText("ribosome").click();
+    await page.keyboard.press("Control+Alt+B");
+    const widget = page.frameLocator('iframe[title="Views: beside"]');
+    await widget.getByText("Beside it").click();
+    await widget.getByText("Pressed").waitFor();
+    const embedded = page.locator(".embedded");
+    await page.waitForTimeout(500);
+    expect(await embedded.textContent()).not.toContain("ribosome");
+
+    // The keys go to the widget until then.
+    await page.getByText("ribosome").click();
+    await runCommand("Plugins");
+    await page.getByText("Views", { exact: true }).last().click();
+    await allow.click();
+    await page.keyboard.press("Escape");
+    await embedded.getByText("ribosome").click();
+    await press(page, "End", "s");
+    await widget.getByText("Keys: End s").waitFor();
+    await page.locator("main").getByText("ribosomes").waitFor();
+  } finally {
+    served.close();
   }
 });

@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { Grade } from "#client/records/repetition_scores.ts";
 import { service } from "#libs/shared/service.ts";
 
@@ -7,6 +8,14 @@ export const practice = service<{
   /** Nothing happens when another card has come meanwhile. */
   answerCurrentCard(score: Grade, cardId: string): void;
 }>("pluginsPractice", { answerCurrentCard() {} });
+
+/** Views of other features that plugins show in places of their own. */
+export const embeddedViews = service<{
+  Card?: ComponentType<{ zib: ZibObject }>;
+  Document?: ComponentType<{ paneId: string; zibId: string; readOnly?: boolean; hideReferences?: boolean }>;
+  /** Practice of all that is due. */
+  Queue?: ComponentType<object>;
+}>("pluginsEmbeddedViews", {});
 
 /** What stands beside any screen. */
 export const sidebarTabs = service<{

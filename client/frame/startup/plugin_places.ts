@@ -1,11 +1,14 @@
 import { pluginHost } from "#client/model/needs.ts";
 import { emitPluginEvent } from "#client/plugins/host/plugin_events.ts";
 import { AppEvents } from "#client/plugins/host/plugin_protocol.ts";
-import { practice, sidebarTabs } from "#client/plugins/needs.ts";
+import { embeddedViews, practice, sidebarTabs } from "#client/plugins/needs.ts";
+import { QueuePage } from "#client/queue/lazy_queue.tsx";
 import { queueEvents } from "#client/queue/needs.ts";
 import { openPractices } from "#client/queue/open_practices.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { provide } from "#libs/shared/service.ts";
+import { DocumentView } from "../documents/document_view.tsx";
 import { plugins } from "../needs.ts";
 import { registerRightSidebarTab } from "../sidebar/right_sidebar_tabs.ts";
 
@@ -17,6 +20,11 @@ export function providePluginPlaces(): void {
       const { card } = openPractices.getNonReactive().at(-1) ?? {};
       if (card?.item.cardId === cardId) card.answerCard(score);
     },
+  });
+  provide(embeddedViews, {
+    Card: lazyComponent(async () => (await import("#client/queue/faces/zib_card_view.tsx")).ZibCardView),
+    Document: DocumentView,
+    Queue: QueuePage,
   });
   provide(sidebarTabs, { add: registerRightSidebarTab });
   provide(queueEvents, { emit: (event, payload) => emitPluginEvent(AppEvents[event], undefined, { ...payload }) });

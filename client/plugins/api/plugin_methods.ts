@@ -8,16 +8,17 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { contributionPoints } from "../host/contributions.ts";
-import { emitPluginEvent, listenerKey } from "../host/plugin_events.ts";
-import { AppEvents } from "../host/plugin_protocol.ts";
+import { emitPluginEvent } from "../host/plugin_events.ts";
+import { AppEvents, listenerKey } from "../host/plugin_protocol.ts";
 import { createPluginScope, mayTouchZib } from "../host/plugin_scopes.ts";
+import { tellStyles } from "../host/plugin_styles.ts";
 import {
   getPluginSettingKey,
   readPluginStorage,
   storedKeyOf,
   writePluginSyncedStorage,
 } from "../host/synced_storage.ts";
-import { WIDGET_NAME, type WidgetInstance } from "../host/widget_instance.ts";
+import { WIDGET_NAME, type WidgetInstance, type WidgetPlace } from "../host/widget_instance.ts";
 import { practice } from "../needs.ts";
 
 interface PluginMethod {
@@ -165,10 +166,30 @@ const methods: Record<string, PluginMethod> = {
     practice().answerCurrentCard(score, cardId);
   }),
 
+  setDimensions: method(z.object({ height: length, width: length }), (dimensions, instance) =>
+    placeOf(instance).updateWidgetContainerDimensions(dimensions),
+  ),
+  createEmbed: method(z.object({ id, kind: z.string() }), ({ id, kind }, instance) =>
+    placeOf(instance).embeds.create(id, kind),
+  ),
+  placeEmbed: method(
+    z.object({
+      id,
+      rect: z.object({ top: length, left: length, width: length, height: length, maxHeight: length, maxWidth: length }),
+    }),
+    ({ id, rect }, instance) => placeOf(instance).embeds.updateFakeEmbedComponentRect(id, rect),
+  ),
+  setEmbedProps: method(z.object({ id, props: z.record(z.string(), z.unknown()) }), ({ id, props }, instance) =>
+    placeOf(instance).embeds.renderOrUpdateFakeEmbedExternalProps(id, props),
+  ),
+  removeEmbed: method(z.object({ id }), ({ id }, instance) => placeOf(instance).embeds.remove(id)),
+
   addListener: method(
     z.object({ eventId: z.enum(AppEvents), key: z.string().optional() }),
     ({ eventId, key }, instance) => {
       instance.listeners.add(listenerKey(eventId, key));
+      // Those that stand already.
+      if (eventId === AppEvents.setCustomCSS) tellStyles(instance);
     },
   ),
   removeListener: method(
@@ -180,6 +201,12 @@ const methods: Record<string, PluginMethod> = {
 };
 
 const NO_ACCESS = "The user has not allowed this plugin to do that.";
+
+function placeOf({ place }: WidgetInstance): WidgetPlace {
+  if (place) return place;
+  toast.warning(translate("The element is not mounted yet."));
+  throw new Error("Nobody sees this widget.");
+}
 
 const scopesOf = ({ pluginHost }: WidgetInstance) => pluginHost.userPluginInfo.userScopes;
 

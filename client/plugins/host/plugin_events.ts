@@ -4,15 +4,11 @@ import { widgetInstances } from "./widget_instance.ts";
 /** An edit is told of by several who see it. */
 const toldInThisTick = new Set<string>();
 
-export const listenerKey = (eventId: string, key = ""): string => `${eventId}|${key}`;
-
 /** Tells all widgets that listen to it. */
 export function emitPluginEvent(eventId: PluginEventId, key?: string, data: Record<string, unknown> = {}): void {
-  const listening = [...widgetInstances.values()].filter(({ listeners }) => {
-    return listeners.has(listenerKey(eventId, key)) || listeners.has(listenerKey(eventId));
-  });
-  if (listening.length === 0) return;
   const event: EventMessage = { eventId, key, data };
+  const listening = [...widgetInstances.values()].filter((instance) => instance.listensTo(event));
+  if (listening.length === 0) return;
   const text = JSON.stringify(event);
   if (toldInThisTick.has(text)) return;
   if (toldInThisTick.size === 0) queueMicrotask(() => toldInThisTick.clear());

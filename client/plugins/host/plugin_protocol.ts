@@ -42,6 +42,11 @@ export const AppEvents = {
   QueueCompleteCard: "QueueCompleteCard",
   SettingButtonClicked: "SettingButtonClicked",
   ClickSidebarItem: "ClickSidebarItem",
+  setCustomCSS: "setCustomCSS",
+  FakeEmbedComponentDimensionChange: "FakeEmbedComponentDimensionChange",
+  FakeEmbedDOMEvent: "FakeEmbedDOMEvent",
   onActivate: "onActivate",
 } as const;
 export type PluginEventId = (typeof AppEvents)[keyof typeof AppEvents];
+
+export const listenerKey = (eventId: string, key = ""): string => `${eventId}|${key}`;

@@ -1,5 +1,7 @@
 import { Tracker } from "#client/runtime/tracker.ts";
 import { contributionPoints } from "./contributions.ts";
+import { AppEvents } from "./plugin_protocol.ts";
+import { type WidgetInstance, widgetInstances } from "./widget_instance.ts";
 
 /** Keeps the styles that plugins have registered on the page. */
 export function followPluginStyles(): void {
@@ -8,7 +10,15 @@ export function followPluginStyles(): void {
     const next = contributionPoints.CSS.getAll().map(({ css }) => withoutAddresses(css));
     document.adoptedStyleSheets = [...document.adoptedStyleSheets.filter((sheet) => !shown.includes(sheet)), ...next];
     shown = next;
+    for (const instance of widgetInstances.values()) tellStyles(instance);
   }, "pluginStyles");
+}
+
+/** A widget that wants to look like the page around it puts them on itself. */
+export function tellStyles(instance: WidgetInstance): void {
+  if (instance.isIndexWidget) return;
+  const cssBlocks = contributionPoints.CSS.getAll().map(({ css }) => css);
+  instance.dispatchEvent({ eventId: AppEvents.setCustomCSS, data: { cssBlocks, cssUrls: [] } });
 }
 
 /**

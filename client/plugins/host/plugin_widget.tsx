@@ -1,9 +1,11 @@
 import { type ReactElement, useEffect, useRef } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { WidgetEmbeds } from "../embeds/widget_embeds.tsx";
 import { focusedPortalId, focusedZibId } from "./focused_notes.ts";
 import type { PluginHost } from "./plugin_host.ts";
-import type { Widget, WidgetLength } from "./widget_instance.ts";
+import type { Widget } from "./widget_instance.ts";
+import { firstSizeOf, sizeFor } from "./widget_size.ts";
 
 export interface PluginWidgetByFileNameProps {
   pluginHost: PluginHost;
@@ -36,23 +38,27 @@ interface PluginWidgetProps {
 
 function PluginWidget({ pluginHost, widget, contextData }: PluginWidgetProps): ReactElement {
   const place = useRef<HTMLDivElement>(null);
+  const embeds = useRef<HTMLDivElement>(null);
   const data = useRef(contextData);
   data.current = contextData;
   useEffect(() => {
     const context = { focusedZibId: focusedZibId(), focusedPortalId: focusedPortalId() };
     const instance = pluginHost.openWidget(widget, () => ({ ...context, contextData: data.current }));
-    place.current!.append(instance.frame);
+    const container = place.current!;
+    // Before the views that lie over it.
+    container.prepend(instance.frame);
+    instance.place = {
+      updateWidgetContainerDimensions: (requested) => Object.assign(container.style, sizeFor(widget, requested)),
+      embeds: new WidgetEmbeds(embeds.current!, pluginHost.userPluginInfo.userScopes, (event) =>
+        instance.dispatchEvent(event),
+      ),
+    };
     return () => instance.destroy();
   }, [pluginHost, widget]);
-  const { height, width } = widget.options.dimensions ?? {};
   return (
     // What a widget draws stays in its place, whatever it says of itself.
-    <div
-      ref={place}
-      className="size-full overflow-hidden [contain:paint]"
-      style={{ height: toLength(height), width: toLength(width) }}
-    />
+    <div ref={place} className="relative size-full overflow-hidden [contain:paint]" style={firstSizeOf(widget)}>
+      <div ref={embeds} className="pointer-events-none absolute inset-0" />
+    </div>
   );
 }
-
-const toLength = (length: WidgetLength | undefined) => (length === "auto" ? undefined : length);

@@ -1,21 +1,33 @@
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
+import type { WidgetEmbeds } from "../embeds/widget_embeds.tsx";
 import { contributionPoints } from "./contributions.ts";
 import type { PluginHost } from "./plugin_host.ts";
-import { AppEvents, type EventMessage, type ReplyMessage, type WidgetMessage } from "./plugin_protocol.ts";
+import { AppEvents, type EventMessage, listenerKey, type ReplyMessage, type WidgetMessage } from "./plugin_protocol.ts";
 
 export interface Widget {
   fileName: string;
   location: string;
-  options: { dimensions?: { height?: WidgetLength; width?: WidgetLength } };
+  options: { dimensions?: WidgetDimensions };
 }
 
 /** A file below the plugin's address, never beside it. */
 export const WIDGET_NAME = /^[\w-]+(\/[\w-]+)*$/;
 
 /** Pixels, a length of CSS, or "auto": the widget says how large it is. */
-export type WidgetLength = number | string;
+type WidgetLength = number | string;
+
+export interface WidgetDimensions {
+  height?: WidgetLength;
+  width?: WidgetLength;
+}
+
+/** What the place of a widget on the page can do for it. */
+export interface WidgetPlace {
+  updateWidgetContainerDimensions(requested: WidgetDimensions): void;
+  embeds: WidgetEmbeds;
+}
 
 /** Where the widget stands in the window, for the widget. */
 export interface WidgetContext {
@@ -34,6 +46,8 @@ export class WidgetInstance {
   readonly widgetInstanceId = generateId();
   readonly frame = document.createElement("iframe");
   isDestroyed = false;
+  /** Nothing for the index widget, which nobody sees. */
+  place?: WidgetPlace;
   /** What it listens to: "event|subject", or "event|" for all subjects. */
   readonly listeners = new Set<string>();
 
@@ -76,8 +90,12 @@ export class WidgetInstance {
     });
   }
 
+  listensTo({ eventId, key }: EventMessage): boolean {
+    return this.listeners.has(listenerKey(eventId, key)) || this.listeners.has(listenerKey(eventId));
+  }
+
   dispatchEvent(event: EventMessage): void {
-    this.port?.postMessage(event);
+    if (this.listensTo(event)) this.port?.postMessage(event);
   }
 
   /** From its frame. What another page sends from there, which a link has led to, has not the token. */
@@ -129,6 +147,7 @@ export class WidgetInstance {
     this.port?.close();
     this.port = undefined;
     this.listeners.clear();
+    this.place?.embeds.unmountAllFakeEmbedComponents();
     for (const point of Object.values(contributionPoints)) point.removeAllOf(this);
     for (const { reject } of this.waiting.values()) reject(new Error(`The plugin ${this.pluginId} has ended`));
     this.waiting.clear();
