@@ -1,3 +1,4 @@
+import type { ComponentType } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { service } from "#libs/shared/service.ts";
@@ -18,6 +19,24 @@ export const sourceReaders = service<{
   openPDFOrWebOrAudioReader: (source, _, { forceOtherPane, fromDocumentSourcePill } = {}) =>
     source.zoomIntoZib({ openInNewPane: forceOtherPane || !!fromDocumentSourcePill }),
 });
+
+interface TranscriptHighlightsProps {
+  source: ZibObject;
+  text: HTMLElement;
+  /** Which of its texts is shown. Nothing for the outline. */
+  representation?: string;
+  /** Somebody wants to see a highlight in another one. */
+  onShow(representation: string | undefined): void;
+}
+
+/** Lets one mark passages of what was said. Nobody can without it. */
+export const transcriptHighlights = service<{ View?: ComponentType<TranscriptHighlightsProps> }>(
+  "transcriptHighlights",
+  {},
+);
+
+/** The words of a PDF, each page below "PAGE 1:" and so on. */
+export const pdfWords = service<{ read?(pdf: ZibObject): Promise<string> }>("pdfWords", {});
 
 /** Where the recorder stands beside the notes. Without such a place the small bar alone shows a recording. */
 export const recorderPlace = service<{

@@ -7,7 +7,7 @@ import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts"
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
 
-const { HTMLHighlight, Link, PDFHighlight, UploadedFile } = BuiltInPowerupCode;
+const { AudioHighlight, HTMLHighlight, Link, PDFHighlight, UploadedFile } = BuiltInPowerupCode;
 
 /** Called once, at start-up. The reader itself loads with the first source that is shown. */
 export function provideReader(): void {
@@ -24,7 +24,7 @@ export function provideReader(): void {
   });
   provide(passages, {
     async open(zib) {
-      if (!zib.hasPowerup(PDFHighlight) && !zib.hasPowerup(HTMLHighlight)) return false;
+      if (![PDFHighlight, HTMLHighlight, AudioHighlight].some((code) => zib.hasPowerup(code))) return false;
       return (await import("./highlights/open_passage.ts")).openPassage(zib);
     },
     pinOf(zib) {

@@ -3,6 +3,7 @@ import type { TestBackend } from "./test_backend.ts";
 
 /** What prompts write when a test says nothing else. Each feature adds its own. */
 const textsByPrompt: Record<string, unknown> = {
+  audio_transcript_map_bullets_to_pdf_pages: "MATCHING",
   // Of lines as "[3] text".
   audio_transcript_to_cleaned_bullets_step_2: ({ body }: Call) =>
     `# Lecture\n${body.args.transcript.replace(/^(\[\d+\]) (.*)$/gm, "- $2 $1")}`,

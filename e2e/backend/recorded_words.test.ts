@@ -2,6 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { recorderOf, startRecording, withMicrophone } from "../microphone.ts";
 import { writeDocument } from "../written_notes.ts";
+import { writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -36,6 +37,41 @@ test("a recording is written down when it ends, gets its title from its words, a
   backend.calm();
   await viewer.getByRole("button", { name: "Try again" }).click();
   await viewer.getByText("A cell has a membrane.").waitFor();
+});
+
+test("passages of what was said can be marked, and the slides that were shown play the recording", async () => {
+  backend = await TestBackend.start();
+  const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
+  application = started.application;
+  const { page } = started;
+  await startRecording(page, "Biology");
+  await page.keyboard.press("Control+/");
+  await page.keyboard.type("add source");
+  await page.getByText("Add Source", { exact: true }).click();
+  const slides = { name: "Slides.pdf", mimeType: "application/pdf", buffer: await writtenPdf(["Membranes"]) };
+  await page.getByRole("dialog").locator("input[type=file]").setInputFiles(slides);
+  await page.getByText("Slides", { exact: true }).waitFor();
+  await recorderOf(page).getByRole("button", { name: "Finish" }).click();
+
+  const viewer = page.locator("[data-transcript-scroller]");
+  const mark = viewer.locator(".article-highlights > div");
+  // The title moves the text below it when it comes.
+  await expect.poll(() => viewer.getByRole("textbox", { name: "Title" }).inputValue()).toBe("Cells");
+  const words = (await viewer.getByText("A cell has a membrane.").boundingBox())!;
+  await page.mouse.move(words.x + 1, words.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(words.x + 100, words.y + 10, { steps: 3 });
+  await page.mouse.up();
+  await page.getByRole("button", { name: "Green Highlight" }).click();
+  await expect.poll(() => mark.count()).toBe(1);
+  await viewer.getByRole("button", { name: /^Transcript view/ }).click();
+  await page.getByText("Outline", { exact: true }).click();
+  await expect.poll(() => mark.count()).toBe(0);
+
+  await viewer.getByRole("button", { name: "Link PDF" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Slides" }).click();
+  await viewer.getByRole("button", { name: "Slides" }).click();
+  await expect.poll(() => page.getByRole("slider", { name: "Position" }).count()).toBe(2);
 });
 
 test("what is said can be read while it is said, and what a lost connection has missed comes afterwards", async () => {

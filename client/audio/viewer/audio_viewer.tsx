@@ -2,6 +2,7 @@ import { type ReactElement, useEffect, useState } from "react";
 import { openLines } from "#client/model/lines/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -9,6 +10,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { DownloadIcon, FileIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -19,6 +21,9 @@ import { recordedFilesOf } from "../recording/recording_document.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
 import { PlaybackBar } from "./playback_bar.tsx";
 import { Transcript, TranscriptViewMenu } from "./transcript.tsx";
+
+const { UploadedFile } = BuiltInPowerupCode;
+const { LinkedAudioRecordingId } = PowerupSlotCodes.UploadedFile;
 
 /** A recording in a pane: what was said, and what plays it. Its notes stand beside it. */
 export function AudioViewer({ paneId, zibId }: SourceViewProps): ReactElement {
@@ -47,7 +52,14 @@ function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactE
   const hasFailed = useLoadedRecording(recording, player);
   return (
     <section className="flex h-full flex-col">
-      <div data-transcript-scroller className="min-h-0 flex-1 overflow-y-auto px-6 pt-11">
+      <div
+        data-transcript-scroller
+        role="document"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: keys scroll it
+        tabIndex={0}
+        onFocus={() => FocusManager.takeFocus(focusId)}
+        className="min-h-0 flex-1 overflow-y-auto px-6 pt-11 outline-none"
+      >
         <div className="mx-auto max-w-[720px]">
           <Title recording={recording} />
           <PlaceOfRecording recording={recording} />
@@ -57,6 +69,7 @@ function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactE
             <Button kind="quiet" startEnhancer={DownloadIcon} onClick={() => void download(recording)}>
               {translate("Download")}
             </Button>
+            <SlidesOfRecording recording={recording} player={player} />
             <NotesOfRecording recording={recording} />
           </div>
           {hasFailed && (
@@ -166,6 +179,31 @@ function RecordMore({ recording, focusId }: { recording: ZibObject; focusId: Foc
   return (
     <Button kind="quiet" startEnhancer={RecordLectureIcon} isLoading={isStarting} onClick={() => void record()}>
       {translate("Record more")}
+    </Button>
+  );
+}
+
+/** The PDF that was shown in the lecture, or the way to say which one it was. That needs the words of the recording. */
+function SlidesOfRecording({ recording, player }: { recording: ZibObject; player: AudioPlayerController }) {
+  const { outline, slides } = useReactive(
+    () => ({
+      outline: player.readWords().files.flatMap(({ outlineWithTimestampsStep3: each }) => (each.trim() ? [each] : [])),
+      slides: recording
+        .documentsThisIsASourceOfAsyncReactive()
+        .flatMap((notes) => notes.getSources())
+        .find((source) => source.getPowerupProperty(UploadedFile, LinkedAudioRecordingId) === recording._id),
+    }),
+    [recording, player],
+    "AudioViewer.slides",
+  );
+  const open = async () => {
+    if (slides) return slides.zoomIntoZib({ openInNewPane: true });
+    return (await import("../transcripts/link_pdf.tsx")).openLinkPdfPopup({ recording, outline: outline.join("\n") });
+  };
+  if (!slides && outline.length === 0) return null;
+  return (
+    <Button kind="quiet" startEnhancer={FileIcon} onClick={() => void open()}>
+      {slides ? slides.getKeyAsString() || translate("Untitled") : translate("Link PDF")}
     </Button>
   );
 }

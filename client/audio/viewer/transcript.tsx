@@ -14,24 +14,17 @@ import {
   OriginalTextIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
-import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
-import { recordingWords } from "../needs.ts";
+import { recordingWords, transcriptHighlights } from "../needs.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
-import { formatRecordingClock } from "../player/timeline.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
 import { wordsInWork } from "../transcripts/words_in_work.ts";
 import { VoiceFollower } from "./follow_voice.ts";
 import { isHeardLive, LiveText } from "./live_text.tsx";
-import {
-  blocksOfRecording,
-  copyOfBlocks,
-  type TranscriptBlock,
-  type TranscriptView,
-  transcriptViews,
-} from "./transcript_text.ts";
+import { Block, typeOfTranscript } from "./transcript_block.tsx";
+import { blocksOfRecording, copyOfBlocks, type TranscriptView, transcriptViews } from "./transcript_text.ts";
 
 const iconsByView: Record<TranscriptView, Icon> = {
   transcript: AlignJustifyIcon,
@@ -118,60 +111,31 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
     return () => follower.dispose();
   }, [text, player]);
   const isLive = useReactive(() => isHeardLive(recording._id), [recording], "Transcript.live");
+  const isWriting = useReactive(() => wordsInWork.has(recording._id), [recording], "Transcript.writing");
+  const type = useReactive(() => typeOfTranscript(recording.refind()), [recording], "Transcript.type");
   if (isLive && !hasText) return <LiveText />;
   if (!isLoaded) return null;
   if (!hasText) return <WithoutTranscript recording={recording} player={player} />;
   const play = (seconds: number) => void player.seekTo(seconds, true).then(() => player.play());
+  const { View: Highlights } = transcriptHighlights();
   return (
-    <div className="pb-16">
-      <div key={view} ref={setText}>
+    <div className="relative pb-16">
+      {text && Highlights && (
+        <Highlights
+          source={recording}
+          text={text}
+          representation={view === "notes" ? undefined : view}
+          onShow={(representation) => FastSession.audioViewerTranscriptType.set(representation ?? "notes")}
+        />
+      )}
+      {/* Each view has highlights of its own. */}
+      <div key={view} ref={setText} className="select-text" style={type}>
         {blocks.map((block, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a text has nothing else that tells its parts apart
-          <Block key={index} block={block} onPlay={play} />
+          <Block key={index} block={block} isWriting={isWriting} onPlay={play} />
         ))}
       </div>
       {isLive && <LiveText />}
-    </div>
-  );
-}
-
-function Block({ block, onPlay }: { block: TranscriptBlock; onPlay(seconds: number): void }): ReactElement {
-  if (block.kind === "heading") return <h2 className="pt-[18px] pb-1 pl-14 font-[650] text-lg">{block.text}</h2>;
-  if (block.kind === "silent") {
-    const [start, end] = [block.start, block.end].map(formatRecordingClock);
-    return (
-      <Button
-        kind="quiet"
-        className="my-2 ml-11"
-        aria-label={translate("Play Audio")}
-        onClick={() => onPlay(block.start)}
-      >
-        {start} – {end}
-      </Button>
-    );
-  }
-  const { seconds, text, level = 0 } = block;
-  return (
-    <div className={`flex ${level > 0 ? "mb-1" : "mb-3"}`}>
-      <span className="w-14 shrink-0">
-        {seconds !== undefined && (
-          <button
-            type="button"
-            title={translate("Play from here")}
-            onClick={() => onPlay(seconds)}
-            className="text-xs tabular-nums zq-clr-content-tertiary hover:zq-clr-content-accent"
-          >
-            {formatRecordingClock(seconds)}
-          </button>
-        )}
-      </span>
-      {level > 0 ? (
-        <div data-seconds={seconds} style={{ marginInlineStart: 20 * (level - 1) }}>
-          <SanitizedMarkdownView>{`- ${text}`}</SanitizedMarkdownView>
-        </div>
-      ) : (
-        <p data-seconds={seconds}>{text}</p>
-      )}
     </div>
   );
 }

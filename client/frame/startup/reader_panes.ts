@@ -1,4 +1,4 @@
-import { sourceReaders } from "#client/audio/needs.ts";
+import { pdfWords, sourceReaders, transcriptHighlights } from "#client/audio/needs.ts";
 import { linkedRecordings, notesBeside, readerPanes } from "#client/reader/needs.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -48,6 +48,12 @@ export function provideReaderPanes(): void {
       async () => (await import("#client/audio/viewer/linked_recording_bar.tsx")).LinkedRecordingBar,
       null,
     ),
+  });
+  provide(pdfWords, {
+    read: async (pdf) => (await import("#client/reader/text/pdf_words.ts")).wordsOfPdf(pdf),
+  });
+  provide(transcriptHighlights, {
+    View: lazyComponent(async () => (await import("#client/reader/web/text_highlights.tsx")).TextHighlights, null),
   });
   provide(sourceReaders, {
     openPDFOrWebOrAudioReader: async (...source) =>

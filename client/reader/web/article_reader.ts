@@ -1,6 +1,5 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { HighlightColorName } from "#client/records/highlight_colors.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
@@ -12,13 +11,20 @@ import { registerViewer, type SourceViewer } from "../sources/open_viewers.ts";
 import type { SelectedPDFTextData } from "../text/selected_text.ts";
 import { mergeAdjacentSelectionRects, type Rect } from "../text/text_layout.ts";
 import { findRange, type StoredRange, storeRange, textOfRange, widenToDrawn } from "./text_ranges.ts";
-import { createWebHighlight, readWebHighlight, type WebHighlight } from "./web_highlights.ts";
+import { createWebHighlight, highlightKindOf, readWebHighlight, type WebHighlight } from "./web_highlights.ts";
 
 export interface ArticleSelection extends SelectedPDFTextData {
   range: StoredRange;
   /** Where the bar of actions stands in the window. */
   top: number;
   left: number;
+}
+
+interface ArticleReaderOptions {
+  /** Of a source with several texts: the one on screen. Each has its own highlights. */
+  representation?: string;
+  /** Somebody wants to see a highlight in another text of the source. */
+  showElsewhere?(highlight: WebHighlight): void;
 }
 
 const LETTERS_AROUND = 1000;
@@ -47,11 +53,12 @@ export class ArticleReader implements SourceViewer {
     private readonly source: ZibObject,
     /** Holds the article and nothing else. */
     private readonly article: HTMLElement,
+    private readonly options: ArticleReaderOptions = {},
   ) {
     this.marks.className = "article-highlights";
     article.before(this.marks);
     this.index = new HighlightIndex<WebHighlight>(source, {
-      powerupCode: BuiltInPowerupCode.HTMLHighlight,
+      powerupCode: highlightKindOf(source).powerupCode,
       read: (zib) => readWebHighlight(zib, source),
     });
     // Images that arrive, and another width, move the words.
@@ -87,7 +94,7 @@ export class ArticleReader implements SourceViewer {
   async addHighlight(selection: ArticleSelection, color?: HighlightColorName): Promise<ZibObject> {
     const { text, range } = selection;
     this.clearSelection();
-    return createWebHighlight(this.source, { text, range, color });
+    return createWebHighlight(this.source, { text, range, color, representation: this.options.representation });
   }
 
   /** Like its making, this is a step of the notes' history. */
@@ -104,6 +111,7 @@ export class ArticleReader implements SourceViewer {
   async scrollToHighlight(highlightId: string): Promise<boolean> {
     const highlights = await this.index.getHighlightsAsync();
     const highlight = highlights.find(({ id, zib }) => id === highlightId || zib._id === highlightId);
+    if (highlight && !this.isHere(highlight)) this.options.showElsewhere?.(highlight);
     const range = highlight && this.rangeOf(highlight);
     if (!range) return false;
     this.draw();
@@ -113,7 +121,12 @@ export class ArticleReader implements SourceViewer {
     return true;
   }
 
+  private isHere({ representation }: WebHighlight): boolean {
+    return representation === this.options.representation;
+  }
+
   private rangeOf(highlight: WebHighlight): Range | undefined {
+    if (!this.isHere(highlight)) return undefined;
     if (!this.ranges.has(highlight.id)) this.ranges.set(highlight.id, findRange(this.article, highlight));
     return this.ranges.get(highlight.id);
   }

@@ -13,18 +13,36 @@ export interface WebHighlight extends StoredRange {
   id: string;
   zib: ZibObject;
   color: string;
+  /** Which text of a source that has several, such as the outline of what was said or its wording. */
+  representation?: string;
 }
 
-const { HTMLHighlight } = BuiltInPowerupCode;
-const { Data, HTMLId } = PowerupSlotCodes.HTMLHighlight;
+const { AudioHighlight, AudioRecording, HTMLHighlight } = BuiltInPowerupCode;
+
+/** Where its note keeps a highlight. */
+const ofArticle = {
+  powerupCode: HTMLHighlight,
+  dataSlot: PowerupSlotCodes.HTMLHighlight.Data,
+  sourceSlot: PowerupSlotCodes.HTMLHighlight.HTMLId,
+};
+const ofRecording = {
+  powerupCode: AudioHighlight,
+  dataSlot: PowerupSlotCodes.AudioHighlight.Data,
+  sourceSlot: PowerupSlotCodes.AudioHighlight.AudioId,
+};
+
+export const highlightKindOf = (source: ZibObject) => (source.hasPowerup(AudioRecording) ? ofRecording : ofArticle);
 
 export const sourceIdOfWebHighlight = (zib: ZibObject): string | undefined =>
-  zib.getPowerupPropertyReferencedZibId(HTMLHighlight, HTMLId);
+  [ofArticle, ofRecording]
+    .map(({ powerupCode, sourceSlot }) => zib.getPowerupPropertyReferencedZibId(powerupCode, sourceSlot))
+    .find(Boolean);
 
 /** Nothing for a note that is no highlight of the source, or whose data cannot be read. */
 export function readWebHighlight(zib: ZibObject, source: ZibObject): WebHighlight | undefined {
   if (sourceIdOfWebHighlight(zib) !== source._id) return undefined;
-  const stored = zib.getPowerupPropertyJSON(HTMLHighlight, Data);
+  const { dataSlot, powerupCode } = highlightKindOf(source);
+  const stored = zib.getPowerupPropertyJSON(powerupCode, dataSlot);
   if (typeof stored?.startXPath !== "string" || typeof stored.endXPath !== "string") return undefined;
   return { ...stored, zib, color: zib.getHighlightColor() || "Yellow" };
 }
@@ -32,17 +50,23 @@ export function readWebHighlight(zib: ZibObject, source: ZibObject): WebHighligh
 /** A note for the highlight, below that of the article. */
 export function createWebHighlight(
   source: ZibObject,
-  { text, range, color }: { text: string; range: StoredRange; color?: HighlightColorName },
+  {
+    text,
+    range,
+    color,
+    representation,
+  }: { text: string; range: StoredRange; color?: HighlightColorName; representation?: string },
 ): Promise<ZibObject> {
+  const { dataSlot, powerupCode, sourceSlot } = highlightKindOf(source);
   return withLock(`webHighlights:${source._id}`, () =>
     writeGuarantee("createWebHighlight", async () => {
       const zib = await createChildZib(source, {
         [ZibFieldKeys.KEY]: [text],
-        [ZibFieldKeys.APPLIED_POWERUPS]: { [HTMLHighlight]: { v: true } },
+        [ZibFieldKeys.APPLIED_POWERUPS]: { [powerupCode]: { v: true } },
       });
-      const stored = JSON.stringify({ id: generateId(), ...range });
-      await zib.setPowerupProperty(HTMLHighlight, Data, [stored], { storeInHistory: false });
-      await zib.setPowerupPropertyAsId(HTMLHighlight, HTMLId, source._id);
+      const stored = JSON.stringify({ id: generateId(), ...range, representation });
+      await zib.setPowerupProperty(powerupCode, dataSlot, [stored], { storeInHistory: false });
+      await zib.setPowerupPropertyAsId(powerupCode, sourceSlot, source._id);
       await zib.setHighlightColor(color ?? lastPDFHighlightColor.getNonReactive());
       return zib;
     }),

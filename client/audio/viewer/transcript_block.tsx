@@ -1,0 +1,90 @@
+import type { CSSProperties, ReactElement } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
+import { formatRecordingClock } from "../player/timeline.ts";
+import type { TranscriptBlock } from "./transcript_text.ts";
+
+interface BlockProps {
+  block: TranscriptBlock;
+  /** A server listens to what nobody has written down yet. */
+  isWriting: boolean;
+  onPlay(seconds: number): void;
+}
+
+/** A paragraph, a bullet or a heading of what was said, or a stretch without words. */
+export function Block({ block, isWriting, onPlay }: BlockProps): ReactElement {
+  if (block.kind === "heading") return <Heading>{block.text}</Heading>;
+  if (block.kind === "silent") {
+    const [start, end] = [block.start, block.end].map(formatRecordingClock);
+    return (
+      <Button
+        kind="quiet"
+        className="my-2 ml-11"
+        aria-label={translate("Play Audio")}
+        isLoading={isWriting}
+        onClick={() => onPlay(block.start)}
+      >
+        {start} – {end}
+        {isWriting && ` · ${translate("Being transcribed")}`}
+      </Button>
+    );
+  }
+  const { seconds, text, level = 0 } = block;
+  return (
+    <div className={`flex ${level > 0 ? "mb-1" : "mb-3"}`}>
+      {/* Whoever marks words does not mean the times between them. */}
+      <span data-drawn="" className="w-14 shrink-0 select-none">
+        {seconds !== undefined && (
+          <button
+            type="button"
+            title={translate("Play from here")}
+            onClick={() => onPlay(seconds)}
+            className="text-xs tabular-nums zq-clr-content-tertiary hover:zq-clr-content-accent"
+          >
+            {formatRecordingClock(seconds)}
+          </button>
+        )}
+      </span>
+      {level > 0 ? (
+        <div data-seconds={seconds} style={{ marginInlineStart: 20 * (level - 1) }}>
+          <SanitizedMarkdownView>{`- ${text}`}</SanitizedMarkdownView>
+        </div>
+      ) : (
+        <p data-seconds={seconds}>{text}</p>
+      )}
+    </div>
+  );
+}
+
+const LEADING_EMOJI = /^(\p{Extended_Pictographic}(?:\uFE0F|\p{Emoji_Modifier}|\u200D\p{Extended_Pictographic})*)\s*/u;
+
+/** A model likes to begin them with an emoji, which nobody wants to hear read. */
+function Heading({ children: text }: { children: string }): ReactElement {
+  const [whole = "", emoji] = LEADING_EMOJI.exec(text) ?? [];
+  return (
+    <h2 className="pt-[18px] pb-1 pl-14 font-[650] text-lg">
+      {emoji && <span aria-hidden>{emoji} </span>}
+      {text.slice(whole.length)}
+    </h2>
+  );
+}
+
+const { FontFamily, FontSize, LineHeight } = PowerupSlotCodes.AudioRecording;
+const sizes = [12, 14, 16, 18] as const;
+const lineHeights = [1, 1.25, 1.5] as const;
+
+/** As a recording was set elsewhere. Reactive. */
+export function typeOfTranscript(recording: ZibObject | undefined): CSSProperties {
+  const read = (slot: string) => recording?.getPowerupProperty(BuiltInPowerupCode.AudioRecording, slot) ?? "";
+  const [size, lineHeight] = [Number.parseInt(read(FontSize), 10), Number.parseFloat(read(LineHeight))];
+  return {
+    ...(read(FontFamily) === "source-serif" && { fontFamily: "serif" }),
+    ...(size > 0 && { fontSize: sizes.find((each) => size <= each) ?? 20 }),
+    ...(lineHeight > 0 && {
+      lineHeight: lineHeights.find((each) => lineHeight <= each) ?? (lineHeight <= 1.75 ? "1.75rem" : 2),
+    }),
+  };
+}

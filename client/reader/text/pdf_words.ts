@@ -1,0 +1,25 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { textOfBoxes } from "../raster/pdf_text.ts";
+import { createInitializedDrawingCanvasPDFRasterWorkerClient } from "../raster/start_raster_client.ts";
+
+const { UploadedFile } = BuiltInPowerupCode;
+
+/** Of a PDF that need not be open: each page below "PAGE 1:" and so on. */
+export async function wordsOfPdf(pdf: ZibObject, mostLetters = 100_000): Promise<string> {
+  const client = await createInitializedDrawingCanvasPDFRasterWorkerClient({
+    knowledgeBaseId: pdf.owner,
+    rawPDFURL: pdf.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL) ?? "",
+  });
+  try {
+    const { numPages } = await client.getDocumentInfo();
+    let words = "";
+    for (let page = 1; page <= numPages && words.length < mostLetters; page++) {
+      const [boxes] = await client.getTextBoxesOnPage([page], { cacheResults: false });
+      words += `PAGE ${page}:\n${textOfBoxes(boxes?.textBoxes ?? [])}\n`;
+    }
+    return words.slice(0, mostLetters);
+  } finally {
+    client.destroy();
+  }
+}
