@@ -1,3 +1,4 @@
+import type { ComponentType, ReactNode } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 
@@ -8,4 +9,6 @@ export const courseTools = service<{
   /** Shows a note, a file or an exam in its own view. */
   open(zib: ZibObject): void;
   openCourse(course: ZibObject): void;
+  /** What has a day, in one course. */
+  Calendar?: ComponentType<{ course: ZibObject; date?: string; eventId?: string; children?: ReactNode }>;
 }>("courseTools", { addExam() {}, open() {}, openCourse() {} });

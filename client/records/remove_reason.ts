@@ -72,6 +72,7 @@ export const RemoveReason = {
   DELETE_SAVED_PROMPT: "deleteSavedPrompt",
   DONT_IMPORT: "dontImport",
   QUICK_ADD: "quickAdd",
+  DELETE_EVENT: "deleteEvent",
   DELETE_NESTED_TABLE_VIEW: "deleteNestedTableView",
   LEARN_PDF_FLASHCARDS_GENERATION_FAILED: "learnPdfFlashcardsGenerationFailed",
   INTERACTIVE_LEARN_STALE_CARDS: "interactiveLearnStaleCards",

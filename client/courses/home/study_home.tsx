@@ -9,9 +9,10 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useToday } from "#client/ui/hooks/use_today.ts";
 import { BookFilledIcon, FolderOneIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { courseTools } from "../needs.ts";
-import { CourseCalendar, type DatedItem, useToday } from "../page/course_calendar.tsx";
+import { CourseCalendar, type DatedItem } from "../page/course_calendar.tsx";
 import { courseItemsOf } from "../record/course_items.ts";
 import { askForNewCourse } from "./new_course.ts";
 

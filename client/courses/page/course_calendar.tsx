@@ -1,7 +1,8 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useState } from "react";
 import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { useToday } from "#client/ui/hooks/use_today.ts";
 import { BookFilledIcon, ExamPadFilledIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { courseTools } from "../needs.ts";
@@ -10,19 +11,6 @@ import { type Deadline, daysUntil } from "../record/course_items.ts";
 const EXAM_COLOR = "var(--warning)";
 const OTHER_COLOR = "var(--border-strong)";
 const MOST_SHOWN = 8;
-const A_MINUTE_MS = 60_000;
-
-const readToday = () => toDayText(new Date(currentTimeMs()));
-
-/** The day where the user is, "YYYY-MM-DD". Pages stay open overnight, and timers stand still while the computer sleeps. */
-export function useToday(): string {
-  const [today, setToday] = useState(readToday);
-  useEffect(() => {
-    const timer = setInterval(() => setToday(readToday()), A_MINUTE_MS);
-    return () => clearInterval(timer);
-  }, []);
-  return today;
-}
 
 export interface DatedItem extends Deadline {
   /** Where several courses stand together. */

@@ -8,12 +8,13 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useToday } from "#client/ui/hooks/use_today.ts";
 import { BookFilledIcon, PlusIcon, UploadIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { addLectureFiles } from "../files/lecture_files.ts";
 import { courseTools } from "../needs.ts";
 import { type CourseItems, courseItemsOf, daysUntil } from "../record/course_items.ts";
-import { CourseCalendar, daysLeft, useToday } from "./course_calendar.tsx";
+import { CourseCalendar, daysLeft } from "./course_calendar.tsx";
 import { colorOfExam, LectureList } from "./lecture_list.tsx";
 import { openNewCourseItem } from "./new_course_item.tsx";
 

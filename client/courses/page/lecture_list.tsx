@@ -5,12 +5,13 @@ import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useToday } from "#client/ui/hooks/use_today.ts";
 import { FileIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { moveCourseLectureFile } from "../files/lecture_files.ts";
 import { courseTools } from "../needs.ts";
 import { type CourseItems, type CourseLecture, daysUntil } from "../record/course_items.ts";
-import { formatDay, useToday } from "./course_calendar.tsx";
+import { formatDay } from "./course_calendar.tsx";
 
 /** Each exam of a course has one, where several are told apart. */
 const examColors = ["var(--warning)", "#7c4dd8", "var(--success)", "var(--danger)"];

@@ -1,4 +1,4 @@
-import { setCalendarEventInfo } from "#client/model/daily/calendar_events.ts";
+import { type CalendarEventInfo, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import { setZibsInSlot } from "#client/model/powerups/zibs_in_slot.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
@@ -21,13 +21,16 @@ export function createCourse(name: string): Promise<ZibObject> {
   });
 }
 
-export function createLecture(course: ZibObject, title: string, day: string, time?: string): Promise<ZibObject> {
+export function createLecture(
+  course: ZibObject,
+  title: string,
+  day: string,
+  times: Pick<CalendarEventInfo, "startTime" | "endTime"> = {},
+): Promise<ZibObject> {
   return writeGuarantee("createLecture", async () => {
     const lecture = await createChildZib(course, { [KEY]: [title] });
-    await setCalendarEventInfo(lecture, { startDate: day, startTime: time });
     await lecture.addPowerupByCode(Lecture);
-    const date = parseDayText(day)!.toISOString();
-    await lecture.setPowerupPropertyAsEnum(Lecture, PowerupSlotCodes.Lecture.Date, date);
+    await setCalendarEventDay(lecture, day, times);
     return lecture;
   });
 }

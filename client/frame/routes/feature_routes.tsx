@@ -5,6 +5,9 @@ import { router } from "./page_router.ts";
 import { makeRouteDefinitionTable, type RouteDefinitionTable } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
 
+const CalendarPage = lazyComponent<object>(
+  async () => (await import("#client/calendar/calendar_page.tsx")).CalendarPage,
+);
 const SearchPage = lazyComponent<object>(async () => (await import("#client/finder/search_page.tsx")).SearchPage);
 const ReloadSearchCache = lazyComponent<object>(
   async () => (await import("#client/finder/reload_search_page.tsx")).ReloadSearchCache,
@@ -16,6 +19,18 @@ const Trash = lazyComponent(async () => (await import("#client/frame/trash/trash
 
 /** The screens of features. Their code loads when they are first shown. */
 export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
+  .route({
+    name: "Calendar",
+    path: "/calendar",
+    title: "Calendar",
+    action: () =>
+      showScreen(
+        <Suspense>
+          <CalendarPage />
+        </Suspense>,
+        { hideRightSidebar: true },
+      ),
+  })
   .route({
     name: "Search",
     path: "/search",

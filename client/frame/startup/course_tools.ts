@@ -1,16 +1,23 @@
+import { calendarTools } from "#client/calendar/needs.ts";
 import { courseTools } from "#client/courses/needs.ts";
 import { openExamSetup } from "#client/exams/provide_exams.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { provide } from "#libs/shared/service.ts";
 import { openDocument } from "../documents/documents.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 
-/** What courses ask of exams and of the window. */
+/** What courses and the calendar ask of other features and of the window. */
 export function provideCourseTools(): void {
+  provide(calendarTools, { open });
   provide(courseTools, {
     addExam: (course) => void openExamSetup(course, { addsExam: true }),
-    open(zib) {
-      if (!zib.isExamCollectionOfDocuments() || !tryOpenZibOverride(zib)) openDocument(zib);
-    },
+    open,
     openCourse: (course) => void tryOpenZibOverride(course),
+    Calendar: lazyComponent(async () => (await import("#client/calendar/calendar_view.tsx")).CalendarView),
   });
+}
+
+function open(zib: ZibObject): void {
+  if (!zib.isExamCollectionOfDocuments() || !tryOpenZibOverride(zib)) openDocument(zib);
 }

@@ -1,5 +1,6 @@
 import { provideAi } from "#client/ai/provide_ai.ts";
 import { provideAudio } from "#client/audio/provide_audio.ts";
+import { provideCalendar } from "#client/calendar/provide_calendar.ts";
 import { provideCourses } from "#client/courses/provide_courses.ts";
 import { provideDrawing } from "#client/drawing/provide_drawing.ts";
 import { provideImages } from "#client/editor/images/provide_images.ts";
@@ -38,6 +39,7 @@ export function provideFeatures(): void {
   provideImages();
   provideExams();
   provideMending();
+  provideCalendar();
   provideCourses();
   providePlugins();
   provideReader();

@@ -3,6 +3,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getZibForPowerup } from "../powerups/powerup_zibs.ts";
+import { parseDayText } from "../todos/calendar_days.ts";
 import { createChildZib, createZib } from "../zib/new_zib.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
@@ -25,7 +26,7 @@ interface NewCalendarEvent extends Pick<CalendarEventInfo, "endTime" | "reminder
   owner?: string;
 }
 
-const { Calendar } = BuiltInPowerupCode;
+const { Calendar, Lecture } = BuiltInPowerupCode;
 const { EndTime, ReminderOffsetMinutes, StartDate, StartTime } = PowerupSlotCodes.Calendar;
 
 export async function createCalendarEvent({
@@ -68,6 +69,19 @@ export function setCalendarEventInfo(zib: ZibObject, info: CalendarEventInfo): P
     for (const [slot, text] of texts) {
       if (text !== zib.getPowerupProperty(Calendar, slot)) await zib.setPowerupPropertyAsEnum(Calendar, slot, text);
     }
+  });
+}
+
+/** Moves an event, and the date of a lecture with it. That one is a moment, which is another day elsewhere. */
+export function setCalendarEventDay(
+  zib: ZibObject,
+  day: string,
+  times: Partial<CalendarEventInfo> = {},
+): Promise<void> {
+  return writeGuarantee(`setCalendarEventDay.${zib._id}`, async () => {
+    await setCalendarEventInfo(zib, { ...calendarEventInfoOf(zib), ...times, startDate: day });
+    if (!zib.hasPowerup(Lecture)) return;
+    await zib.setPowerupPropertyAsEnum(Lecture, PowerupSlotCodes.Lecture.Date, parseDayText(day)?.toISOString());
   });
 }
 

@@ -1,0 +1,108 @@
+import { calendarEventInfoOf } from "#client/model/daily/calendar_events.ts";
+import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
+import { nextOccurrence, parseRecurrence, parseRecurrenceRule } from "#client/model/todos/recurrence.ts";
+import { taskOfZib } from "#client/model/todos/tasks.ts";
+import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+
+export type CalendarItemKind = "event" | "exam" | "learn" | "lecture" | "task";
+
+export interface CalendarItem {
+  /** Another one for each day of a repeated event. */
+  id: string;
+  kind: CalendarItemKind;
+  title: string;
+  /** "YYYY-MM-DD". */
+  day: string;
+  /** "HH:mm". Without one it belongs to the whole day. */
+  startTime?: string;
+  endTime?: string;
+  zib: ZibObject;
+  isDone?: boolean;
+  /** Of the kind "learn": what there is to learn on the day. */
+  documentTitles?: readonly string[];
+}
+
+/** Days as texts, both included. */
+export interface DayRange {
+  from: string;
+  to: string;
+}
+
+const { Calendar, Lecture, Todo } = BuiltInPowerupCode;
+const slots = PowerupSlotCodes.Calendar;
+
+/** What is on these days, in all notes or in one course. Reactive: what is still being loaded is missing at first. */
+export function calendarItemsOf(range: DayRange, course?: ZibObject): CalendarItem[] {
+  const zibs = course ? [course, ...course.childrenZibAsyncReactive()] : datedZibs();
+  const items = [...new Set(zibs)].flatMap((zib) => [...eventsOf(zib, range), ...tasksOf(zib), ...examsOf(zib)]);
+  return items.filter(({ day }) => day >= range.from && day <= range.to).sort(byTime);
+}
+
+export const byTime = (one: CalendarItem, other: CalendarItem): number =>
+  `${one.day} ${one.startTime ?? ""}`.localeCompare(`${other.day} ${other.startTime ?? ""}`);
+
+function datedZibs(): ZibObject[] {
+  const graph = getTinyGraph(CURRENT_KNOWLEDGE_BASE);
+  if (!graph.hasLoaded.getReactive()) return [];
+  const tagged = [Calendar, Todo].flatMap((code) => graph.getZibIdsTaggedWithPowerupAsyncReactive(code));
+  const owner = resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE);
+  const exams = coreUserSettings.upcomingExams.get().filter((exam) => (exam.owner ?? owner) === owner);
+  const ids = new Set([...tagged, ...exams.map(({ zibId }) => zibId as string)]);
+  return getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive([...ids]);
+}
+
+function eventsOf(zib: ZibObject, range: DayRange): CalendarItem[] {
+  const info = calendarEventInfoOf(zib);
+  const first = parseDayText(info?.startDate);
+  if (!info || !first) return [];
+  const kind = zib.hasPowerup(Lecture) ? "lecture" : "event";
+  const { startTime, endTime } = info;
+  return daysOfEvent(zib, first, range).map((day) => ({
+    id: `${zib._id} ${day}`,
+    kind,
+    title: titleOf(zib),
+    day,
+    startTime: startTime || undefined,
+    endTime: endTime || undefined,
+    zib,
+  }));
+}
+
+/** The days on which it happens, up to the end of the range. */
+function daysOfEvent(zib: ZibObject, first: Date, { from, to }: DayRange): string[] {
+  const recurrence = parseRecurrence(zib.getPowerupProperty(Calendar, slots.Recurrence));
+  const rule = parseRecurrenceRule(recurrence, zib.getPowerupProperty(Calendar, slots.RecurrenceRule));
+  if (!rule) return [toDayText(first)];
+  const until = zib.getPowerupProperty(Calendar, slots.EndDate) || to;
+  const last = until < to ? until : to;
+  const leftOut = zib.getPowerupProperty(Calendar, slots.ExcludedDates) ?? "";
+  const days = toDayText(first) >= from ? [toDayText(first)] : [];
+  const before = addDays(parseDayText(from)!, -1);
+  let day = nextOccurrence(rule, first, before > first ? before : first);
+  while (day && toDayText(day) <= last) {
+    days.push(toDayText(day));
+    day = nextOccurrence(rule, first, day);
+  }
+  return days.filter((text) => !leftOut.includes(text));
+}
+
+function tasksOf(zib: ZibObject): CalendarItem[] {
+  const due = zib.hasPowerup(Todo) ? taskOfZib(zib).dueDate : undefined;
+  if (!due) return [];
+  const isDone = zib.getTodoStatus() === "Finished";
+  const day = toDayText(due.date);
+  return [{ id: `task ${zib._id}`, kind: "task", title: titleOf(zib), day, startTime: due.time, zib, isDone }];
+}
+
+function examsOf(zib: ZibObject): CalendarItem[] {
+  const date = zib.getExamDate();
+  if (!date) return [];
+  return [{ id: `exam ${zib._id}`, kind: "exam", title: zib.getExamName() || titleOf(zib), day: toDayText(date), zib }];
+}
+
+const titleOf = (zib: ZibObject) => zib.getKeyAsString().trim() || translate("Untitled");

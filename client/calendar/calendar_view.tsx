@@ -1,0 +1,131 @@
+import { type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { getUpcomingExamDecks } from "#client/cards/decks/exam_decks.ts";
+import { consumePendingCalendarCreateEventRequest } from "#client/model/daily/calendar_events.ts";
+import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { firstDayOfWeek, getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useToday } from "#client/ui/hooks/use_today.ts";
+import { ChevronLeftIcon, ChevronRightIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import { byTime, type CalendarItem, calendarItemsOf, type DayRange } from "./calendar_items.ts";
+import { openEventEditor, openNewEvent } from "./event_editor.tsx";
+import { buildLearnCalendarEvents } from "./learn_events.ts";
+import { MonthGrid } from "./month_grid.tsx";
+import { calendarTools } from "./needs.ts";
+import { WeekGrid } from "./week_grid.tsx";
+
+export interface CalendarViewProps {
+  /** Only what is in it. */
+  course?: ZibObject;
+  /** "YYYY-MM-DD", the day at which it opens. */
+  date?: string;
+  /** Opens with it. */
+  eventId?: string;
+  /** Further buttons of the header. */
+  children?: ReactNode;
+}
+
+/** What both grids get. */
+export interface GridProps {
+  days: readonly Date[];
+  items: readonly CalendarItem[];
+  today: string;
+  onOpen(item: CalendarItem): void;
+  onCreate(day: string, time?: string): void;
+}
+
+type View = "week" | "month";
+
+export function CalendarView({ children, course, date, eventId }: CalendarViewProps): ReactElement {
+  const today = useToday();
+  const [view, setView] = useState<View>("week");
+  const [day, setDay] = useState(() => parseDayText(date) ?? parseDayText(today)!);
+  const days = useMemo(() => daysOfView(view, day), [view, day]);
+  const items = useCalendarItems({ from: toDayText(days[0]!), to: toDayText(days.at(-1)!) }, course);
+  const create = (onDay: string, time?: string) => openNewEvent({ day: onDay, time, course });
+  useEffect(() => {
+    if (!course && consumePendingCalendarCreateEventRequest()) openNewEvent({ day: toDayText(day), course });
+  }, [course, day]);
+  useWantedEvent(items, eventId);
+
+  const turn = (by: number) =>
+    setDay(view === "week" ? addDays(day, 7 * by) : new Date(day.getFullYear(), day.getMonth() + by, 1));
+  const showDay = (text: string) => {
+    setDay(parseDayText(text)!);
+    setView("week");
+  };
+  const month = new Intl.DateTimeFormat(getInterfaceLocale(), { month: "long", year: "numeric" }).format(
+    view === "week" ? days[3] : day,
+  );
+  const grid: GridProps = { days, items, today, onOpen: openItem, onCreate: create };
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <div className="flex flex-wrap items-center gap-2 pb-3">
+        <h2 aria-live="polite" className="min-w-36 font-semibold text-base">
+          {month}
+        </h2>
+        <IconButton icon={ChevronLeftIcon} label={translate("Earlier")} onClick={() => turn(-1)} />
+        <IconButton icon={ChevronRightIcon} label={translate("Later")} onClick={() => turn(1)} />
+        <Button onClick={() => setDay(parseDayText(today)!)}>{translate("Today")}</Button>
+        <span className="flex-1" />
+        <div className="w-40">
+          <SegmentedControl<View>
+            segments={[
+              { value: "week", label: translate("Week") },
+              { value: "month", label: translate("Month") },
+            ]}
+            value={view}
+            onSelect={setView}
+            aria-label={translate("View")}
+          />
+        </div>
+        {children}
+        <Button startEnhancer={PlusIcon} onClick={() => create(days.some(isToday(today)) ? today : toDayText(day))}>
+          {translate("New event")}
+        </Button>
+      </div>
+      {view === "week" ? <WeekGrid {...grid} /> : <MonthGrid {...grid} month={day.getMonth()} onShowDay={showDay} />}
+    </div>
+  );
+}
+
+const isToday = (today: string) => (day: Date) => toDayText(day) === today;
+
+function openItem(item: CalendarItem): void {
+  if (item.kind === "exam" || item.kind === "learn") calendarTools().open(item.zib);
+  else openEventEditor(item);
+}
+
+function daysOfView(view: View, day: Date): Date[] {
+  const first = view === "week" ? day : new Date(day.getFullYear(), day.getMonth(), 1);
+  const start = addDays(first, -((first.getDay() - firstDayOfWeek() + 7) % 7));
+  return Array.from({ length: view === "week" ? 7 : 42 }, (_, i) => addDays(start, i));
+}
+
+function useCalendarItems({ from, to }: DayRange, course?: ZibObject): readonly CalendarItem[] {
+  const items = useReactive(() => calendarItemsOf({ from, to }, course), [from, to, course], "CalendarView");
+  const exams = items.filter(({ kind }) => kind === "exam").map(({ id }) => id);
+  // Plans are worked out from the cards, which takes a moment. They follow when the page is there.
+  const planned = useAsync(() => learnEventsOf(course), [course, exams.join()], []);
+  return [...items, ...planned.filter(({ day }) => day >= from && day <= to)].sort(byTime);
+}
+
+async function learnEventsOf(course?: ZibObject): Promise<CalendarItem[]> {
+  const exams = await getUpcomingExamDecks(course?.owner);
+  const own = course ? exams.filter((exam) => exam === course || exam.parent === course._id) : exams;
+  return (await Promise.all(own.map(buildLearnCalendarEvents))).flat();
+}
+
+/** Once, when it has been read. */
+function useWantedEvent(items: readonly CalendarItem[], eventId?: string): void {
+  const shown = useRef<string>(undefined);
+  useEffect(() => {
+    const wanted = eventId && shown.current !== eventId && items.find(({ zib }) => zib._id === eventId);
+    if (!wanted) return;
+    shown.current = eventId;
+    openItem(wanted);
+  }, [items, eventId]);
+}

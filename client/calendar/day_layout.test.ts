@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import type { CalendarItem } from "./calendar_items.ts";
+import { placeTimedItems } from "./day_layout.ts";
+
+const item = (startTime: string, endTime?: string) => ({ startTime, endTime }) as CalendarItem;
+const place = (...items: CalendarItem[]) =>
+  placeTimedItems(items).map(({ left, width, top, height }) => [top * 24, height * 24, left, width]);
+
+test("events at the same time share the width, those after them have all of it", () => {
+  expect(place(item("09:00", "11:00"), item("10:00", "12:00"), item("11:00", "12:00"), item("12:00"))).toEqual([
+    [9, 2, 0, 0.5],
+    [10, 2, 0.5, 0.5],
+    [11, 1, 0, 0.5],
+    [12, 1, 0, 1],
+  ]);
+});
+
+test("an event stays within its day, and high enough to be read", () => {
+  expect(place(item("09:00", "09:05"), item("23:50"))).toEqual([
+    [9, 0.5, 0, 1],
+    [23.5, 0.5, 0, 1],
+  ]);
+});

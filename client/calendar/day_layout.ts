@@ -1,0 +1,59 @@
+import type { CalendarItem } from "./calendar_items.ts";
+
+/** Where an event stands in the column of its day. Shares of the day's height and width, from 0 to 1. */
+export interface PlacedItem {
+  item: CalendarItem;
+  top: number;
+  height: number;
+  left: number;
+  width: number;
+}
+
+const MINUTES_A_DAY = 24 * 60;
+/** Of an event that has no end, or ends too soon to be read. */
+const SHORTEST = 30;
+const USUAL = 60;
+
+/** Events that are at the same time stand side by side. */
+export function placeTimedItems(items: readonly CalendarItem[]): PlacedItem[] {
+  const spans = items
+    .map((item) => ({ item, ...spanOf(item) }))
+    .sort((one, other) => one.start - other.start || other.end - one.end);
+  const placed: PlacedItem[] = [];
+  let group: { span: (typeof spans)[number]; column: number }[] = [];
+  let groupEnd = 0;
+  const closeGroup = () => {
+    const columns = Math.max(0, ...group.map(({ column }) => column)) + 1;
+    for (const { span, column } of group) {
+      const [top, height] = [span.start / MINUTES_A_DAY, (span.end - span.start) / MINUTES_A_DAY];
+      placed.push({ item: span.item, top, height, left: column / columns, width: 1 / columns });
+    }
+    group = [];
+  };
+  for (const span of spans) {
+    if (span.start >= groupEnd) closeGroup();
+    const taken = new Set(group.filter((other) => other.span.end > span.start).map(({ column }) => column));
+    let column = 0;
+    while (taken.has(column)) column++;
+    group.push({ span, column });
+    groupEnd = Math.max(groupEnd, span.end);
+  }
+  closeGroup();
+  return placed;
+}
+
+function spanOf({ startTime, endTime }: CalendarItem): { start: number; end: number } {
+  const start = Math.min(minutesOf(startTime!), MINUTES_A_DAY - SHORTEST);
+  const end = endTime ? minutesOf(endTime) : start + USUAL;
+  return { start, end: Math.min(MINUTES_A_DAY, Math.max(end, start + SHORTEST)) };
+}
+
+export function minutesOf(time: string): number {
+  const [hours = 0, minutes = 0] = time.split(":").map(Number);
+  return 60 * hours + minutes;
+}
+
+export function timeOfMinutes(minutes: number): string {
+  const twoDigits = (value: number) => String(value).padStart(2, "0");
+  return `${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`;
+}
