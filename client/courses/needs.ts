@@ -9,6 +9,8 @@ export const courseTools = service<{
   /** Shows a note, a file or an exam in its own view. */
   open(zib: ZibObject): void;
   openCourse(course: ZibObject): void;
+  /** The texts of its first pages. */
+  readPdfPages(file: Blob, mostPages: number): Promise<string[]>;
   /** What has a day, in one course. */
   Calendar?: ComponentType<{ course: ZibObject; date?: string; eventId?: string; children?: ReactNode }>;
-}>("courseTools", { addExam() {}, open() {}, openCourse() {} });
+}>("courseTools", { addExam() {}, open() {}, openCourse() {}, readPdfPages: async () => [] });

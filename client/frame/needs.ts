@@ -42,7 +42,7 @@ interface OralExam {
 /** Pages for learning. The address of one that is missing leads nowhere, as below. Fill what you bring before the first screen. */
 export const learningScreens = service<{
   NextHomePage?: ComponentType;
-  NextCoursePage?: ComponentType<{ zibId: string }>;
+  NextCoursePage?: ComponentType<{ zibId: string; eventId?: string; scheduleDate?: string }>;
   LearningExamPage?: ComponentType<{ examId: string }>;
   AiTutorPage?: ComponentType;
   StartLearningSessionPage?: ComponentType;

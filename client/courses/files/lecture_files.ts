@@ -1,13 +1,26 @@
-import { extensionOf } from "#client/model/files/file_types.ts";
-import { saveFile } from "#client/model/files/stored_files.ts";
-import { UploadedPDFPowerup } from "#client/model/files/uploaded_pdf.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import type { CourseLecture } from "../record/course_items.ts";
 import { moveFileToLecture } from "../record/course_writes.ts";
+import { syncCourseExamLectureRanges } from "../record/exam_coverage.ts";
+import { extractClassTodosIfEnabled } from "../schedule/extract_todos.ts";
 import { matchFileToLecture } from "./lecture_match.ts";
+
+/** Makes a source of the file that stands in the course. It is not opened. A failure has a text for people. */
+export async function uploadToCourse(course: ZibObject, file: File): Promise<ZibObject> {
+  const kind = importedFileKinds.of(file);
+  if (!kind) throw new Error(translate("“{{name}}” is of no kind that can be read here.", { name: file.name }));
+  const source = await kind.makeSource(file, course.owner);
+  await source.setIsDocument(true);
+  await source.setParent(course);
+  void recordUsage("createPDFFromFolderUploadSurface");
+  return source;
+}
 
 /** Puts files into a course, each to the lecture that its name speaks of. */
 export async function addLectureFiles(
@@ -18,25 +31,20 @@ export async function addLectureFiles(
 ): Promise<void> {
   let added = 0;
   for (const file of files) {
-    if (!/\.pdf$/i.test(file.name)) {
-      toast.error(translate("“{{name}}” is not a PDF file.", { name: file.name }));
-      continue;
-    }
     try {
-      const url = await saveFile(file, extensionOf("application/pdf"), course.owner);
-      const zib = await UploadedPDFPowerup.getOrCreatePDFZibFromURL(url, course.owner, file.name);
-      await zib.setParent(course);
+      const zib = await uploadToCourse(course, file);
       const target = lecture ?? matchFileToLecture({ name: file.name, zibId: zib._id }, lectures);
       if (target) await moveFileToLecture(zib, undefined, target.zib);
+      extractClassTodosIfEnabled(zib);
       added++;
     } catch (error) {
       // The others are added all the same.
-      const failure = messageOf(error);
-      toast.error(translate("“{{name}}” could not be added: {{failure}}", { name: file.name, failure }));
+      toast.error(messageOf(error));
     }
   }
   if (added === 1) toast.success(translate("1 file added"));
   else if (added > 1) toast.success(translate("{{count, number}} files added", { count: added }));
+  if (added > 0) inBackground(syncCourseExamLectureRanges(course));
 }
 
 /** With a way back in the notice. */

@@ -18,8 +18,16 @@ export interface DatedItem extends Deadline {
 }
 
 /** A month with a dot below each day on which something is, and what is next. */
-export function CourseCalendar({ deadlines }: { deadlines: readonly DatedItem[] }): ReactElement {
+export function CourseCalendar({
+  deadlines,
+  onOpenDay,
+}: {
+  deadlines: readonly DatedItem[];
+  /** In place of listing what is on the day. */
+  onOpenDay?(day: string): void;
+}): ReactElement {
   const [day, setDay] = useState<string>();
+  const choose = (next: string) => (onOpenDay ? onOpenDay(next) : setDay(next === day ? undefined : next));
   const markOf = (date: Date) => {
     const onDay = deadlines.filter((deadline) => deadline.day === toDayText(date));
     if (onDay.length === 0) return undefined;
@@ -29,11 +37,7 @@ export function CourseCalendar({ deadlines }: { deadlines: readonly DatedItem[] 
   const shown = deadlines.filter((deadline) => (day ? deadline.day === day : deadline.day >= today));
   return (
     <div>
-      <LazyDatePicker
-        value={parseDayText(day)}
-        onChange={(next) => setDay(toDayText(next) === day ? undefined : toDayText(next))}
-        markOf={markOf}
-      />
+      <LazyDatePicker value={parseDayText(day)} onChange={(next) => choose(toDayText(next))} markOf={markOf} />
       <StudyPlanComingUp title={day && formatDay(day)} deadlines={shown.slice(0, MOST_SHOWN)} />
     </div>
   );
@@ -52,24 +56,26 @@ export function StudyPlanComingUp({
     <section className="mt-6">
       <h3 className="mb-2 font-semibold text-ui">{title ?? translate("Coming up")}</h3>
       {deadlines.length === 0 && <p className="text-ui zq-clr-content-tertiary">{translate("Nothing coming up.")}</p>}
-      <ul>
+      <ul className="grid grid-cols-[max-content_minmax(0,1fr)]">
         {deadlines.map((deadline) => (
-          <li key={deadline.id}>
+          <li key={deadline.id} className="contents">
             <button
               type="button"
-              className="flex h-[30px] w-full items-center gap-2 rounded-sm text-start text-ui hover:zq-clr-background-secondary"
+              className="col-span-full grid h-[30px] grid-cols-subgrid items-center gap-x-3 rounded-sm text-start text-ui hover:zq-clr-background-secondary"
               onClick={() => courseTools().open(deadline.zib)}
             >
-              <span className="w-12 shrink-0 text-sm zq-clr-content-tertiary">{formatDay(deadline.day)}</span>
-              <DeadlineIcon kind={deadline.kind} />
-              <span className="min-w-0 flex-1 truncate">
-                <span className="font-medium">{deadline.title}</span>
-                {deadline.course && <span className="ms-2 text-sm zq-clr-content-tertiary">{deadline.course}</span>}
-              </span>
-              <span
-                className={`shrink-0 text-sm ${deadline.kind === "exam" ? "zq-clr-content-warning" : "zq-clr-content-tertiary"}`}
-              >
-                {daysLeft(daysUntil(deadline.day, today))}
+              <span className="text-sm zq-clr-content-tertiary">{formatDay(deadline.day)}</span>
+              <span className="flex min-w-0 items-center gap-2">
+                <DeadlineIcon kind={deadline.kind} />
+                <span className="min-w-0 flex-1 truncate">
+                  <span className="font-medium">{deadline.title}</span>
+                  {deadline.course && <span className="ms-2 text-sm zq-clr-content-tertiary">{deadline.course}</span>}
+                </span>
+                <span
+                  className={`shrink-0 text-sm ${deadline.kind === "exam" ? "zq-clr-content-warning" : "zq-clr-content-tertiary"}`}
+                >
+                  {daysLeft(daysUntil(deadline.day, today))}
+                </span>
               </span>
             </button>
           </li>
@@ -79,7 +85,7 @@ export function StudyPlanComingUp({
   );
 }
 
-function DeadlineIcon({ kind }: Pick<Deadline, "kind">): ReactElement {
+export function DeadlineIcon({ kind }: Pick<Deadline, "kind">): ReactElement {
   if (kind === "exam") return <ExamPadFilledIcon size={16} className="shrink-0 zq-clr-content-warning" />;
   const Icon = kind === "task" ? SquareCheckIcon : BookFilledIcon;
   return <Icon size={16} className="shrink-0 zq-clr-content-secondary" />;

@@ -1,4 +1,4 @@
-import { type ReactElement, useRef } from "react";
+import { type ReactElement, useRef, useState } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -6,20 +6,34 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { BookFilledIcon, PlusIcon, UploadIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
+import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { addLectureFiles } from "../files/lecture_files.ts";
 import { courseTools } from "../needs.ts";
 import { type CourseItems, courseItemsOf, daysUntil } from "../record/course_items.ts";
 import { CourseCalendar, daysLeft } from "./course_calendar.tsx";
+import { NextCourseSchedule } from "./course_schedule.tsx";
+import { NextCourseTodos } from "./course_todos.tsx";
+import { ImportScheduleButton } from "./import_schedule_button.tsx";
 import { colorOfExam, LectureList } from "./lecture_list.tsx";
 import { openNewCourseItem } from "./new_course_item.tsx";
 
+interface CoursePageProps {
+  zibId: string;
+  /** Opens the schedule at this day, or with this event. */
+  scheduleDate?: string;
+  eventId?: string;
+}
+
+type View = "lectures" | "schedule";
+
 /** The study home of one course: its lectures with their files, and what is next. */
-export function NextCoursePage({ zibId }: { zibId: string }): ReactElement {
+export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps): ReactElement {
   const found = useReactive(
     () => {
       const course = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId);
@@ -28,8 +42,14 @@ export function NextCoursePage({ zibId }: { zibId: string }): ReactElement {
     [zibId],
     "NextCoursePage",
   );
+  const [view, setView] = useState<View>(scheduleDate || eventId ? "schedule" : "lectures");
+  const [day, setDay] = useState(scheduleDate);
   if (!found) return <CenteredSpinner />;
   const { course, items, title } = found;
+  const showDay = (next: string) => {
+    setDay(next);
+    setView("schedule");
+  };
   return (
     <div className="@container h-full overflow-y-auto">
       <div className="mx-auto flex max-w-[1100px] flex-col gap-10 px-6 py-10 @2xl:flex-row @2xl:gap-12">
@@ -39,7 +59,20 @@ export function NextCoursePage({ zibId }: { zibId: string }): ReactElement {
             <AddButtons course={course} items={items} />
           </div>
           <ExamCountdowns items={items} />
-          {items.lectures.length === 0 && items.otherFiles.length === 0 ? (
+          <div className="mt-5 w-56">
+            <SegmentedControl<View>
+              segments={[
+                { value: "lectures", label: translate("Lectures") },
+                { value: "schedule", label: translate("Schedule") },
+              ]}
+              value={view}
+              onSelect={setView}
+              aria-label={translate("View")}
+            />
+          </div>
+          {view === "schedule" ? (
+            <NextCourseSchedule course={course} date={day} eventId={eventId} />
+          ) : items.lectures.length === 0 && items.otherFiles.length === 0 ? (
             <EmptyState
               icon={BookFilledIcon}
               title={translate("No lectures yet")}
@@ -51,10 +84,16 @@ export function NextCoursePage({ zibId }: { zibId: string }): ReactElement {
             <LectureList items={items} />
           )}
         </div>
-        <aside className="w-full shrink-0 @2xl:w-[240px]">
-          <h2 className="mb-4 font-semibold text-ui">{translate("Schedule")}</h2>
-          <CourseCalendar deadlines={items.deadlines} />
-        </aside>
+        {view === "lectures" && (
+          <aside className="w-full shrink-0 @2xl:w-[260px]">
+            <div className="mb-4 flex h-[30px] items-center justify-between">
+              <h2 className="font-semibold text-ui">{translate("Schedule")}</h2>
+              <ImportScheduleButton course={course} />
+            </div>
+            <CourseCalendar deadlines={items.deadlines} onOpenDay={showDay} />
+            <NextCourseTodos course={course} />
+          </aside>
+        )}
       </div>
     </div>
   );
@@ -101,7 +140,10 @@ function AddButtons({ course, items }: { course: ZibObject; items: CourseItems }
       <input
         ref={input}
         type="file"
-        accept=".pdf"
+        accept={importedFileKinds
+          .all()
+          .flatMap(({ endings }) => endings)
+          .join()}
         multiple
         hidden
         data-test="course-files"

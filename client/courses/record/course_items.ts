@@ -73,7 +73,7 @@ function lecturesOf(course: ZibObject, children: readonly ZibObject[]): CourseLe
 }
 
 /** The event has the day as it was said. The lecture's own date is a moment, which is another day elsewhere. */
-function dayOfLecture(zib: ZibObject): string | undefined {
+export function dayOfLecture(zib: ZibObject): string | undefined {
   const day = parseDayText(calendarEventInfoOf(zib)?.startDate);
   if (day) return toDayText(day);
   const moment = new Date(zib.getPowerupProperty(Lecture, PowerupSlotCodes.Lecture.Date) ?? "");

@@ -35,7 +35,9 @@ const screens: readonly LearningRoute[] = [
     path: "/next/course/:zibId",
     screen: "NextCoursePage",
     isOn: isInteractiveLearnOn,
-    draw: (Screen, { zibId }) => <Screen key={zibId} zibId={zibId} />,
+    draw: (Screen, { zibId }, { eventId, scheduleDate }) => (
+      <Screen key={zibId} zibId={zibId} eventId={eventId} scheduleDate={scheduleDate} />
+    ),
   },
   {
     name: "LearningExamPage",

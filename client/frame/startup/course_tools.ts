@@ -14,6 +14,7 @@ export function provideCourseTools(): void {
     addExam: (course) => void openExamSetup(course, { addsExam: true }),
     open,
     openCourse: (course) => void tryOpenZibOverride(course),
+    readPdfPages: async (...file) => (await import("#client/reader/raster/read_pages.ts")).readPdfPages(...file),
     Calendar: lazyComponent(async () => (await import("#client/calendar/calendar_view.tsx")).CalendarView),
   });
 }

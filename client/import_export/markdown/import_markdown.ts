@@ -2,12 +2,13 @@ import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { linkToNote } from "#client/editor/references/note_links.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { decodeText } from "#client/runtime/decode_text.ts";
 import { sha256Hex } from "#client/runtime/sha256.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch } from "../writing/import_writer.ts";
 import { type KeptFile, keepFile, removeFilesOfFailedImport } from "../writing/kept_files.ts";
-import { decodeText, FolderPaths, readFrontMatter, rewriteLinks } from "./markdown_file.ts";
+import { FolderPaths, readFrontMatter, rewriteLinks } from "./markdown_file.ts";
 
 const SOURCE = "file:";
 /** An address that the reading of a text takes for a picture's. */

@@ -1,0 +1,33 @@
+import { pasteInsertText } from "#client/editor/outline/pasting/paste_into_zib.ts";
+import { createDocument } from "#client/model/documents/new_documents.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { isPdfFile, normalizeText, refuseTooLarge } from "./file_text.ts";
+import { uploadToCourse } from "./lecture_files.ts";
+
+export interface SyllabusInput {
+  file?: File | null;
+  /** What it says, or what was pasted. */
+  text: string;
+}
+
+/** Keeps what a course was made from: a PDF as it is, all else as a document with its text. */
+export async function saveSyllabusToCourse(
+  courseFolder: ZibObject,
+  { file, text }: SyllabusInput,
+): Promise<{ zib: ZibObject; text: string }> {
+  const normal = normalizeText(text);
+  if (file) refuseTooLarge(file);
+  const zib = file && isPdfFile(file) ? await uploadToCourse(courseFolder, file) : await saveText();
+  await courseFolder.addSource(zib);
+  return { zib, text: normal };
+
+  async function saveText(): Promise<ZibObject> {
+    const title = file?.name.replace(/\.[^.]+$/, "") || translate("Syllabus");
+    const fields = { [ZibFieldKeys.KEY]: [title] };
+    const document = await createDocument(courseFolder.owner, { folder: courseFolder, fields });
+    await pasteInsertText(normal, document);
+    return document;
+  }
+}

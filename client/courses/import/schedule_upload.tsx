@@ -1,0 +1,192 @@
+import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
+import { getStandardAiErrorMessage, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { trackClick } from "#client/settings/usage/click_counts.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { TextArea } from "#client/ui/controls/text_field.tsx";
+import { FileIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { DomainError } from "#libs/shared/domain_error.ts";
+import { readSyllabusFileText } from "../files/file_text.ts";
+import { saveSyllabusToCourse } from "../files/save_syllabus.ts";
+import { analyzeCourseSchedule, type CourseScheduleAnalysis } from "../schedule/read_schedule.ts";
+import { CourseScheduleReviewSteps } from "./schedule_review.tsx";
+
+export interface ScheduleUploadOptions {
+  /** Read at once. */
+  source?: ZibObject;
+  /** Why it opens by itself. */
+  reason?: "syllabusHasNoSchedule";
+}
+
+/** Reads a schedule, lets the user look at what was found, and puts it in the calendar. */
+export function openCourseScheduleUpload(course: ZibObject, options: ScheduleUploadOptions = {}): void {
+  setPopupContent(<ScheduleUpload course={course} {...options} />, {
+    title: options.reason ? translate("Add your lecture schedule") : translate("Upload course schedule"),
+    size: "md",
+  });
+}
+
+type Step =
+  | { kind: "choose"; error?: string }
+  | { kind: "paste"; error?: string }
+  | { kind: "reading" }
+  | { kind: "review"; analysis: CourseScheduleAnalysis };
+
+function ScheduleUpload({ course, reason, source }: ScheduleUploadOptions & { course: ZibObject }): ReactElement {
+  const [step, setStep] = useState<Step>({ kind: source ? "reading" : "choose" });
+  const [pasted, setPasted] = useState("");
+  const input = useRef<HTMLInputElement>(null);
+  // An answer that comes after the popup has closed is dropped.
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+
+  const read = async (from: "choose" | "paste", getSource: () => Promise<{ zib: ZibObject; text?: string }>) => {
+    setStep({ kind: "reading" });
+    try {
+      const { text, zib } = await getSource();
+      const analysis = await analyzeCourseSchedule(course, zib, text);
+      if (isShown.current) setStep({ kind: "review", analysis });
+    } catch (error) {
+      if (isShown.current) setStep({ kind: from, error: textOfFailure(error) });
+    }
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the source that it was opened with is read once
+  useEffect(() => {
+    if (source) void read("choose", async () => ({ zib: source }));
+  }, []);
+  const readFile = (file: File) =>
+    read("choose", async () => {
+      const text = await readSyllabusFileText(file);
+      if (!text) {
+        throw new Error(
+          translate("We couldn’t read any text in that file. Try a text-based PDF, or paste the schedule text."),
+        );
+      }
+      return saveSyllabusToCourse(course, { file, text });
+    });
+
+  if (step.kind === "reading") {
+    return (
+      <div className="flex h-60 flex-col items-center justify-center gap-3 text-ui zq-clr-content-secondary">
+        <CenteredSpinner />
+        <p className="pb-10">{translate("Reading the schedule. This can take a minute.")}</p>
+      </div>
+    );
+  }
+  if (step.kind === "review") {
+    const done = async (added: number) => {
+      await closePopup();
+      toast.success(translate("{{count, number}} dates are in your calendar", { count: added }));
+    };
+    return <CourseScheduleReviewSteps course={course} analysis={step.analysis} onStored={done} />;
+  }
+  return (
+    <div className="flex flex-col gap-4">
+      <p className="text-ui zq-clr-content-secondary">
+        {reason === "syllabusHasNoSchedule"
+          ? translate("Your syllabus doesn’t list the lectures. Add the schedule from your course website.")
+          : translate("We’ll put each lecture, exam and deadline in your calendar.")}
+      </p>
+      {step.kind === "choose" ? (
+        <>
+          <ChoiceCard
+            icon={FileIcon}
+            title={translate("Choose a file")}
+            description={translate("A PDF, a saved web page or a text")}
+            onClick={() => input.current!.click()}
+          />
+          <ChoiceCard
+            icon={TextDocumentIcon}
+            title={translate("Paste the text")}
+            description={translate("From the page of your course")}
+            onClick={() => setStep({ kind: "paste" })}
+          />
+          <input
+            ref={input}
+            type="file"
+            hidden
+            accept=".pdf,.html,.htm,.txt,.md,text/plain,text/html"
+            data-test="schedule-file"
+            onChange={({ target }) => {
+              const [file] = target.files ?? [];
+              target.value = "";
+              if (file) void readFile(file);
+            }}
+          />
+        </>
+      ) : (
+        <TextArea label={translate("Schedule")} value={pasted} onChange={setPasted} rows={12} autoFocus />
+      )}
+      {step.error && (
+        <p role="alert" className="text-ui zq-clr-content-danger">
+          {step.error}
+        </p>
+      )}
+      <div className="flex justify-end gap-2">
+        {step.kind === "paste" && (
+          <>
+            <Button onClick={() => setStep({ kind: "choose" })}>{translate("Back")}</Button>
+            <Button
+              kind="primary"
+              disabled={!pasted.trim()}
+              onClick={() => void read("paste", () => saveSyllabusToCourse(course, { text: pasted }))}
+            >
+              {translate("Read it")}
+            </Button>
+          </>
+        )}
+        {reason && step.kind === "choose" && (
+          <Button kind="quiet" onClick={() => void closePopup()}>
+            {translate("Skip")}
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** Those of the backend are for programs; what a calling step says itself is for people. */
+function textOfFailure(error: unknown): string {
+  const isOfCall = error instanceof DomainError || (error as { type?: string } | undefined)?.type !== undefined;
+  if (isOfCall) return getStandardAiErrorMessage(toAiCallError(error));
+  if ((error as { diagnostics?: unknown } | undefined)?.diagnostics) {
+    return translate("The schedule could not be understood. Please try again, or paste only the part with the dates.");
+  }
+  return messageOf(error);
+}
+
+interface ChoiceCardProps {
+  icon?: Icon;
+  title: ReactNode;
+  description?: ReactNode;
+  isSelected?: boolean;
+  onClick(): void;
+}
+
+export function ChoiceCard({ description, icon: CardIcon, isSelected, onClick, title }: ChoiceCardProps): ReactElement {
+  return (
+    <button
+      type="button"
+      aria-pressed={isSelected}
+      className={`flex items-center gap-3 rounded-md border p-4 text-start hover:zq-clr-background-secondary ${isSelected ? "zq-clr-border-accent zq-clr-background-accent" : ""}`}
+      onClick={trackClick("schedule", "CourseScheduleReviewSteps", "Choice", onClick)}
+    >
+      {CardIcon && <CardIcon size={20} className="shrink-0 zq-clr-content-secondary" />}
+      <span className="flex flex-col">
+        <span className="font-medium text-base">{title}</span>
+        {description && <span className="text-sm zq-clr-content-secondary">{description}</span>}
+      </span>
+    </button>
+  );
+}

@@ -1,0 +1,67 @@
+import { changeExamDocuments, setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
+import { toDayText } from "#client/model/todos/calendar_days.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { dayOfLecture } from "./course_items.ts";
+
+/** Which lectures an exam asks about. As they get their files, these become part of the exam. */
+export interface ExamCoverageRange {
+  start: { type: "course_start" } | { type: "date"; date: string } | { type: "after_exam"; examZibId: string };
+  end: { type: "exam_date" } | { type: "date"; date: string };
+}
+
+const { Exam, Lecture } = BuiltInPowerupCode;
+const slots = PowerupSlotCodes.Exam;
+
+export function setExamCoverageRange(exam: ZibObject, range: ExamCoverageRange): Promise<void> {
+  return exam.setPowerupPropertyAsEnum(Exam, slots.LectureRange, JSON.stringify(range));
+}
+
+const coverageRangeOf = (exam: ZibObject): ExamCoverageRange | undefined =>
+  exam.getPowerupPropertyJSON(Exam, slots.LectureRange) as ExamCoverageRange | undefined;
+
+/** After lectures, their days or their files have changed. What the user has chosen for an exam stays. */
+export function syncCourseExamLectureRanges(course: ZibObject): Promise<void> {
+  return withLock(`examLectureRanges:${course._id}`, async () => {
+    const children = await course.childrenZibAsync();
+    const dayOfExam = (zib: ZibObject | undefined) => {
+      const date = zib?.getExamDate();
+      return date && toDayText(date);
+    };
+    const lectures = children.flatMap((zib) => {
+      const day = zib.hasPowerup(Lecture) ? dayOfLecture(zib) : undefined;
+      return day ? [{ zib, day }] : [];
+    });
+    for (const exam of children) {
+      const range = coverageRangeOf(exam);
+      const examDay = dayOfExam(exam);
+      if (!range || !examDay || exam.getPowerupProperty(Exam, slots.ExplicitMaterialSelection)) continue;
+      const { start, end } = range;
+      const before =
+        start.type === "after_exam" ? dayOfExam(children.find(({ _id }) => _id === start.examZibId)) : undefined;
+      const isCovered = (day: string) =>
+        (start.type !== "date" || day >= start.date) &&
+        (before === undefined || day > before) &&
+        day <= (end.type === "date" ? end.date : examDay);
+      const covered = lectures.filter(({ day }) => isCovered(day)).map(({ zib }) => zib);
+      await coverLectures(exam, covered);
+    }
+  });
+}
+
+async function coverLectures(exam: ZibObject, lectures: readonly ZibObject[]): Promise<void> {
+  const materials = lectures.flatMap((lecture) =>
+    lecture.getPowerupPropertyReferencedZibIds(Lecture, PowerupSlotCodes.Lecture.Materials),
+  );
+  const files = await getZibCollection(exam.owner).findManyAsync([...new Set(materials)]);
+  const wanted = [...lectures, ...files];
+  const present = await exam.getSourcesAsync();
+  const wantedIds = new Set(wanted.map(({ _id }) => _id));
+  if (wanted.length === 0 || (present.length === wantedIds.size && present.every(({ _id }) => wantedIds.has(_id))))
+    return;
+  await changeExamDocuments(exam, wanted);
+  const [date, config] = [exam.getExamDate(), exam.getExamConfig()];
+  if (date && config) await setExamDateForDeck(exam, date, config, "exam_content_changed");
+}

@@ -1,0 +1,79 @@
+import { expect, test } from "vitest";
+import type { ClassTodosRecord, ScheduleItem } from "./class_todos.ts";
+import { mergeClassTodos } from "./merge_class_todos.ts";
+
+const exam = (title: string, dueDate: string): ScheduleItem => ({
+  title,
+  dueDate,
+  dueTime: null,
+  endTime: null,
+  evidence: title,
+  kind: "exam",
+});
+const lecture = (title: string, dueDate: string, dueTime = "09:00"): ScheduleItem => ({
+  ...exam(title, dueDate),
+  dueTime,
+  kind: "lecture",
+});
+const empty: ClassTodosRecord = { todos: [], processedSources: [] };
+const read = (record: ClassTodosRecord, items: ScheduleItem[], replaces = false) =>
+  mergeClassTodos(record, items, { sourceZibId: "source", sourceKey: replaces ? "schedule" : "file", replaces });
+const listed = ({ todos }: ClassTodosRecord) =>
+  todos.map(({ dueDate, dueTime, title }) => [title, dueDate, dueTime].filter(Boolean).join(" "));
+
+test.each<[string, ScheduleItem[], ScheduleItem[], string[]]>([
+  [
+    "an exam and its retake a day later are two",
+    [exam("Anatomy practical", "2027-10-12")],
+    [exam("Anatomy practical", "2027-10-12"), exam("Anatomy practical retake", "2027-10-13")],
+    ["Anatomy practical 2027-10-12", "Anatomy practical retake 2027-10-13"],
+  ],
+  [
+    "daily quizzes all stay",
+    [exam("Lab quiz 1", "2027-10-11"), exam("Lab quiz 2", "2027-10-12")],
+    [exam("Lab quiz 1", "2027-10-11"), exam("Lab quiz 2", "2027-10-12"), exam("Lab quiz 3", "2027-10-13")],
+    ["Lab quiz 1 2027-10-11", "Lab quiz 2 2027-10-12", "Lab quiz 3 2027-10-13"],
+  ],
+  [
+    "an exam that has moved by two days is the same one",
+    [exam("Midterm", "2027-10-12")],
+    [exam("Midterm", "2027-10-14")],
+    ["Midterm 2027-10-14"],
+  ],
+  [
+    "one with a longer name, a day later, is the same one",
+    [exam("Final exam", "2027-12-12")],
+    [exam("Final exam biology", "2027-12-13")],
+    ["Final exam biology 2027-12-13"],
+  ],
+  [
+    "one word that two titles share is not enough",
+    [exam("Final", "2027-12-12")],
+    [exam("Final biology", "2027-12-13")],
+    ["Final 2027-12-12", "Final biology 2027-12-13"],
+  ],
+  [
+    "a lecture at another hour is the same one",
+    [lecture("Cells", "2027-09-06")],
+    [lecture("Cells", "2027-09-06", "10:00")],
+    ["Cells 2027-09-06 10:00"],
+  ],
+  [
+    "which of several lectures of one title has moved, nobody knows",
+    [lecture("Biology", "2027-09-06"), lecture("Biology", "2027-09-08")],
+    [lecture("Biology", "2027-09-06"), lecture("Biology", "2027-09-09")],
+    ["Biology 2027-09-06 09:00", "Biology 2027-09-08 09:00", "Biology 2027-09-09 09:00"],
+  ],
+])("%s", (_, before, after, expected) => {
+  const merged = read(read(empty, before), after, true);
+  expect(listed(merged)).toEqual(expected);
+  // The same schedule once more changes nothing.
+  expect(listed(read(merged, after, true))).toEqual(expected);
+  expect(merged.processedSources).toEqual(["source:file", "source:schedule"]);
+});
+
+test("what a file says in passing changes nothing that is known", () => {
+  const known = read(empty, [exam("Midterm", "2027-10-12")], true);
+  expect(listed(read(known, [exam("Midterm exam", "2027-10-13")]))).toHaveLength(2);
+  expect(listed(read(known, [exam("Midterm", "2027-10-12")]))).toEqual(["Midterm 2027-10-12"]);
+});

@@ -1,0 +1,88 @@
+import { daysBetween, parseDayText } from "#client/model/todos/calendar_days.ts";
+import {
+  type ClassTodo,
+  type ClassTodosRecord,
+  classTodoId,
+  isSameTitle,
+  type ScheduleItem,
+  sourceKeyOf,
+} from "./class_todos.ts";
+
+interface MergeOptions {
+  sourceZibId: string;
+  sourceKey: string;
+  /** A schedule that is read again: what it says now counts. */
+  replaces?: boolean;
+}
+
+/** Puts what a source has named to what is known already. The same event, named by two sources, stays one. */
+export function mergeClassTodos(
+  record: ClassTodosRecord,
+  items: readonly ScheduleItem[],
+  { replaces = false, sourceKey, sourceZibId }: MergeOptions,
+): ClassTodosRecord {
+  const todos = [...record.todos];
+  const idsBefore = new Set(record.todos.map(({ id }) => id));
+  const newIds = new Set(items.map(classTodoId));
+  const taken = new Set<string>();
+  for (const item of items) {
+    const id = classTodoId(item);
+    const withId = todos.find((todo) => todo.id === id);
+    const moved = withId || !replaces ? undefined : onlyOneWithTitle(item, todos, items);
+    const earlier = () =>
+      todos.find(
+        (todo) =>
+          // Another new one may be it with better reason.
+          idsBefore.has(todo.id) &&
+          !newIds.has(todo.id) &&
+          !taken.has(todo.id) &&
+          todo.sources.some(({ zibId }) => zibId === sourceZibId) &&
+          isSameEvent(todo, item),
+      );
+    const similar = withId || moved || idsBefore.has(id) ? undefined : earlier();
+    const found = withId ?? moved ?? similar;
+    const source = { zibId: sourceZibId, evidence: item.evidence };
+    if (!found) {
+      todos.push({ ...item, id, sources: [source], status: "pending" });
+      taken.add(id);
+      continue;
+    }
+    taken.add(found.id);
+    // Only like it: what was made of it already stays as it is.
+    const mayChange = found === similar ? found.status === "pending" : found.status !== "dismissed";
+    const { coverage, dueDate, dueTime, endTime, title } = item;
+    todos[todos.indexOf(found)] = {
+      ...found,
+      ...(replaces && (item.kind === "lecture" || mayChange) && { title, dueDate, dueTime, endTime, coverage }),
+      kind: found.kind ?? item.kind,
+      sources: found.sources.some(({ zibId }) => zibId === sourceZibId) ? found.sources : [...found.sources, source],
+    };
+  }
+  const key = sourceKeyOf(sourceZibId, sourceKey);
+  return { ...record, todos, processedSources: [...new Set([...record.processedSources, key])] };
+}
+
+/** Its title stands once in both lists: it is the same one on another day. */
+function onlyOneWithTitle(
+  item: ScheduleItem,
+  todos: readonly ClassTodo[],
+  items: readonly ScheduleItem[],
+): ClassTodo | undefined {
+  const isIt = (other: ScheduleItem) => other.kind === item.kind && isSameTitle(other.title, item.title);
+  const [found, ...others] = todos.filter(isIt);
+  return others.length === 0 && items.filter(isIt).length === 1 ? found : undefined;
+}
+
+export function isSameEvent(one: ScheduleItem, other: ScheduleItem): boolean {
+  if (one.kind === "lecture" && other.kind === "lecture") {
+    return one.dueDate === other.dueDate && !!one.dueTime && one.dueTime === other.dueTime;
+  }
+  const [first, second] = [parseDayText(one.dueDate), parseDayText(other.dueDate)];
+  if (one.kind !== other.kind || !one.kind || one.kind === "lecture" || !first || !second) return false;
+  if (Math.abs(daysBetween(first, second)) > 1) return false;
+  const [shorter, longer] = [wordsOf(one.title), wordsOf(other.title)].sort((a, b) => a.length - b.length);
+  if (shorter!.join(" ") === longer!.join(" ")) return shorter!.length > 0;
+  return shorter!.length >= 2 && shorter!.every((word) => longer!.includes(word));
+}
+
+const wordsOf = (title: string): string[] => title.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];

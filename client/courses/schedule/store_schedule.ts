@@ -1,0 +1,227 @@
+import { setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { calendarEventInfoOf, createCalendarEvent, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
+import { parseDayText } from "#client/model/todos/calendar_days.ts";
+import { createTodoZib, setTaskDueDate } from "#client/model/todos/tasks.ts";
+import { createChildZib } from "#client/model/zib/new_zib.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { DeckStatus } from "#client/records/deck_status.ts";
+import { normalizeExamConfig } from "#client/records/exam_config.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
+import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { setExamCoverageRange, syncCourseExamLectureRanges } from "../record/exam_coverage.ts";
+import {
+  type ClassTodo,
+  classTodosOf,
+  isSameTitle,
+  type ScheduleItem,
+  type ScheduleSummary,
+  storeClassTodos,
+} from "./class_todos.ts";
+import { mergeClassTodos } from "./merge_class_todos.ts";
+import { type CourseScheduleAnalysis, scheduleLock, today } from "./read_schedule.ts";
+import { dayOrNull } from "./schedule_reply.ts";
+
+const { Calendar, Deck, Lecture } = BuiltInPowerupCode;
+
+/** An exam whose date was set, and when it is. Its plan is worked out once everything is there. */
+type DatedExam = [exam: ZibObject, date: Date];
+
+/**
+ * Puts a schedule into the course, as one step for undo: lectures, exams and tasks, each once, however often it is read. `declined`:
+ * what the user does not want. All lectures with a day count as wanted.
+ */
+export function storeCourseSchedule(
+  course: ZibObject,
+  analysis: CourseScheduleAnalysis,
+  declined: readonly ScheduleItem[],
+): Promise<ScheduleSummary & { addedEventCount: number }> {
+  const exams: DatedExam[] = [];
+  const stored = withLock(scheduleLock(course), () =>
+    writeGuarantee("storeCourseSchedule", () => store(course, analysis, declined, exams)),
+  );
+  return stored.then(async (summary) => {
+    await waitUntilFinishedAllWriteGuarantees("storeCourseSchedule");
+    void recordUsage("CourseScheduleImported");
+    inBackground(settleExams(course, exams));
+    return summary;
+  });
+}
+
+async function store(
+  course: ZibObject,
+  { summary, todos: analysed }: CourseScheduleAnalysis,
+  declined: readonly ScheduleItem[],
+  exams: DatedExam[],
+) {
+  const { sourceZibId } = summary;
+  const before = classTodosOf(course);
+  const isToCome = ({ dueDate }: ScheduleItem) => !dueDate || dueDate >= today();
+  const wanted = analysed.filter((item) => (item.kind === "lecture" ? item.dueDate : isToCome(item)));
+  const merged = mergeClassTodos(before, wanted, { sourceZibId, sourceKey: "schedule", replaces: true });
+  const isIn = (items: readonly ScheduleItem[], todo: ScheduleItem) =>
+    items.some(
+      (item) => item.kind === todo.kind && item.dueDate === todo.dueDate && isSameTitle(item.title, todo.title),
+    );
+  let addedEventCount = 0;
+  const todos: ClassTodo[] = [];
+  for (const todo of merged.todos) {
+    const known = before.todos.find(({ id }) => id === todo.id);
+    const isOfSource = todo.sources.some(({ zibId }) => zibId === sourceZibId);
+    if (todo.status === "added" && isOfSource && known && hasChanged(known, todo)) {
+      const isDeclined = todo.kind !== "lecture" && isIn(declined, todo);
+      if (!isDeclined) await moveCreated(course, todo, exams);
+      todos.push(isDeclined ? known : todo);
+    } else if (todo.status !== "pending" || !todo.dueDate) todos.push(todo);
+    else if (todo.kind === "lecture") todos.push(isOfSource ? await create(course, todo, exams) : todo);
+    else if (!isToCome(todo) || !isIn(analysed, todo)) todos.push(todo);
+    else if (isIn(declined, todo)) todos.push({ ...todo, status: "dismissed" });
+    else {
+      todos.push(await create(course, todo, exams));
+      addedEventCount++;
+    }
+  }
+  for (const todo of todos)
+    if (exams.some(([{ _id }]) => _id === todo.examZibId)) await setCoverage(course, todo, todos);
+  const hasFound = summary.lectureCount + summary.suggestionCount > 0;
+  const scheduleImport = { ...summary, addedEventCount };
+  const scheduleSourceZibId = hasFound ? sourceZibId : before.scheduleSourceZibId;
+  await storeClassTodos(course, { ...merged, todos, scheduleImport, scheduleSourceZibId });
+  return scheduleImport;
+}
+
+const hasChanged = (one: ClassTodo, other: ClassTodo) =>
+  (["title", "dueDate", "dueTime", "endTime"] as const).some(
+    (field) => (one[field] ?? null) !== (other[field] ?? null),
+  );
+
+/** Makes a note of something that was only suggested. */
+export async function addClassTodo(course: ZibObject, id: string): Promise<void> {
+  const exams: DatedExam[] = [];
+  await changeClassTodo(course, id, (todo) => create(course, todo, exams));
+  await waitUntilFinishedAllWriteGuarantees("addClassTodo");
+  inBackground(settleExams(course, exams));
+}
+
+export const dismissClassTodo = (course: ZibObject, id: string): Promise<void> =>
+  changeClassTodo(course, id, async (todo) => ({ ...todo, status: "dismissed" }));
+
+function changeClassTodo(
+  course: ZibObject,
+  id: string,
+  change: (todo: ClassTodo) => Promise<ClassTodo>,
+): Promise<void> {
+  return withLock(scheduleLock(course), () =>
+    writeGuarantee("changeClassTodo", async () => {
+      const record = classTodosOf(course);
+      const todo = record.todos.find((each) => each.id === id);
+      // Another window may have been faster.
+      if (todo?.status !== "pending") return;
+      const changed = await change(todo);
+      await storeClassTodos(course, { ...record, todos: record.todos.map((each) => (each === todo ? changed : each)) });
+    }),
+  );
+}
+
+async function create(course: ZibObject, todo: ClassTodo, exams: DatedExam[]): Promise<ClassTodo> {
+  const { dueDate, kind, sources, title } = todo;
+  const [time, endTime] = [todo.dueTime ?? undefined, todo.endTime ?? undefined];
+  const added: ClassTodo = { ...todo, status: "added" };
+  let zib: ZibObject;
+  if (kind === "exam" && dueDate) {
+    const date = examDateOf(todo);
+    zib = await createExam(course, title, date);
+    exams.push([zib, date]);
+    added.examZibId = zib._id;
+  } else if (kind === "lecture" && dueDate) {
+    zib = await createCalendarEvent({ title, date: dueDate, time, endTime, parent: course });
+    await zib.addPowerupByCode(Lecture);
+    await setCalendarEventDay(zib, dueDate);
+    added.calendarZibId = zib._id;
+  } else {
+    zib = await createTodoZib(title, {
+      parent: course,
+      dueDate: dueDate ? { date: parseDayText(dueDate)!, time } : undefined,
+    });
+    added.taskZibId = zib._id;
+  }
+  await zib.setSources(await getZibCollection(course.owner).findManyAsync(sources.map(({ zibId }) => zibId)));
+  return added;
+}
+
+/** At noon where no time is known. */
+const examDateOf = ({ dueDate, dueTime }: ScheduleItem) => new Date(`${dueDate}T${dueTime ?? "12:00"}:00`);
+
+async function createExam(course: ZibObject, title: string, date: Date): Promise<ZibObject> {
+  const slots = PowerupSlotCodes.Deck;
+  const exam = await createChildZib(course, { [ZibFieldKeys.KEY]: [title] });
+  await exam.setIsDocument(true);
+  await exam.setPowerupPropertyAsEnum(Deck, slots.ExamSchedulerCollection, "true");
+  await exam.setPowerupPropertyAsEnum(Deck, slots.ExamSchedulerDate, date.toISOString());
+  await exam.setExamConfig(normalizeExamConfig({}, date));
+  await exam.setDeckStatus(DeckStatus.UpcomingExam, true);
+  return exam;
+}
+
+/** What was made of it before, and has another day, time or name now. Nothing for what the user has removed. */
+async function moveCreated(course: ZibObject, todo: ClassTodo, exams: DatedExam[]): Promise<void> {
+  const { calendarZibId, dueDate, examZibId, taskZibId, title } = todo;
+  const zib = await getZibCollection(course.owner).findOneAsync(calendarZibId ?? examZibId ?? taskZibId);
+  if (!zib || !dueDate) return;
+  if (!isSameTitle(zib.getKeyAsString(), title)) await zib.update({ [ZibFieldKeys.KEY]: [title] });
+  const [startTime, endTime] = [todo.dueTime ?? undefined, todo.endTime ?? undefined];
+  if (examZibId) exams.push([zib, examDateOf(todo)]);
+  else if (taskZibId) await setTaskDueDate(zib, { date: parseDayText(dueDate)!, time: startTime });
+  else {
+    await moveReminder(zib, calendarEventInfoOf(zib)?.startDate, dueDate);
+    await setCalendarEventDay(zib, dueDate, { startTime, endTime });
+  }
+  const sources = await getZibCollection(course.owner).findManyAsync(todo.sources.map(({ zibId }) => zibId));
+  if (!examZibId) await zib.setSources((present) => [...present, ...sources]);
+}
+
+/** Reminders of single lectures are kept by their day. */
+async function moveReminder(event: ZibObject, from: string | undefined, to: string): Promise<void> {
+  const slot = PowerupSlotCodes.Calendar.OccurrenceReminders;
+  const reminders = event.getPowerupPropertyJSON(Calendar, slot) as Record<string, unknown> | undefined;
+  if (!reminders || !from || from === to || !(from in reminders)) return;
+  const { [from]: moved, ...others } = reminders;
+  await event.setPowerupPropertyAsEnum(Calendar, slot, JSON.stringify({ ...others, [to]: moved }));
+}
+
+async function setCoverage(course: ZibObject, exam: ClassTodo, todos: readonly ClassTodo[]): Promise<void> {
+  if (!exam.coverage || !exam.examZibId) return;
+  const { fromDate, startsAfterExam, toDate } = exam.coverage;
+  const [from, to] = [dayOrNull(fromDate), dayOrNull(toDate)];
+  const before = todos.find(
+    (todo) => todo !== exam && todo.examZibId && startsAfterExam && isSameTitle(todo.title, startsAfterExam),
+  )?.examZibId;
+  const zib = await getZibCollection(course.owner).findOneAsync(exam.examZibId);
+  await (zib &&
+    setExamCoverageRange(zib, {
+      start: from
+        ? { type: "date", date: from }
+        : before
+          ? { type: "after_exam", examZibId: before }
+          : { type: "course_start" },
+      end: to ? { type: "date", date: to } : { type: "exam_date" },
+    }));
+}
+
+/** Their plans take a while, and nobody waits for them. One that fails does not hold up the others. */
+async function settleExams(course: ZibObject, exams: readonly DatedExam[]): Promise<void> {
+  for (const [exam, date] of exams) {
+    try {
+      const config = exam.getExamConfig();
+      if (config) await setExamDateForDeck(exam, date, { ...config, examDate: date }, "schedule_imported");
+    } catch (error) {
+      captureException(error, { extra: { what: "Imported exam plan save failed", examId: exam._id } });
+    }
+  }
+  await syncCourseExamLectureRanges(course);
+}
