@@ -37,3 +37,12 @@ export const queueCount = service<{ updateCachedReactiveQueueCount(delta: number
 export const contentToCome = service<{ countCards(project: ZibObject): Promise<number> }>("contentToCome", {
   countCards: async () => 0,
 });
+
+/** A period of guided study, and the points that are earned by learning. */
+export const studySession = service<{
+  /** Reactive. Nothing while the user studies without one. */
+  current(): { id: string; knowledgeBaseId: string } | undefined;
+  /** A line of what was done in the running session. */
+  appendActivity(text: string, details: Readonly<Record<string, unknown>>): void;
+  awardXP(count?: number): void;
+}>("studySession", { current: () => undefined, appendActivity() {}, awardXP() {} });

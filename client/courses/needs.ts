@@ -11,6 +11,8 @@ export const courseTools = service<{
   openCourse(course: ZibObject): void;
   /** The texts of its first pages. */
   readPdfPages(file: Blob, mostPages: number): Promise<string[]>;
+  /** What needs attention in the exams. */
+  ExamWarnings?: ComponentType;
   /** What has a day, in one course. */
   Calendar?: ComponentType<{ course: ZibObject; date?: string; eventId?: string; children?: ReactNode }>;
 }>("courseTools", { addExam() {}, open() {}, openCourse() {}, readPdfPages: async () => [] });

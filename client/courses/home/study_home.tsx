@@ -1,52 +1,47 @@
 import type { ReactElement } from "react";
-import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { pages } from "#client/model/decks/needs.ts";
+import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { BookFilledIcon, FolderOneIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { courseTools } from "../needs.ts";
-import { CourseCalendar, type DatedItem } from "../page/course_calendar.tsx";
-import { courseItemsOf } from "../record/course_items.ts";
+import { StudyPlanComingUp } from "../page/course_calendar.tsx";
+import { type ListedCourse, listCourses } from "../record/all_courses.ts";
+import { byDay } from "../record/course_items.ts";
+import { TopBarPomodoro } from "../timer/top_bar_pomodoro.tsx";
+import { StudyPlanOptionPills, TodaysAgenda } from "./agenda.tsx";
 import { askForNewCourse } from "./new_course.ts";
 
 const { realUserNameForAi } = settingsTable;
 
-interface ListedCourse {
-  course: ZibObject;
-  name: string;
-  deadlines: readonly DatedItem[];
-}
+const DAYS_AHEAD = 14;
 
-/** Where a student begins the day: today's classes, what comes next, and the courses. */
+/** Where a student begins the day: what is on today, what comes next, and the courses. */
 export function NextHomePage(): ReactElement {
   const courses = useReactive(listCourses, [], "NextHomePage");
-  const deadlines = courses
-    .flatMap((listed) => listed.deadlines)
-    .sort((one, other) => one.day.localeCompare(other.day));
   const today = useToday();
-  const classes = deadlines.filter(({ day, kind }) => day === today && kind === "lecture").length;
-  const open = async () => {
-    const course = await askForNewCourse();
-    if (course) courseTools().openCourse(course);
-  };
+  const deadlines = courses.flatMap((listed) => listed.deadlines).sort(byDay);
+  const todays = deadlines.filter(({ day }) => day === today);
+  const last = toDayText(addDays(parseDayText(today)!, DAYS_AHEAD));
+  const coming = deadlines.filter(({ day }) => day > today && day <= last);
+  const { ExamWarnings } = courseTools();
   return (
     <div className="@container h-full overflow-y-auto">
-      <div className="mx-auto flex max-w-[900px] flex-col gap-10 px-6 py-10 @2xl:flex-row @2xl:gap-12">
+      <div className="mx-auto flex max-w-[1000px] flex-col gap-10 px-6 py-10 @2xl:flex-row @2xl:gap-12">
         <div className="min-w-0 flex-1">
-          <StudyPlanGreeting classesToday={classes} />
+          <StudyPlanGreeting classesToday={todays.filter(({ kind }) => kind === "lecture").length} />
           {courses.length === 0 ? (
             <EmptyState
               icon={BookFilledIcon}
               title={translate("No courses yet")}
               action={
-                <Button kind="primary" onClick={() => void open()}>
+                <Button kind="primary" onClick={() => void startCourse()}>
                   {translate("New course")}
                 </Button>
               }
@@ -55,29 +50,27 @@ export function NextHomePage(): ReactElement {
             </EmptyState>
           ) : (
             <>
-              <ul className="mt-8 flex flex-col gap-1">
-                {courses.map(({ course, name }) => (
-                  <li key={course._id}>
-                    <button
-                      type="button"
-                      className="flex h-10 w-full items-center gap-3 rounded-sm px-2 text-start font-medium text-base hover:zq-clr-background-secondary"
-                      onClick={() => courseTools().openCourse(course)}
-                    >
-                      <FolderOneIcon size={18} className="zq-clr-content-secondary" />
-                      {name}
-                    </button>
-                  </li>
-                ))}
-              </ul>
-              <Button kind="quiet" startEnhancer={PlusIcon} className="mt-2" onClick={() => void open()}>
-                {translate("New course")}
-              </Button>
+              {ExamWarnings && (
+                <div className="mt-6 flex flex-col gap-3 empty:hidden">
+                  <ExamWarnings />
+                </div>
+              )}
+              <TodaysAgenda deadlines={todays} />
+              <StudyPlanOptionPills deadlines={deadlines} today={today} />
+              <CourseList courses={courses} />
             </>
           )}
         </div>
         {courses.length > 0 && (
-          <aside className="w-full shrink-0 @2xl:w-[260px]">
-            <CourseCalendar deadlines={deadlines} />
+          <aside className="w-full shrink-0 @2xl:w-[300px]">
+            <div className="flex h-[30px] items-center justify-between">
+              <TopBarPomodoro withXP />
+              <Button onClick={() => pages().open("Calendar", {})}>{translate("Calendar")}</Button>
+            </div>
+            <StudyPlanComingUp deadlines={coming} />
+            <Button kind="quiet" className="-ms-3 mt-6" onClick={() => pages().open("LearningHub", {})}>
+              {translate("How learning works")}
+            </Button>
           </aside>
         )}
       </div>
@@ -85,20 +78,42 @@ export function NextHomePage(): ReactElement {
   );
 }
 
-/** Reactive. */
-function listCourses(): ListedCourse[] {
-  const graph = getTinyGraph(CURRENT_KNOWLEDGE_BASE);
-  if (!graph.hasLoaded.getReactive()) return [];
-  const ids = graph.getZibIdsTaggedWithPowerupAsyncReactive(BuiltInPowerupCode.Class);
-  const found = getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(ids);
-  return found.map((course) => {
-    const name = course.getKeyAsString() || translate("Untitled");
-    return { course, name, deadlines: courseItemsOf(course).deadlines.map((each) => ({ ...each, course: name })) };
-  });
+async function startCourse(): Promise<void> {
+  const course = await askForNewCourse();
+  if (course) courseTools().openCourse(course);
+}
+
+function CourseList({ courses }: { courses: readonly ListedCourse[] }): ReactElement {
+  return (
+    <section className="mt-8">
+      <h2 className="mb-2 font-semibold text-ui">{translate("Courses")}</h2>
+      <ul className="-mx-2 flex flex-col gap-1">
+        {courses.map(({ course, name }) => (
+          <li key={course._id}>
+            <button
+              type="button"
+              className="flex h-10 w-full items-center gap-3 rounded-sm px-2 text-start font-medium text-base hover:zq-clr-background-secondary"
+              onClick={() => courseTools().openCourse(course)}
+            >
+              <FolderOneIcon size={18} className="zq-clr-content-secondary" />
+              {name}
+            </button>
+          </li>
+        ))}
+      </ul>
+      <Button kind="quiet" startEnhancer={PlusIcon} className="-ms-2 mt-2" onClick={() => void startCourse()}>
+        {translate("New course")}
+      </Button>
+    </section>
+  );
 }
 
 function StudyPlanGreeting({ classesToday }: { classesToday: number }): ReactElement {
-  const wholeName = useReactive(() => realUserNameForAi.get().trim(), [], "realUserName");
+  const wholeName = useReactive(
+    () => realUserNameForAi.get().trim() || SignInStore.get()?.user.displayName || "",
+    [],
+    "realUserName",
+  );
   const [name] = wholeName.split(" ");
   const hour = new Date(currentTimeMs()).getHours();
   return (

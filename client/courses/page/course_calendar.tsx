@@ -3,7 +3,7 @@ import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
-import { BookFilledIcon, ExamPadFilledIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
+import { BookFilledIcon, CalendarAltIcon, ExamPadFilledIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { courseTools } from "../needs.ts";
 import { type Deadline, daysUntil } from "../record/course_items.ts";
@@ -14,7 +14,7 @@ const MOST_SHOWN = 8;
 
 export interface DatedItem extends Deadline {
   /** Where several courses stand together. */
-  course?: string;
+  courseName?: string;
 }
 
 /** A month with a dot below each day on which something is, and what is next. */
@@ -69,7 +69,9 @@ export function StudyPlanComingUp({
                 <DeadlineIcon kind={deadline.kind} />
                 <span className="min-w-0 flex-1 truncate">
                   <span className="font-medium">{deadline.title}</span>
-                  {deadline.course && <span className="ms-2 text-sm zq-clr-content-tertiary">{deadline.course}</span>}
+                  {deadline.courseName && (
+                    <span className="ms-2 text-sm zq-clr-content-tertiary">{deadline.courseName}</span>
+                  )}
                 </span>
                 <span
                   className={`shrink-0 text-sm ${deadline.kind === "exam" ? "zq-clr-content-warning" : "zq-clr-content-tertiary"}`}
@@ -87,7 +89,7 @@ export function StudyPlanComingUp({
 
 export function DeadlineIcon({ kind }: Pick<Deadline, "kind">): ReactElement {
   if (kind === "exam") return <ExamPadFilledIcon size={16} className="shrink-0 zq-clr-content-warning" />;
-  const Icon = kind === "task" ? SquareCheckIcon : BookFilledIcon;
+  const Icon = { event: CalendarAltIcon, lecture: BookFilledIcon, task: SquareCheckIcon }[kind];
   return <Icon size={16} className="shrink-0 zq-clr-content-secondary" />;
 }
 

@@ -19,11 +19,13 @@ export interface CourseLecture {
   files: readonly ZibObject[];
 }
 
-export type DeadlineKind = "exam" | "task" | "lecture";
+export type DeadlineKind = "event" | "exam" | "lecture" | "task";
 
 export interface Deadline {
   id: string;
   day: string;
+  /** "HH:mm". */
+  time?: string;
   kind: DeadlineKind;
   title: string;
   zib: ZibObject;
@@ -47,17 +49,20 @@ export function courseItemsOf(course: ZibObject): CourseItems {
   const ownExam = examOf(course);
   const tasks = children.flatMap((zib) => taskDeadlineOf(zib) ?? []);
   const ofLectures = lectures.flatMap(({ day, title, zib }) =>
-    day ? [{ id: zib._id, day, kind: "lecture" as const, title, zib }] : [],
+    day ? [{ id: zib._id, day, time: calendarEventInfoOf(zib)?.startTime, kind: "lecture" as const, title, zib }] : [],
   );
-  const byDay = (one: { day: string }, other: { day: string }) => one.day.localeCompare(other.day);
+  const events = children.flatMap((zib) => eventOf(zib) ?? []);
   const allExams = [...(ownExam ? [ownExam] : []), ...exams].sort(byDay);
   return {
     lectures,
     exams: allExams,
-    deadlines: [...allExams, ...tasks, ...ofLectures].sort(byDay),
+    deadlines: [...allExams, ...tasks, ...ofLectures, ...events].sort(byDay),
     otherFiles: children.filter((zib) => isLearningFile(zib) && !inLectures.has(zib._id)),
   };
 }
+
+export const byDay = (one: Pick<Deadline, "day" | "time">, other: Pick<Deadline, "day" | "time">): number =>
+  `${one.day} ${one.time ?? ""}`.localeCompare(`${other.day} ${other.time ?? ""}`);
 
 /** Courses are folders of this kind. */
 export const isCourse = (zib: ZibObject): boolean => zib.hasPowerup(BuiltInPowerupCode.Class);
@@ -85,9 +90,17 @@ function examOf(zib: ZibObject): Deadline | undefined {
   return date && { id: zib._id, day: toDayText(date), kind: "exam", title: zib.getExamName() || titleOf(zib), zib };
 }
 
+/** One that is done is none any more. */
 function taskDeadlineOf(zib: ZibObject): Deadline | undefined {
-  const date = zib.hasPowerup(Todo) ? taskOfZib(zib).dueDate?.date : undefined;
-  return date && { id: zib._id, day: toDayText(date), kind: "task", title: titleOf(zib), zib };
+  const due = zib.hasPowerup(Todo) && zib.getTodoStatus() !== "Finished" ? taskOfZib(zib).dueDate : undefined;
+  return due && { id: zib._id, day: toDayText(due.date), time: due.time, kind: "task", title: titleOf(zib), zib };
+}
+
+/** Such as a learning session that is planned. */
+function eventOf(zib: ZibObject): Deadline | undefined {
+  const { startDate, startTime } = calendarEventInfoOf(zib) ?? {};
+  if (!parseDayText(startDate) || zib.hasPowerup(Lecture)) return undefined;
+  return { id: zib._id, day: startDate!, time: startTime, kind: "event", title: titleOf(zib), zib };
 }
 
 const isLearningFile = (zib: ZibObject) =>

@@ -1,6 +1,7 @@
 import { Suspense } from "react";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { Env } from "#libs/shared/env.ts";
 import { router } from "./page_router.ts";
 import { makeRouteDefinitionTable, type RouteDefinitionTable } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
@@ -8,6 +9,7 @@ import { showScreen } from "./show_screen.tsx";
 const CalendarPage = lazyComponent<object>(
   async () => (await import("#client/calendar/calendar_page.tsx")).CalendarPage,
 );
+const LearningHub = lazyComponent(async () => (await import("#client/courses/hub/learning_hub.tsx")).LearningHub);
 const SearchPage = lazyComponent<object>(async () => (await import("#client/finder/search_page.tsx")).SearchPage);
 const ReloadSearchCache = lazyComponent<object>(
   async () => (await import("#client/finder/reload_search_page.tsx")).ReloadSearchCache,
@@ -27,6 +29,19 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
       showScreen(
         <Suspense>
           <CalendarPage />
+        </Suspense>,
+        { hideRightSidebar: true },
+      ),
+  })
+  .route({
+    name: "LearningHub",
+    path: "/learning/:page?",
+    title: "How learning works",
+    disabled: () => Env.mobile.mode.isPhone,
+    action: ({ page }) =>
+      showScreen(
+        <Suspense>
+          <LearningHub page={page} />
         </Suspense>,
         { hideRightSidebar: true },
       ),

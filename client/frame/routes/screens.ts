@@ -1,8 +1,10 @@
 import { translate } from "#client/runtime/translate.ts";
 import {
+  BookFilledIcon,
   LayersIcon,
   NotesIcon,
   SettingsIcon,
+  SidebarCalendarIcon,
   SidebarSearchIcon,
   SquareCheckIcon,
   TagIcon,
@@ -14,7 +16,10 @@ import { router } from "./page_router.ts";
 
 /** How the tab of a screen looks that shows no documents, by the name of its route. */
 const iconsByRoute: Record<string, Icon> = {
+  Calendar: SidebarCalendarIcon,
   Flashcards: LayersIcon,
+  LearningHub: BookFilledIcon,
+  Next: BookFilledIcon,
   Notes: NotesIcon,
   Search: SidebarSearchIcon,
   Settings: SettingsIcon,

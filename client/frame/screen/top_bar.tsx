@@ -1,6 +1,8 @@
 import type { ReactElement, ReactNode } from "react";
+import { interactiveLearnPomodoro } from "#client/courses/timer/timer_settings.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronLeftIcon, ChevronRightIcon, PanelLeftIcon } from "#client/ui/icons/icons.ts";
 import { router } from "../routes/page_router.ts";
@@ -57,8 +59,25 @@ export function TopBar({ actions, hideNavigation, onShowSidebar, hasRightSidebar
       <span className="flex-1" />
       <LongJobIndicator />
       <WriteLockIndicator />
+      <RunningStudyTimer />
       {actions}
       {hasRightSidebarToggle && <RightSidebarToggle />}
     </header>
   );
+}
+
+const TopBarPomodoro = lazyComponent(
+  async () => (await import("#client/courses/timer/top_bar_pomodoro.tsx")).TopBarPomodoro,
+  null,
+);
+const PAGES_WITH_TIMER = ["Next.home", "Next.learningSession", "Next.startLearningSession"];
+
+/** Wherever the user goes while the time runs. */
+function RunningStudyTimer(): ReactElement | null {
+  const isShown = useReactive(
+    () => !!interactiveLearnPomodoro.get()?.session && !PAGES_WITH_TIMER.includes(router.current().name ?? ""),
+    [],
+    "RunningStudyTimer",
+  );
+  return isShown ? <TopBarPomodoro /> : null;
 }

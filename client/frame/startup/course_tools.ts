@@ -5,16 +5,26 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { provide } from "#libs/shared/service.ts";
 import { openDocument } from "../documents/documents.ts";
+import { learning } from "../needs.ts";
+import { router } from "../routes/page_router.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 
 /** What courses and the calendar ask of other features and of the window. */
 export function provideCourseTools(): void {
   provide(calendarTools, { open });
+  provide(learning, {
+    ...learning(),
+    isInLearningSession: () => ["Next.quiz", "Next.learningSession"].includes(router.current().name ?? ""),
+  });
   provide(courseTools, {
     addExam: (course) => void openExamSetup(course, { addsExam: true }),
     open,
     openCourse: (course) => void tryOpenZibOverride(course),
     readPdfPages: async (...file) => (await import("#client/reader/raster/read_pages.ts")).readPdfPages(...file),
+    ExamWarnings: lazyComponent(
+      async () => (await import("#client/exams/warnings/study_warnings.tsx")).StudyWarnings,
+      null,
+    ),
     Calendar: lazyComponent(async () => (await import("#client/calendar/calendar_view.tsx")).CalendarView),
   });
 }

@@ -50,6 +50,12 @@ export function providePageServices(): void {
   provide(learningScreens, {
     ...learningScreens(),
     NextHomePage: lazyComponent(async () => (await import("#client/courses/home/study_home.tsx")).NextHomePage),
+    StartLearningSessionPage: lazyComponent(
+      async () => (await import("#client/courses/session/start_session_page.tsx")).StartLearningSessionPage,
+    ),
+    LearningSessionPage: lazyComponent(
+      async () => (await import("#client/courses/session/learning_session_page.tsx")).LearningSessionPage,
+    ),
     LearningExamPage: lazyComponent(async () => (await import("#client/exams/page/exam_page.tsx")).ExamPage),
     NextCoursePage: lazyComponent(async () => {
       const { unlessMissing } = await import("../documents/missing_document.tsx");

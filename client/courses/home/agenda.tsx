@@ -1,0 +1,124 @@
+import type { ReactElement, ReactNode } from "react";
+import { pages } from "#client/model/decks/needs.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { trackClick } from "#client/settings/usage/click_counts.ts";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { BookFilledIcon, ExamPadFilledIcon, LayersIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { courseTools } from "../needs.ts";
+import { DeadlineIcon } from "../page/course_calendar.tsx";
+import type { CourseDeadline } from "../record/all_courses.ts";
+
+/** What is on today, in the order of its times. */
+export function TodaysAgenda({ deadlines }: { deadlines: readonly CourseDeadline[] }): ReactElement | null {
+  if (deadlines.length === 0) return null;
+  return (
+    <section className="mt-8">
+      <h2 className="mb-2 font-semibold text-ui">{translate("Today")}</h2>
+      {deadlines.map((deadline) => (
+        <StudyAgendaLine
+          key={deadline.id}
+          label={deadline.time ?? translate("All day")}
+          icon={<DeadlineIcon kind={deadline.kind} />}
+          title={deadline.title}
+          detail={deadline.courseName}
+          choice={deadline.kind}
+          onOpen={() => courseTools().open(deadline.zib)}
+        />
+      ))}
+    </section>
+  );
+}
+
+interface StudyAgendaLineProps {
+  label: string;
+  icon: ReactNode;
+  title: string;
+  detail?: string;
+  /** Named in the count of clicks. */
+  choice: string;
+  right?: ReactNode;
+  onOpen(): void;
+}
+
+function StudyAgendaLine({ choice, detail, icon, label, onOpen, right, title }: StudyAgendaLineProps): ReactElement {
+  return (
+    <div className="flex min-h-9 items-center gap-3 text-base">
+      <span className="w-14 shrink-0 text-sm tabular-nums zq-clr-content-tertiary">{label}</span>
+      {icon}
+      <button
+        type="button"
+        className="min-w-0 flex-1 truncate text-start"
+        onClick={trackClick("session", "StudyAgendaLine", `Open ${choice}`, onOpen)}
+      >
+        <span className="font-medium">{title}</span>
+        {detail && <span className="ms-2 text-sm zq-clr-content-tertiary">{detail}</span>}
+      </button>
+      {right}
+    </div>
+  );
+}
+
+interface StudyOption {
+  kind: "exam" | "flashcards" | "homework" | "lecture";
+  icon: Icon;
+  title: string;
+  open(): void;
+}
+
+const nameOfOption = ({ kind }: StudyOption) =>
+  ({
+    exam: translate("Exam prep"),
+    flashcards: translate("Flashcards"),
+    homework: translate("Homework"),
+    lecture: translate("Lecture notes"),
+  })[kind];
+
+/** Other ways to study: the cards that are due, the last lecture, the next exam, and homework. */
+export function StudyPlanOptionPills({
+  deadlines,
+  today,
+}: {
+  /** In the order of their days. */
+  deadlines: readonly CourseDeadline[];
+  today: string;
+}): ReactElement {
+  const lecture = deadlines.findLast(({ day, kind }) => kind === "lecture" && day <= today);
+  const exam = deadlines.find(({ day, kind }) => kind === "exam" && day >= today);
+  const open = (deadline: CourseDeadline) => () => courseTools().open(deadline.zib);
+  const options: StudyOption[] = [
+    {
+      kind: "flashcards",
+      icon: LayersIcon,
+      title: translate("Practise what is due"),
+      open: () => pages().open("Flashcards", {}),
+    },
+    ...(lecture ? [{ kind: "lecture" as const, icon: BookFilledIcon, title: lecture.title, open: open(lecture) }] : []),
+    ...(exam ? [{ kind: "exam" as const, icon: ExamPadFilledIcon, title: exam.title, open: open(exam) }] : []),
+    {
+      kind: "homework",
+      icon: SquareCheckIcon,
+      title: translate("Start a learning session"),
+      open: () => pages().open("Next.startLearningSession", {}),
+    },
+  ];
+  return (
+    <section className="mt-8">
+      <h2 className="mb-2 font-semibold text-ui">{translate("Something else?")}</h2>
+      <div className="flex gap-2 overflow-x-auto pb-1">
+        {options.map((option) => (
+          <Tooltip key={option.kind} label={option.title}>
+            <button
+              type="button"
+              className="flex h-8 shrink-0 items-center gap-2 rounded-full border px-3 text-ui hover:zq-clr-background-secondary"
+              onClick={trackClick("session", "StudyPlanOptionPills", `Study Session Mode ${option.kind}`, option.open)}
+            >
+              <option.icon size={15} className="zq-clr-content-secondary" />
+              {nameOfOption(option)}
+            </button>
+          </Tooltip>
+        ))}
+      </div>
+    </section>
+  );
+}

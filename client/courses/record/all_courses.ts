@@ -1,0 +1,34 @@
+import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { courseItemsOf, type Deadline } from "./course_items.ts";
+
+/** Where several courses stand together. */
+export interface CourseDeadline extends Deadline {
+  course: ZibObject;
+  courseName: string;
+}
+
+export interface ListedCourse {
+  course: ZibObject;
+  name: string;
+  deadlines: readonly CourseDeadline[];
+}
+
+/** Reactive. */
+export function listCourses(): ListedCourse[] {
+  const graph = getTinyGraph(CURRENT_KNOWLEDGE_BASE);
+  if (!graph.hasLoaded.getReactive()) return [];
+  const ids = graph.getZibIdsTaggedWithPowerupAsyncReactive(BuiltInPowerupCode.Class);
+  const found = getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(ids);
+  return found.map((course) => {
+    const name = course.getKeyAsString() || translate("Untitled");
+    return {
+      course,
+      name,
+      deadlines: courseItemsOf(course).deadlines.map((each) => ({ ...each, course, courseName: name })),
+    };
+  });
+}

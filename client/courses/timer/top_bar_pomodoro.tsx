@@ -1,0 +1,157 @@
+import { type ReactElement, useEffect, useState } from "react";
+import { getUserPracticeCounter } from "#client/cards/goals/syncable_counter.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { XpIcon } from "#client/ui/icons/icons.ts";
+import { readingAloud } from "#client/ui/needs.ts";
+import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { StudyTimerRing } from "./study_timer_ring.tsx";
+import { leftOf, phaseLengths, statusOf, type TimerSession } from "./timer_record.ts";
+import { prepareAlarm, soundAlarm, studyTimer } from "./timer_store.ts";
+
+interface TopBarPomodoroProps {
+  /** The points of the day too. */
+  withXP?: boolean;
+  idleClassName?: string;
+}
+
+/** The study timer: what is left of the session, and what can be done with it. */
+export function TopBarPomodoro({ idleClassName, withXP = false }: TopBarPomodoroProps): ReactElement {
+  const { session, xp } = useReactive(
+    () => ({ session: studyTimer.state().session, xp: getUserPracticeCounter().getForToday() }),
+    [],
+    "TopBarPomodoro",
+  );
+  const now = useSeconds(session);
+  const status = statusOf(session, now);
+  const left = session ? leftOf(session, now) : 0;
+  const remaining = session ? left / phaseLengths[session.phase] : 0;
+  const name = session ? translate("Study timer: {{time}} left", { time: clockOf(left) }) : translate("Study timer");
+  return (
+    <div className="flex items-center gap-2">
+      {withXP && (
+        <Tooltip label={translate("Points today")}>
+          <span className="flex items-center gap-1 font-medium text-ui zq-clr-content-secondary">
+            <XpIcon size={16} /> {xp}
+          </span>
+        </Tooltip>
+      )}
+      <PopupWithTrigger
+        placement="bottom-end"
+        aria-label={translate("Study timer")}
+        renderContent={() => <TimerPanel />}
+      >
+        <button
+          type="button"
+          aria-label={name}
+          data-test="study-timer"
+          className={`flex items-center gap-1.5 rounded-md text-ui tabular-nums hover:zq-clr-background-secondary ${session ? "" : (idleClassName ?? "")}`}
+        >
+          <StudyTimerRing small status={status} remaining={remaining} />
+          {session && <span className="pe-2">{status === "done" ? translate("Done") : clockOf(left)}</span>}
+        </button>
+      </PopupWithTrigger>
+    </div>
+  );
+}
+
+function TimerPanel(): ReactElement {
+  const session = useReactive(() => studyTimer.state().session, [], "TimerPanel");
+  const now = useSeconds(session);
+  const status = statusOf(session, now);
+  const left = session ? leftOf(session, now) : 0;
+  const isBreakNext = session?.phase === "study";
+  const start = (phase?: TimerSession["phase"]) => {
+    prepareAlarm();
+    void studyTimer.start(phase);
+  };
+  const pauseAll = () => {
+    readingAloud().stop();
+    void studyTimer.pause();
+  };
+  return (
+    <div className="flex w-64 flex-col gap-3 p-4">
+      <p className="font-semibold text-base">
+        {session ? titleOf(session, status) : translate("Study for 25 minutes")}
+      </p>
+      {session && status !== "done" && <p className="text-3xl tabular-nums">{clockOf(left)}</p>}
+      {session && (
+        <p className="text-sm zq-clr-content-secondary">
+          {translate("{{count, number}} points in this session", { count: session.xp })}
+        </p>
+      )}
+      <div className="flex flex-wrap gap-2">
+        {!session && (
+          <Button kind="primary" onClick={() => start()}>
+            {translate("Start")}
+          </Button>
+        )}
+        {status === "done" && (
+          <Button kind="primary" onClick={() => start(isBreakNext ? "break" : "study")}>
+            {isBreakNext ? translate("Take a break") : translate("Go on studying")}
+          </Button>
+        )}
+        {(status === "running" || status === "break") && <Button onClick={pauseAll}>{translate("Pause")}</Button>}
+        {status === "paused" && (
+          <Button kind="primary" onClick={() => void studyTimer.resume()}>
+            {translate("Resume")}
+          </Button>
+        )}
+        {session && (
+          <Button kind="quiet" onClick={() => void studyTimer.stop(session.id)}>
+            {translate("Stop")}
+          </Button>
+        )}
+      </div>
+      <PomodoroBreakAlarmToggle />
+    </div>
+  );
+}
+
+export function PomodoroBreakAlarmToggle(): ReactElement {
+  const isOn = useReactive(() => studyTimer.state().alarmEnabled, [], "PomodoroBreakAlarmToggle");
+  const change = (next: boolean) => {
+    if (next) prepareAlarm();
+    void studyTimer.setAlarmEnabled(next);
+  };
+  return <Checkbox checked={isOn} onChange={change} label={translate("Alarm when it ends")} />;
+}
+
+/** Looks at the clock every second while one runs: a timer would stand still while the computer sleeps. */
+function useSeconds(session: TimerSession | null): number {
+  const [now, setNow] = useState(currentTimeMs);
+  const isRunning = !!session && !session.isOver && session.pausedLeftMs === undefined;
+  const endsAt = session?.endsAt;
+  useEffect(() => {
+    setNow(currentTimeMs());
+    if (!isRunning || endsAt === undefined) return;
+    const timer = setInterval(() => {
+      setNow(currentTimeMs());
+      if (currentTimeMs() < endsAt) return;
+      clearInterval(timer);
+      void studyTimer.endPhaseOnce(endsAt, ring);
+    }, 1000);
+    return () => clearInterval(timer);
+  }, [isRunning, endsAt]);
+  return now;
+}
+
+function ring(phase: TimerSession["phase"], isLoud: boolean): void {
+  if (isLoud) soundAlarm();
+  toast.info(phase === "study" ? translate("Time for a break") : translate("The break is over"));
+}
+
+function titleOf(session: TimerSession, status: string): string {
+  if (status === "done") return session.phase === "study" ? translate("Well done") : translate("The break is over");
+  return session.phase === "study" ? translate("Studying") : translate("Break");
+}
+
+function clockOf(ms: number): string {
+  const seconds = Math.ceil(ms / 1000);
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+}
