@@ -26,6 +26,7 @@ export const CardFieldKeys = {
   DOESNT_REQUIRE_INTERNET_ACTIVE_NEXT_TIME: "offlineActiveNextTime",
   NO_LONGER_NEEDED: "noLongerNeeded",
   NOT_YET_LEARNED: "notYetLearned",
+  LEARNT_FIRST_FOR_EXAM: "learntFirstForExam",
 } as const;
 /** When the history was last written. */
 export const HISTORY_LAST_UPDATED_TIME = "h,u";
@@ -58,6 +59,8 @@ export interface CardFields extends Bookkeeping {
   noLongerNeeded?: boolean;
   /** Made to be learnt first, and not learnt so far. */
   notYetLearned?: boolean;
+  /** The exam deck whose plan made it so. Without that exam the card is new like any other. */
+  learntFirstForExam?: string | null;
 }
 
 /** A card as it is stored. Records may carry keys that no table names; they are kept. */

@@ -44,6 +44,10 @@ const restoreDatesOfExam = registerHeavyFunction<[deckId: string, owner: string,
   "restoreDatesOfExam",
   { waitForWorkerWrites: true, mayRepeat: true },
 );
+const releaseCardsToLearn = registerHeavyFunction<[deckId: string, owner: string, cardIds?: readonly string[]], void>(
+  "releaseCardsToLearn",
+  { waitForWorkerWrites: true, mayRepeat: true },
+);
 
 /**
  * Makes the deck an exam deck with this date and configuration, or gives its exam new ones. The plan is worked out from them
@@ -87,6 +91,7 @@ async function clearExam(deck: ZibObject): Promise<void> {
 
 async function settleAfterRemoval(deck: ZibObject): Promise<void> {
   await restoreDatesOfExam(deck._id, deck.owner);
+  await releaseCardsToLearn(deck._id, deck.owner);
   // Where the deck was paused, its cards rest only behind that.
   await waitUntilFinishedAllConsumerJobs();
   await resetAndComputeTodaysDailyGoalParts({ examIds: [deck._id], nonExam: true, reason: "exam_removed" }, deck.owner);
@@ -95,10 +100,15 @@ async function settleAfterRemoval(deck: ZibObject): Promise<void> {
 
 /** An exam on some documents is on others from now on. Its plan has to be saved anew. */
 export async function changeExamDocuments(exam: ZibObject, sources: readonly ZibObject[]): Promise<void> {
+  const { _id, owner } = exam;
+  const before = await allCardsOfExam(exam);
   // First, while the exam still knows what it has moved.
-  await restoreDatesOfExam(exam._id, exam.owner);
+  await restoreDatesOfExam(_id, owner);
   await exam.setSources([...sources]);
   await waitUntilFinishedAllWriteGuarantees("changeExamDocuments");
+  const covered = new Set(await allCardsOfExam(exam));
+  const released = before.filter((id) => !covered.has(id));
+  if (released.length > 0) await releaseCardsToLearn(_id, owner, released);
 }
 
 /** The deck goes, but not the cards of the documents that it covers: they come back when they would have without it. */
@@ -108,6 +118,7 @@ export async function restoreCardsOfRemovedExam(deck: ZibObject): Promise<void> 
   const restore = async () => {
     await waitUntilFinishedAllWriteGuarantees("removeExam");
     await restoreDatesOfExam(_id, owner, cardIds);
+    await releaseCardsToLearn(_id, owner, cardIds);
     await resetAndComputeTodaysDailyGoalParts({ examIds: [_id], nonExam: true, reason: "exam_removed" }, owner);
   };
   inBackground(restore());

@@ -16,7 +16,8 @@ import { Cards } from "../card/card_collection.ts";
 import { withHistoryOf } from "../card/card_history.ts";
 import type { Card } from "../card/card_object.ts";
 import { contextOfCard, statusAfter } from "../card/card_status.ts";
-import { markCardAsNotYetLearned } from "../card/need_to_learn.ts";
+import { getNotYetLearnedCardChanges } from "../card/need_to_learn.ts";
+import { allCardsOf } from "../card_set/ensure_cards.ts";
 import { getUpcomingExamDecks } from "../decks/exam_decks.ts";
 import { getDateBucket, getDaysFromToday } from "../learning_days.ts";
 import { examConfigLock } from "../learning_plan/plan_building.ts";
@@ -31,6 +32,7 @@ import type { ExamScheduleInfo, StoredNextDate } from "./schedule_info.ts";
 
 const { Deck } = BuiltInPowerupCode;
 const { ExamSchedulerDate, RetrievabilityPeriodStartDate } = PowerupSlotCodes.Deck;
+const { IS_OR_WAS_NEED_TO_LEARN_CARD } = ZibFieldKeys;
 const silently = { pauseUndoRedo: true };
 
 export async function saveExam(deckId: string, owner: string, examDate: Date, given: ExamConfig): Promise<void> {
@@ -65,8 +67,28 @@ async function learnNewCardsFirst(deck: ZibObject): Promise<void> {
   await changeCards(deck.owner, ids, async (card) => {
     if (!card.isNew() || card.isNotYetLearned()) return;
     const zib = await card.getZibAsync();
-    await zib?.update({ [ZibFieldKeys.IS_OR_WAS_NEED_TO_LEARN_CARD]: true }, { dontAddToUndoRedo: true });
-    await markCardAsNotYetLearned(card);
+    await zib?.update({ [IS_OR_WAS_NEED_TO_LEARN_CARD]: true }, { dontAddToUndoRedo: true });
+    await card.update({ learntFirstForExam: deck._id, ...getNotYetLearnedCardChanges(card, true) });
+  });
+}
+
+/**
+ * Cards that were to be learnt first because of the exam wait for the daily practice again, like all that are new: nobody
+ * would ask them otherwise. Another exam that still has its content learnt takes them over.
+ */
+export async function releaseCardsToLearn(deckId: string, owner: string, cardIds?: readonly string[]): Promise<void> {
+  const ids = cardIds ?? (await allCardsOfExam(await getZibCollection(owner).findOneAsync(deckId)));
+  await changeCards(owner, ids, async (card) => {
+    if (card.learntFirstForExam !== deckId) return;
+    const { decks, zib } = await contextOfCard(card);
+    const isWanted = (deck: ZibObject) => deck._id !== deckId && !!deck.getExamConfig()?.learningScheduleType;
+    const next = card.notYetLearned ? decks.find(isWanted) : undefined;
+    if (next || !card.notYetLearned) return card.update({ learntFirstForExam: next?._id ?? null });
+    await card.update({ learntFirstForExam: null, ...getNotYetLearnedCardChanges(card, false) });
+    const others = zib ? await allCardsOf(zib) : [];
+    // With the mark it would count as learnt for the next exam.
+    if (others.every((other) => other.isNew() && !other.notYetLearned))
+      await zib?.update({ [IS_OR_WAS_NEED_TO_LEARN_CARD]: undefined }, { dontAddToUndoRedo: true });
   });
 }
 

@@ -145,6 +145,15 @@ test("cards without an answer can be part of the plan for new content, and stay 
   await exams.followUp();
   const all = await getLearningProjectCards(deck, { includeLearnedCards: true });
   expect(all.map(({ isLearned }) => isLearned).sort()).toEqual([false, true]);
+
+  // Without the exam nobody would ask the other one: it waits among today's cards, and is new for the next exam.
+  const isAskedToday = async () => (await deck.allCramItems()).some(({ cardId }) => cardId === toLearn[1]!.cardId);
+  expect(await isAskedToday()).toBe(false);
+  await exams.removeExamDate(deck);
+  await exams.followUp();
+  expect(await isAskedToday()).toBe(true);
+  const known = await getLearningProjectCards(deck, { includeLearnedCards: true });
+  expect(known.map(({ cardId }) => cardId)).toEqual([toLearn[0]!.cardId]);
 });
 
 test("an exam that is put off, or wants no last review any more, lets its cards go", async () => {
