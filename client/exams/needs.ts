@@ -1,4 +1,4 @@
-import type { ComponentType } from "react";
+import type { ComponentType, ReactNode } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 
@@ -10,9 +10,21 @@ export const learningContent = service<{
   ContentList?: ComponentType<{ deck: ZibObject; availableContentOnly: boolean }>;
 }>("learningContent", {});
 
+/** How far an exam has come today with the cards that were learnt before. */
+export interface ReviewsOfToday {
+  /** Of its part of the day. */
+  remaining: number;
+  studied: number;
+  due: number;
+  /** All that could be practised for it. */
+  available: number;
+}
+
 export const examPageTools = service<{
   /** Its lines, where an exam on some documents has a page in their place. */
   openAsDocument(exam: ZibObject): void;
-  /** What is to be practised and learnt today. */
-  ExamToday?: ComponentType<{ exam: ZibObject }>;
-}>("examPageTools", { openAsDocument() {} });
+  /** Hands on what was counted. */
+  ExamToday?: ComponentType<{ exam: ZibObject; children(reviews: ReviewsOfToday): ReactNode }>;
+  /** The next new cards of the exam's plan. */
+  learnNewCards(exam: ZibObject, count: number): Promise<void>;
+}>("examPageTools", { openAsDocument() {}, async learnNewCards() {} });

@@ -8,9 +8,8 @@ import { useElementSize } from "#client/ui/hooks/use_resize_observer.ts";
 import { ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
 import { type ChartBar, layOutExamChart, type ScheduleToDraw } from "./chart_layout.ts";
 
-const HEIGHT = 180;
-/** Until it has been measured, and at most. */
-const WIDTH = 590;
+/** As wide as there is room, but not more. */
+const USUAL_SIZE = { width: 590, height: 180 };
 const AXIS_WIDTH = 38;
 /** From the first time on; the fifth and all later ones share the full colour. */
 const depths = [10, 24, 44, 80, 100];
@@ -25,6 +24,8 @@ export interface ExamChartProps {
   /** Days that the user marks as missed, to see what the plan makes of it, as `toDateString` writes them. */
   missedDays?: readonly string[];
   onToggleMissedDay?(day: string): void;
+  /** In pixels, without the axes. */
+  size?: { width: number; height: number };
 }
 
 /** How many cards there are to practise on each day until the exam, by how often they will have been practised. */
@@ -34,13 +35,15 @@ export function ExamChart({
   missedDays = [],
   onToggleMissedDay,
   schedule,
+  size = USUAL_SIZE,
 }: ExamChartProps): ReactElement {
   const today = useReactive(() => getToday().getTime(), [], "ExamChart");
-  const [element, size] = useElementSize<HTMLDivElement>();
-  const width = Math.max(200, Math.min(WIDTH, (size.width || WIDTH + AXIS_WIDTH) - AXIS_WIDTH));
+  const { height } = size;
+  const [element, room] = useElementSize<HTMLDivElement>();
+  const width = Math.max(200, Math.min(size.width, (room.width || size.width + AXIS_WIDTH) - AXIS_WIDTH));
   const layout = useMemo(
-    () => layOutExamChart(schedule, config, new Date(today), { width, height: HEIGHT }, baseline),
-    [schedule, config, today, width, baseline],
+    () => layOutExamChart(schedule, config, new Date(today), { width, height }, baseline),
+    [schedule, config, today, width, height, baseline],
   );
   const { barWidth, bars, goals, labels, ticks } = layout;
   const format = new Intl.DateTimeFormat(getInterfaceLocale(), { month: "short", day: "numeric" });
@@ -51,7 +54,7 @@ export function ExamChart({
       role="group"
       aria-label={translate("Cards to practise each day until the exam")}
       className="relative w-full text-left text-xs zq-clr-content-tertiary"
-      style={{ paddingLeft: AXIS_WIDTH, maxWidth: WIDTH + AXIS_WIDTH }}
+      style={{ paddingLeft: AXIS_WIDTH, maxWidth: size.width + AXIS_WIDTH }}
     >
       {ticks.map(({ value, y }, index) => (
         <span
@@ -63,7 +66,7 @@ export function ExamChart({
           {index === 0 && <span className="block">{translate("Cards")}</span>}
         </span>
       ))}
-      <div className="flex items-end gap-px border-b zq-clr-border-strong" style={{ height: HEIGHT }}>
+      <div className="flex items-end gap-px border-b zq-clr-border-strong" style={{ height }}>
         {bars.map((bar, index) => (
           <Bar
             key={bar.day.getTime()}

@@ -3,10 +3,15 @@ import { examPlanner } from "#client/cards/exams/exam_planner.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { usePlan } from "../setup/use_plan.ts";
-import { ExamChart } from "./exam_chart.tsx";
+import { ExamChart, type ExamChartProps } from "./exam_chart.tsx";
+
+interface StandaloneExamChartProps {
+  deck: ZibObject;
+  size?: ExamChartProps["size"];
+}
 
 /** The plan of an exam. The user can mark days as missed, to see what would follow: nothing of it is kept. */
-export function StandaloneExamChart({ deck }: { deck: ZibObject }): ReactElement | null {
+export function StandaloneExamChart({ deck, size }: StandaloneExamChartProps): ReactElement | null {
   const [missedDays, setMissedDays] = useState<readonly string[]>([]);
   const config = useReactive(() => (deck.reactOnUpdates() ?? deck).getExamConfig(), [deck], "StandaloneExamChart");
   const shown = config && { ...config, suppressedPracticeDateStringsForPreview: missedDays };
@@ -16,5 +21,5 @@ export function StandaloneExamChart({ deck }: { deck: ZibObject }): ReactElement
   if (!config || !plan) return null;
   const toggle = (day: string) =>
     setMissedDays((days) => (days.includes(day) ? days.filter((each) => each !== day) : [...days, day]));
-  return <ExamChart schedule={plan} config={config} missedDays={missedDays} onToggleMissedDay={toggle} />;
+  return <ExamChart schedule={plan} config={config} missedDays={missedDays} onToggleMissedDay={toggle} size={size} />;
 }

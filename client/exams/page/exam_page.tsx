@@ -1,156 +1,235 @@
 import type { ReactElement, ReactNode } from "react";
-import { getDaysFromToday } from "#client/cards/learning_days.ts";
-import { computeLearningProjectStatus } from "#client/cards/learning_plan/pace.ts";
-import { getLearningProjectDocumentGroups } from "#client/cards/learning_plan/project_cards.ts";
-import type { WeeklyScheduleEntry } from "#client/cards/learning_plan/schedule.ts";
-import { openFilteredQueue } from "#client/model/decks/practice.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { formatExamDateLabel, isExamWithinAWeek } from "#client/cards/exams/exam_countdown.ts";
+import { getLearnedByExam, learnNewStatusOf, progressOf } from "#client/cards/learning_plan/exam_content.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
-import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { StandaloneExamChart } from "../chart/standalone_chart.tsx";
-import { examPageTools } from "../needs.ts";
+import { ChevronRightIcon, ExamPadFilledIcon, LayersIcon } from "#client/ui/icons/icons.ts";
+import { examPageTools, type ReviewsOfToday } from "../needs.ts";
 import { openExamSetup } from "../provide_exams.ts";
 import { StudyWarnings } from "../warnings/study_warnings.tsx";
+import { examStatusOf } from "./exam_status.ts";
+import { LearnedCardsProgressBar } from "./learned_cards.tsx";
+import { type LearningContent, useLearningContent } from "./learning_content.ts";
+import { StudyPlan } from "./study_plan.tsx";
 
 /** What one exam asks for: today, week by week, and in each of its documents. */
 export function ExamPage({ examId }: { examId: string }): ReactElement {
-  const found = useReactive(
-    () => {
-      const exam = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(examId);
-      if (!exam) return undefined;
-      return { exam, title: exam.getKeyAsString() || translate("Exam"), day: exam.getExamDate()?.getTime() };
-    },
+  const exam = useReactive(
+    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(examId),
     [examId],
     "ExamPage",
   );
-  if (!found) return <CenteredSpinner />;
-  const { exam, title } = found;
-  const { ExamToday, openAsDocument } = examPageTools();
-  const date = found.day === undefined ? undefined : new Date(found.day);
-  return (
-    <div className="h-full overflow-y-auto">
-      <div className="mx-auto flex max-w-[800px] flex-col gap-8 px-6 py-10">
-        <header className="flex flex-wrap items-start justify-between gap-4">
-          <div>
-            <h1 className="font-bold text-2xl">{title}</h1>
-            {date && <p className="mt-1 text-ui zq-clr-content-secondary">{describeDay(date)}</p>}
-          </div>
-          <div className="flex gap-2">
-            <Button onClick={() => openAsDocument(exam)}>{translate("Open as a document")}</Button>
-            <Button onClick={() => void openExamSetup(exam)}>
-              {date ? translate("Change the exam…") : translate("Set Exam Date")}
-            </Button>
-          </div>
-        </header>
-        <StudyWarnings folder={exam} />
-        {ExamToday && <ExamToday exam={exam} />}
-        {date && <NewContent exam={exam} />}
-        {date && <StandaloneExamChart deck={exam} />}
-      </div>
-    </div>
-  );
+  return exam ? <Exam exam={exam} /> : <CenteredSpinner />;
 }
 
-/** The cards that are learnt for this exam for the first time. Nothing for one whose cards are all known. */
-function NewContent({ exam }: { exam: ZibObject }): ReactNode {
-  const plan = useReactive(
-    () => JSON.stringify((exam.reactOnUpdates() ?? exam).getExamConfig()),
+function Exam({ exam }: { exam: ZibObject }): ReactElement {
+  const { day, title } = useReactive(
+    () => ({ day: exam.getExamDate()?.getTime(), title: exam.getExamName() || translate("Exam") }),
     [exam],
-    "ExamPage.NewContent",
+    "Exam",
   );
-  const content = useAsync(async () => {
-    const documents = await getLearningProjectDocumentGroups(exam, { includeLearnedCards: true });
-    const precomputedAllCards = documents.flatMap(({ cards }) => cards);
-    const status = await computeLearningProjectStatus(exam, { precomputedAllCards });
-    return { documents, weeks: status?.scheduleInfo.weeklySchedule ?? [] };
-  }, [exam, plan]);
-  if (!content || content.documents.length === 0) return null;
-  return (
+  const content = useLearningContent(exam);
+  const date = day === undefined ? undefined : new Date(day);
+  const { ExamToday, openAsDocument } = examPageTools();
+  const draw = (reviews?: ReviewsOfToday) => (
     <>
-      <Section title={translate("New cards by week")}>
-        {content.weeks
-          .filter(({ cards, cardsGoal }) => cardsGoal > 0 || cards.length > 0)
-          .map((week) => (
-            <Row
-              key={week.weekStartDate.getTime()}
-              name={describeWeek(week)}
-              learned={week.learnedCards}
-              total={Math.max(week.cardsGoal, week.cards.length)}
-            />
-          ))}
-      </Section>
-      <Section title={translate("New cards by document")}>
-        {content.documents.map(({ cards, documentZib, relativePathTitle }) => {
-          const left = cards.filter((card) => !card.isLearned).map(({ cardId }) => cardId);
-          return (
-            <Row
-              key={documentZib._id}
-              name={relativePathTitle}
-              learned={cards.length - left.length}
-              total={cards.length}
-              action={
-                left.length > 0 ? (
-                  <Button size="small" onClick={() => openFilteredQueue(left, exam.owner, { all: true })}>
-                    {translate("Start")}
-                  </Button>
-                ) : (
-                  <span className="text-sm zq-clr-content-success">{translate("Done")}</span>
-                )
-              }
-            />
-          );
-        })}
-      </Section>
+      <header className="flex flex-wrap items-start justify-between gap-4">
+        <div className="min-w-0">
+          <h1 className="font-bold text-2xl">{title}</h1>
+          {date && (
+            <p className="mt-1 flex items-center gap-3 text-ui">
+              <ExamDateLabel date={date} />
+              {reviews && content && <ExamStatus {...{ content, exam, reviews }} />}
+            </p>
+          )}
+        </div>
+        <div className="flex gap-2">
+          <Button onClick={() => openAsDocument(exam)}>{translate("Open as a document")}</Button>
+          {date && <Button onClick={() => void openExamSetup(exam)}>{translate("Change the exam…")}</Button>}
+        </div>
+      </header>
+      <StudyWarnings folder={exam} />
+      {date && reviews && <Today {...{ content, exam, reviews }} />}
+      {date ? (
+        <StudyPlan exam={exam} examDate={date} content={content} dueCount={reviews?.due ?? 0} />
+      ) : (
+        <EmptyState
+          icon={ExamPadFilledIcon}
+          title={translate("This exam has no date")}
+          action={
+            <Button kind="primary" onClick={() => void openExamSetup(exam)}>
+              {translate("Set Exam Date")}
+            </Button>
+          }
+        >
+          {translate("Name a date, and its cards are spread over the days until then.")}
+        </EmptyState>
+      )}
     </>
   );
-}
-
-function Section({ title, children }: { title: string; children: ReactNode }): ReactElement {
   return (
-    <section>
-      <h2 className="mb-2 font-semibold text-ui">{title}</h2>
-      {children}
-    </section>
-  );
-}
-
-interface RowProps {
-  name: string;
-  learned: number;
-  total: number;
-  action?: ReactNode;
-}
-
-function Row({ action, learned, name, total }: RowProps): ReactElement {
-  const progress = translate("{{learned, number}} of {{total, number}} learned", { learned, total });
-  return (
-    <div className="flex min-h-11 items-center gap-4 border-b text-ui">
-      <span className="min-w-0 flex-1 truncate">{name}</span>
-      <span className="text-sm zq-clr-content-secondary">{progress}</span>
-      <div className="w-24">
-        <ProgressBar percentage={(100 * learned) / Math.max(1, total)} aria-label={`${name}: ${progress}`} />
+    <div className="flex h-full flex-col">
+      <Breadcrumbs exam={exam} title={title} />
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <div className="mx-auto flex max-w-[800px] flex-col gap-8 px-6 py-8">
+          {ExamToday ? <ExamToday exam={exam}>{draw}</ExamToday> : draw()}
+        </div>
       </div>
-      {action && <div className="flex w-16 justify-end">{action}</div>}
     </div>
   );
 }
 
-function describeDay(date: Date): string {
-  const day = new Intl.DateTimeFormat(getInterfaceLocale(), { dateStyle: "full" }).format(date);
-  const left = getDaysFromToday(date);
-  if (left < 0) return day;
-  if (left === 0) return translate("{{day}}: today", { day });
-  if (left === 1) return translate("{{day}}: tomorrow", { day });
-  return translate("{{day}}: in {{count, number}} days", { day, count: left });
+function ExamDateLabel({ date }: { date: Date }): ReactElement {
+  const { isNear, text } = useReactive(
+    () => ({ text: formatExamDateLabel(date), isNear: isExamWithinAWeek(date) }),
+    [date.getTime()],
+    "ExamDateLabel",
+  );
+  return <span className={isNear ? "zq-clr-content-warning" : "zq-clr-content-secondary"}>{text}</span>;
 }
 
-function describeWeek({ weekStartDate, weekEndDate }: WeeklyScheduleEntry): string {
-  const format = new Intl.DateTimeFormat(getInterfaceLocale(), { day: "numeric", month: "short" });
-  return format.formatRange(weekStartDate, weekEndDate);
+/** The way to the exam through its folders. */
+function Breadcrumbs({ exam, title }: { exam: ZibObject; title: string }): ReactElement | null {
+  const above = useReactive(
+    () =>
+      exam
+        .getAncestorsAsyncReactive()
+        .slice(0, -1)
+        .map((zib) => ({ zib, name: zib.getKeyAsString().trim() || translate("Untitled") })),
+    [exam],
+    "ExamBreadcrumbs",
+  );
+  if (above.length === 0) return null;
+  return (
+    <nav
+      aria-label={translate("Path")}
+      className="flex h-[42px] shrink-0 items-center gap-1.5 overflow-hidden border-b px-4 text-ui zq-clr-content-secondary"
+    >
+      {above.map(({ name, zib }) => (
+        <span key={zib._id} className="flex min-w-0 items-center gap-1.5">
+          <button
+            type="button"
+            className="truncate hover:zq-clr-content-primary"
+            onClick={() => examPageTools().openAsDocument(zib)}
+          >
+            {name}
+          </button>
+          <ChevronRightIcon size={12} className="shrink-0" />
+        </span>
+      ))}
+      <span aria-current="page" className="flex min-w-0 items-center gap-1.5 font-medium zq-clr-content-primary">
+        {exam.isExamCollectionOfDocuments() && <ExamPadFilledIcon size={16} className="shrink-0" />}
+        <span className="truncate">{title}</span>
+      </span>
+    </nav>
+  );
+}
+
+interface TodayProps {
+  exam: ZibObject;
+  reviews: ReviewsOfToday;
+  content: LearningContent | undefined;
+}
+
+function ExamStatus({ content, exam, reviews }: TodayProps & { content: LearningContent }): ReactElement {
+  const { isWarning, label, tooltip } = useReactive(
+    () =>
+      examStatusOf(
+        reviews.remaining,
+        learnNewStatusOf(content.item ? [content.item] : [], getLearnedByExam(exam.owner)),
+      ),
+    [exam, content, reviews.remaining],
+    "ExamStatus",
+  );
+  return (
+    <Tooltip label={tooltip ?? ""} disabled={!tooltip}>
+      <span
+        data-test="Exam Status"
+        className={`rounded-full px-2 py-0.5 font-medium text-sm ${isWarning ? "zq-clr-background-warning zq-clr-content-warning" : "zq-clr-background-success zq-clr-content-success"}`}
+      >
+        {label}
+      </span>
+    </Tooltip>
+  );
+}
+
+/** Cards that are known come back; new ones are learnt. An exam may have no new ones. */
+function Today({ content, exam, reviews }: TodayProps): ReactElement {
+  const { available, remaining, studied } = reviews;
+  const { item, progress } = content ?? {};
+  const newToday = useReactive(
+    () => (item ? progressOf(item, getLearnedByExam(exam.owner), "day").remaining : 0),
+    [exam, item],
+    "newCardsToday",
+  );
+  return (
+    <div className="flex flex-wrap gap-x-12 gap-y-6 border-y py-5">
+      <Summary
+        title={translate("Due reviews")}
+        count={remaining}
+        done={studied > 0 ? translate("Done for today") : translate("Nothing is due now")}
+        more={
+          studied > 0
+            ? translate("{{studied, number}} practised today, {{available, number}} in all", { studied, available })
+            : available > 0 && translate("{{available, number}} in all", { available })
+        }
+        action={
+          remaining > 0 && (
+            <Button kind="primary" startEnhancer={LayersIcon} onClick={() => exam.practiceWithSRS()}>
+              {translate("Practise {{count, number}}", { count: remaining })}
+            </Button>
+          )
+        }
+      />
+      {progress && progress.totalCardCount > 0 && (
+        <Summary
+          title={translate("New content")}
+          count={progress.remainingCardCount}
+          done={translate("All of it is learnt")}
+          more={<LearnedCardsProgressBar progress={progress} className="my-1.5 max-w-48" />}
+          action={
+            newToday > 0 && (
+              <Button
+                kind={remaining > 0 ? undefined : "primary"}
+                onClick={() => void examPageTools().learnNewCards(exam, newToday)}
+              >
+                {translate("Learn {{count, number}} new", { count: newToday })}
+              </Button>
+            )
+          }
+        />
+      )}
+    </div>
+  );
+}
+
+interface SummaryProps {
+  title: string;
+  count: number;
+  /** In place of a count of zero. */
+  done: string;
+  more: ReactNode;
+  action: ReactNode;
+}
+
+function Summary({ action, count, done, more, title }: SummaryProps): ReactElement {
+  return (
+    <section aria-label={title} className="flex min-w-64 flex-1 items-center justify-between gap-4">
+      <div className="min-w-0 flex-1">
+        <h2 className="text-ui zq-clr-content-secondary">{title}</h2>
+        <p className="my-0.5 font-semibold text-lg">
+          {count === 0 ? done : count === 1 ? translate("1 card") : translate("{{count, number}} cards", { count })}
+        </p>
+        <div className="text-sm zq-clr-content-tertiary">{more}</div>
+      </div>
+      {action}
+    </section>
+  );
 }

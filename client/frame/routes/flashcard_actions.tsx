@@ -1,8 +1,10 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { rememberFilteredQueueFollowUp } from "#client/queue/filtered_queue.ts";
 import { CardTable, QueueActions, QueuePage, StandaloneQueue, StreakHistoryPage } from "#client/queue/lazy_queue.tsx";
 import { examProgress, type FlashcardsHomeProps, flashcardScreens } from "#client/queue/needs.ts";
 import { queueSettings } from "#client/queue/queue_settings.ts";
 import type { QueuePageProps } from "#client/queue/screen/queue_page.tsx";
+import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
@@ -10,10 +12,12 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { trackSignificantEvent } from "#client/settings/usage/significant_events.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { mount } from "./mount.tsx";
 import { router } from "./page_router.ts";
 import { checkRedirects } from "./required/check_redirects.ts";
+import type { RouteParams } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
 
 export function practiseWhatIsDue(): void {
@@ -31,6 +35,24 @@ let visits = 0;
 export function practise(props: QueuePageProps): void {
   trackSignificantEvent("VISITED_QUEUE");
   showScreen(<QueuePage {...props} visit={++visits} />, { actions: <QueueActions /> });
+}
+
+/** What an exam's plan has left of one document today, or a few chosen cards. */
+export async function learnFirst({ documentId, examId, order }: RouteParams, cards?: string): Promise<void> {
+  const { context } = router.current();
+  const owner = currentKnowledgeBaseId();
+  const queue = { documentId, examId, cardIds: cards?.split(",").filter(Boolean) };
+  const { getNeedToLearnQueueCards } = await import("#client/cards/learning_plan/need_to_learn_queue.ts");
+  const { cardIds, hasMore } = await getNeedToLearnQueueCards(owner, queue);
+  if (router.current().context !== context) return;
+  practise({ knowledgeBaseId: owner, cardIds, examId, subQueueAllMode: true, showInOrder: order !== "shuffled" });
+  if (!hasMore) return;
+  const { path } = router.current();
+  rememberFilteredQueueFollowUp({
+    label: translate("Learn more"),
+    description: translate("Today's new cards are learnt."),
+    run: () => router.redirect(path),
+  });
 }
 
 /** To where the user was before. Going back from there does not lead into a practice that is over. */

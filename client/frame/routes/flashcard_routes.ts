@@ -86,6 +86,12 @@ export function flashcardRoutes(): RouteDefinitionTable {
       action: act((actions) => actions.showStreakHistory()),
     })
     .route({
+      name: "NeedToLearnQueue",
+      path: "/flashcards/learn/:documentId/:examId/:order?",
+      title,
+      action: act((actions, params, { cards }) => actions.learnFirst(params, cards)),
+    })
+    .route({
       name: "LearnMCQ",
       path: "/learn_mcq/:id",
       title,

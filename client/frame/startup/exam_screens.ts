@@ -17,6 +17,8 @@ export function provideExamScreens(): void {
   provide(examPageTools, {
     openAsDocument: (exam) => void openDocument(exam),
     ExamToday: lazyComponent(async () => (await import("#client/queue/home/exam_today.tsx")).ExamToday, null),
+    learnNewCards: async (exam, count) =>
+      (await import("#client/queue/home/new_exam_content.tsx")).learnNewCards(exam, count),
   });
   provide(examProgress, {
     checkIfBehindOnExams: () => inBackground(checkExams()),

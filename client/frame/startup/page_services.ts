@@ -81,9 +81,9 @@ export function providePageServices(): void {
   listenForRefreshRequests();
 }
 
-function openPage(route: string, parameters: Record<string, unknown>): void {
+function openPage(route: string, parameters: Record<string, unknown>, query?: Record<string, string>): void {
   const given = Object.entries(parameters).filter(([, value]) => value !== undefined);
-  router.go(route, Object.fromEntries(given.map(([name, value]) => [name, String(value)])));
+  router.go(route, Object.fromEntries(given.map(([name, value]) => [name, String(value)])), query);
 }
 
 /** The one in use first. */

@@ -14,4 +14,6 @@ export const examPlans = service<{ removeExamDate(deck: ZibObject): Promise<void
 });
 
 /** Opens pages by the names of their routes. */
-export const pages = service<{ open(route: string, parameters: Record<string, unknown>): void }>("pages");
+export const pages = service<{
+  open(route: string, parameters: Record<string, unknown>, query?: Record<string, string>): void;
+}>("pages");

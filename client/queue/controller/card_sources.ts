@@ -35,9 +35,12 @@ export async function loadCardsOfQueue(props: QueueProps, idsToIgnore: readonly 
 }
 
 async function getCramItems(props: QueueProps): Promise<QueueCardData[]> {
-  const { cardIds, knowledgeBaseId, showInOrder, subQueueAllMode, subQueueId } = props;
+  const { cardIds, examId, knowledgeBaseId, showInOrder, subQueueAllMode, subQueueId } = props;
   if (cardIds) {
-    return (await loadQueueCards(cardIds, knowledgeBaseId)).filter(({ card }) => subQueueAllMode || card.isDue());
+    const cards = await loadQueueCards(cardIds, knowledgeBaseId);
+    const examDeck = examId ? await getZibCollection(knowledgeBaseId).findOneAsync(examId) : undefined;
+    const practised = cards.filter(({ card }) => subQueueAllMode || card.isDue());
+    return examDeck ? practised.map((card) => ({ ...card, examDeck })) : practised;
   }
   const deck = await getZibCollection(knowledgeBaseId).findOneAsync(subQueueId!);
   if (!deck) return [];

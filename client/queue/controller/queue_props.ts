@@ -4,6 +4,8 @@ export interface QueueProps {
   /** Any note with what belongs to it. */
   subQueueId?: string;
   cardIds?: readonly string[];
+  /** The exam that they are learnt for. */
+  examId?: string;
   /** Also what is not due. */
   subQueueAllMode?: boolean;
   /** In the order of the notes. */

@@ -1,6 +1,6 @@
 import { type ReactElement, type ReactNode, useState } from "react";
+import { formatExamCountdown } from "#client/cards/exams/exam_countdown.ts";
 import { getExamLabel } from "#client/cards/exams/exam_labels.ts";
-import { getDaysFromToday } from "#client/cards/learning_days.ts";
 import { getLearnedByExam, type LearnNewItem } from "#client/cards/learning_plan/exam_content.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -96,12 +96,13 @@ interface DeckButtonProps {
 }
 
 function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElement {
-  const { badge, exam, examDate, isFolder, name } = useReactive(
+  const { badge, countdown, exam, examDate, isFolder, name } = useReactive(
     () => {
       const examDate = zib.getExamDate();
       const queue = { knowledgeBaseId: zib.owner, numberOfCards: row.due, subQueueId: zib._id };
       return {
         examDate,
+        countdown: examDate && formatExamCountdown(examDate),
         isFolder: zib.isExplicitFolder(),
         name: examDate ? zib.getExamName() || nameOf(zib) : nameOf(zib),
         exam: examDate && getExamLabel(zib, row.due, newContent, getLearnedByExam(zib.owner)),
@@ -124,7 +125,7 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
     >
       <DeckIcon size={16} className="shrink-0 zq-clr-content-secondary" />
       <span className="truncate font-medium">{name}</span>
-      {examDate && <span className="shrink-0 text-sm zq-clr-content-tertiary">{daysUntil(examDate)}</span>}
+      {examDate && <span className="shrink-0 text-sm zq-clr-content-tertiary">{countdown}</span>}
       {exam && (
         <span className={`shrink-0 text-sm ${exam.isWarning ? "zq-clr-content-warning" : "zq-clr-content-success"}`}>
           {exam.statusLabel}
@@ -159,12 +160,6 @@ function deckMenu(zib: ZibObject, { all, due }: HomeDeck, hasExam: boolean): Men
 }
 
 const openExam = (id: string) => pages().open("DeckExamSchedule", { id });
-
-export function daysUntil(examDate: Date): string {
-  const dayCount = getDaysFromToday(examDate);
-  if (dayCount <= 0) return translate("today");
-  return dayCount === 1 ? translate("in 1 day") : translate("in {{dayCount, number}} days", { dayCount });
-}
 
 interface FolderLineProps {
   decks: DecksOfHome;

@@ -11,7 +11,7 @@ import { getFilteredCardIds } from "../filtered_queue.ts";
 import { examProgress } from "../needs.ts";
 import { QueueMain, type QueueMainProps } from "./queue_main.tsx";
 
-export interface QueuePageProps extends Omit<QueueMainProps, "cardIds" | "knowledgeBaseId"> {
+export interface QueuePageProps extends Omit<QueueMainProps, "knowledgeBaseId"> {
   knowledgeBaseId?: string;
   /** Practises the cards that were chosen elsewhere and left for this page. */
   filtered?: boolean;

@@ -2,7 +2,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { Graph } from "../core/graph.ts";
 import { ZibMark } from "../core/zib_kinds.ts";
 import { CardFlag, LinkType } from "../graph_codes.ts";
-import { forEachCard } from "./cards.ts";
+import { cardsWhere } from "./cards.ts";
 import type { DeckScope } from "./deck_scope.ts";
 import { hasMark, hasPowerup, isDocument, isLearningSource } from "./kind_tests.ts";
 import { descendantsInOrder, nearestAncestor } from "./tree.ts";
@@ -14,20 +14,25 @@ export interface LearningDocument {
   cards: { card_number_id: number; is_learned: boolean }[];
 }
 
-/** The documents of a project that hold cards made to be learnt first, with those cards. */
+/** The documents of a project that hold cards made to be learnt first, with those cards, both as they stand in the notes. */
 export function learningProjectDocuments(graph: Graph, project: number, scope: DeckScope): LearningDocument[] {
-  const cardsByDocument = new Map<number, number[]>();
-  forEachCard(graph, scope, (card) => {
-    const zib = graph.cards.zib[card]!;
+  const found = cardsWhere(graph, scope, (card) => {
     const isToLearn = graph.cards.has(card, CardFlag.NOT_YET_LEARNED);
-    if (!isToLearn && !hasMark(graph.kind(zib), ZibMark.NEED_TO_LEARN)) return;
+    return isToLearn || hasMark(graph.kind(graph.cards.zib[card]!), ZibMark.NEED_TO_LEARN);
+  });
+  if (found.length === 0) return [];
+  const placeOf = placesInNotes(graph, project);
+  found.sort((one, other) => placeOf(one) - placeOf(other) || one - other);
+  const cardsByDocument = new Map<number, number[]>();
+  for (const card of found) {
+    const zib = graph.cards.zib[card]!;
     const document = isDocument(graph.kind(zib))
       ? zib
       : nearestAncestor(graph, zib, (ancestor) => isDocument(graph.kind(ancestor))) || project;
     const cards = cardsByDocument.get(document);
     if (cards) cards.push(card);
     else cardsByDocument.set(document, [card]);
-  });
+  }
   return [...cardsByDocument].map(([document, cards]) => {
     const path = graph.forest.path(document);
     return {
@@ -39,6 +44,15 @@ export function learningProjectDocuments(graph: Graph, project: number, scope: D
       })),
     };
   });
+}
+
+/** What lies below the project comes first, then its sources. Cards that belong to it in other ways follow. */
+function placesInNotes(graph: Graph, project: number): (card: number) => number {
+  const places = new Uint32Array(graph.zibs.last + 1);
+  let last = 0;
+  for (const root of [project, ...graph.linkedZibs(project, LinkType.SOURCE)])
+    for (const zib of [root, ...descendantsInOrder(graph, root)]) places[zib] ||= ++last;
+  return (card) => places[graph.cards.zib[card]!] || last + 1;
 }
 
 /** Uploaded files and the like among the Zibs, what lies below them, and the sources of both. */
