@@ -26,6 +26,8 @@ interface BackupOptions {
   knowledgeBaseId: string;
   /** Only this document, with all that it needs to read the same elsewhere. */
   document?: ZibObject;
+  /** Only how the notes hang together: without their words, files and settings. */
+  stripText?: boolean;
   setProgress?(done: number): void;
 }
 
@@ -33,30 +35,39 @@ interface BackupOptions {
  * Saves every note, card, scheduler and setting as it is stored, and the files that notes name: all that another computer
  * needs. False when the user changed their mind.
  */
-export async function writeJsonBackup({ knowledgeBaseId, document, setProgress }: BackupOptions): Promise<boolean> {
+export async function writeJsonBackup({
+  knowledgeBaseId,
+  document,
+  stripText = false,
+  setProgress,
+}: BackupOptions): Promise<boolean> {
   const archive = await ArchiveFile.ask(`${getExportFileBaseName("json")}.zib`, knowledgeBaseId);
   if (!archive) return false;
   try {
     setProgress?.(0);
     await waitUntilChangesAreStored("Export");
     const files = new Set<string>();
+    const head = stripText
+      ? { exportDate: new Date().toISOString(), exportVersion: EXPORT_VERSION, documentZibToExportId: document?._id }
+      : headOf(knowledgeBaseId, document);
     const write = (name: string, pages: AsyncIterable<StoredDocument[]>) =>
-      archive.addLongText(`${name}.json`, memberText(pages, headOf(knowledgeBaseId, document), files));
+      archive.addLongText(`${name}.json`, memberText(stripText ? withoutTexts(pages, name) : pages, head, files));
     if (document) {
       const zibs = await collectExportZibIds(document);
       await write("zib", documentsOf(knowledgeBaseId, "quanta", [...zibs.keys()]));
       await write("cards", cardsOf([...zibs.values()]));
-      await write("spaced_repetition_scheduler", pagesOf(knowledgeBaseId, "spaced_repetition_scheduler"));
     } else {
       await write("zib", pagesOf(knowledgeBaseId, "quanta"));
       setProgress?.(0.5);
       await write("cards", pagesOf(knowledgeBaseId, "cards"));
-      await write("spaced_repetition_scheduler", pagesOf(knowledgeBaseId, "spaced_repetition_scheduler"));
+    }
+    await write("spaced_repetition_scheduler", pagesOf(knowledgeBaseId, "spaced_repetition_scheduler"));
+    if (!document && !stripText) {
       await write("knowledgebase_local_stored_data", pagesOf(knowledgeBaseId, "knowledgebase_local_stored_data"));
       await write("knowledge_base_data", pagesOf(knowledgeBaseId, "knowledge_base_data"));
       await write("user_data", pagesOf(Accounts.userId()!, "user_data"));
     }
-    for (const name of files) {
+    for (const name of stripText ? [] : files) {
       const address = LOCAL_FILE_PLACEHOLDER + name;
       // A note may name a file that was lost long ago.
       if (!(await isFileThere(address, knowledgeBaseId).catch(() => false))) continue;
@@ -85,6 +96,11 @@ export async function collectExportZibIds(document: ZibObject): Promise<Map<stri
     for (const needed of await zib.allZibNeededForExporting(handled)) zibs.set(needed._id, needed);
   }
   return zibs;
+}
+
+async function* withoutTexts(pages: AsyncIterable<StoredDocument[]>, name: string): AsyncGenerator<StoredDocument[]> {
+  const { bareDocument } = await import("./without_texts.ts");
+  for await (const page of pages) yield page.map((document) => bareDocument(document, name));
 }
 
 function headOf(knowledgebaseId: string, document: ZibObject | undefined) {

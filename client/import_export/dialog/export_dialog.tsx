@@ -18,6 +18,11 @@ const formats: readonly { name: FormatterName; label: string; hint: string }[] =
   { name: FormatterName.HTML, label: "Web pages", hint: "To be read in a browser, or printed" },
   { name: FormatterName.TEXT, label: "Plain text", hint: "Words alone" },
   { name: FormatterName.OPML, label: "OPML", hint: "For other outliners" },
+  {
+    name: FormatterName.GRAPH_JSON,
+    label: "Structure without texts",
+    hint: "To show somebody a problem: how notes and cards hang together, but none of their words",
+  },
 ];
 
 /** `document`: the one that is open, which can be exported alone. */

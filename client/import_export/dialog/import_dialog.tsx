@@ -5,7 +5,7 @@ import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import type { UploadPlace } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
+import { hasEnding, importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import type { ImportRun } from "./import_popup.tsx";
 
 export interface ImportPopupOptions extends Omit<ImportRun, "chooseAgain"> {
@@ -95,9 +95,6 @@ export async function importFiles(files: File[], options: ImportPopupOptions = {
   await kind.open(wanted, { ...options, chooseAgain: () => openImportPopupImpl(options) });
   return sources;
 }
-
-const hasEnding = ({ name }: File, { endings }: FileKind) =>
-  endings.some((ending) => name.toLowerCase().endsWith(ending));
 
 const ownKindOf = (file: File) =>
   ownKinds.find((kind) => (file.webkitRelativePath ? kind.isFolder : hasEnding(file, kind)));

@@ -2,6 +2,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 
 export const FormatterName = {
   JSON: "JSON",
+  GRAPH_JSON: "GRAPH_JSON",
   MARKDOWN: "MARKDOWN",
   HTML: "HTML",
   TEXT: "TEXT",
@@ -28,8 +29,9 @@ export async function exportZib({
   setProgress,
 }: ExportZibOptions): Promise<boolean> {
   const options = { knowledgeBaseId, document, setProgress };
-  if (formatterName === FormatterName.JSON) {
-    return (await import("../backup/write_backup.ts")).writeJsonBackup(options);
+  if (formatterName === FormatterName.JSON || formatterName === FormatterName.GRAPH_JSON) {
+    const stripText = formatterName === FormatterName.GRAPH_JSON;
+    return (await import("../backup/write_backup.ts")).writeJsonBackup({ ...options, stripText });
   }
   if (formatterName === FormatterName.ANKI)
     return (await import("../anki/export_package.ts")).exportAnkiPackage(options);

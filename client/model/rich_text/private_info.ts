@@ -50,7 +50,8 @@ const MEDIA_WORDS = new Set([
   "attributionLicenseSourcePageURL",
 ]);
 
-function withoutWordsInside<T>(value: T): T {
+/** Works on any part of a drawing. */
+export function withoutWordsInside<T>(value: T): T {
   if (Array.isArray(value)) return value.map((inner) => withoutWordsInside(inner)) as T;
   if (!value || typeof value !== "object") return value;
   const kept = Object.entries(value).filter(([field]) => !MEDIA_WORDS.has(field));

@@ -17,6 +17,8 @@ const kinds: ImportedFileKind[] = [];
 export const importedFileKinds = {
   add: (kind: ImportedFileKind): void => void kinds.push(kind),
   all: (): readonly ImportedFileKind[] => kinds,
-  of: ({ name }: File): ImportedFileKind | undefined =>
-    kinds.find(({ endings }) => endings.some((ending) => name.toLowerCase().endsWith(ending))),
+  of: (file: File): ImportedFileKind | undefined => kinds.find((kind) => hasEnding(file, kind)),
 };
+
+export const hasEnding = ({ name }: File, { endings }: Pick<ImportedFileKind, "endings">): boolean =>
+  endings.some((ending) => name.toLowerCase().endsWith(ending));
