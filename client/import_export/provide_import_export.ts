@@ -1,6 +1,8 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import { filesElsewhere } from "#client/model/needs.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { fileImport, type UploadPlace } from "#client/ui/needs.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
@@ -38,6 +40,12 @@ export function provideImportExport(): void {
     makeSource: async (...file) => (await import("./uploads/picture_document.ts")).makePictureDocument(...file),
   });
   provide(fileImport, { uploadFiles: async (files, place) => (await dialog()).importFiles(files, { place }) });
+  provide(filesElsewhere, {
+    fetch: async (...file) => !!SignInStore.get() && (await backgroundUploads()).fetchFileOfAccount(...file),
+  });
+  // Whoever signs in or out loads the window anew.
+  if (globalThis.document && SignInStore.get())
+    void backgroundUploads().then((uploads) => uploads.startBackgroundUploads());
   showImportsOfOtherWindows();
   // Else all other windows would wait for ever for one that was closed, or loads anew.
   globalThis.addEventListener?.("pagehide", () => {
@@ -59,5 +67,6 @@ function showImportsOfOtherWindows(): void {
   }, "showImportsOfOtherWindows");
 }
 
+const backgroundUploads = () => import("./uploads/background_uploads.ts");
 const popup = () => import("./dialog/import_popup.tsx");
 const dialog = () => import("./dialog/import_dialog.tsx");

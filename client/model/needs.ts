@@ -62,6 +62,14 @@ export const pluginHost = service<{
   powerupInstanceAdded(powerupZib: ZibObject): Promise<void>;
 }>("pluginHost", { emit() {}, isUserVisibleSlot: () => false, async powerupInstanceAdded() {} });
 
+/**
+ * Brings a file that notes name and that only other devices of the user have. Answers whether it is here now. One that may be on
+ * its way, because the note came first, is waited for.
+ */
+export const filesElsewhere = service<{
+  fetch(url: string, knowledgeBaseId: string, options?: { mayBeOnItsWay?: boolean }): Promise<boolean>;
+}>("filesElsewhere", { fetch: async () => false });
+
 /** Names this installation in histories that several devices write. */
 export const device = service<{ getDeviceId(): Promise<string> }>("device", { getDeviceId: async () => "0" });
 

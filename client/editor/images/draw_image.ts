@@ -23,6 +23,7 @@ export const drawImage: DrawItem<ImageElement> = (host, element) => {
   const { signal } = gone;
   let shown = element;
   let address: string | undefined;
+  let brought: string | undefined;
 
   const load = () => {
     host.replaceChildren(image, makeButton("image-menu-button", translate("Image")), makeGrip());
@@ -39,13 +40,23 @@ export const drawImage: DrawItem<ImageElement> = (host, element) => {
     pictureEditors().drawCovers?.(host, next);
   };
   image.addEventListener("error", async () => {
-    const { describeMissingImage } = await import("./missing_image.ts");
+    const { describeMissingImage, bringImage } = await import("./missing_image.ts");
+    const { url } = shown;
+    // One that is here and cannot be shown would be tried for ever.
+    const isBrought = async (options?: { mayBeOnItsWay: boolean }) => {
+      if (brought === url || !(await bringImage(shown, options)) || signal.aborted) return false;
+      brought = url;
+      tryAgain();
+      return true;
+    };
+    if (await isBrought()) return;
     const box = await describeMissingImage(shown);
     // Another address may have loaded meanwhile.
     if (image.naturalWidth > 0 || !image.complete) return;
     host.replaceChildren(box, makeButton("image-delete-button", translate("Delete Image")));
     host.style.width = "";
     addEventListener("online", tryAgain, { once: true, signal });
+    await isBrought({ mayBeOnItsWay: true });
   });
   const tryAgain = () => {
     address = undefined;

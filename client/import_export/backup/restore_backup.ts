@@ -1,4 +1,10 @@
-import { isFileThere, LOCAL_FILE_PLACEHOLDER, pathOfFile, writeWhole } from "#client/model/files/stored_files.ts";
+import {
+  fileKept,
+  isFileThere,
+  LOCAL_FILE_PLACEHOLDER,
+  pathOfFile,
+  writeWhole,
+} from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
@@ -82,6 +88,7 @@ async function writeFiles(file: File, knowledgeBaseId: string, written: string[]
     written.push(address);
     // Half a file would count as the whole one in the next attempt.
     await writeWhole(pathOfFile(address, knowledgeBaseId), new Blob([await read()]));
+    fileKept.dispatchEvent({ url: address, knowledgeBaseId });
   }
   await backup.close();
 }

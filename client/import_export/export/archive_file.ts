@@ -1,4 +1,4 @@
-import { addressForNewFile, pathOfFile, saveFile, writeFilePart } from "#client/model/files/stored_files.ts";
+import { addressForNewFile, pathOfFile, writeFilePart, writeInParts } from "#client/model/files/stored_files.ts";
 import { ipcRemoveFile, ipcShowSaveDialog, ipcWriteArchive } from "#client/runtime/desktop_host.ts";
 import type { ArchiveMember } from "#libs/shared/ipc_channels.ts";
 
@@ -58,8 +58,10 @@ export class ArchiveFile {
   }
 
   async addBytes(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
-    const address = await saveFile(new Blob([bytes]), "part", this.knowledgeBaseId);
-    this.temporary.push(pathOfFile(address, this.knowledgeBaseId));
+    const address = addressForNewFile("part", this.knowledgeBaseId);
+    const path = pathOfFile(address, this.knowledgeBaseId);
+    this.temporary.push(path);
+    await writeInParts(path, new Blob([bytes]));
     this.addFile(name, address);
   }
 

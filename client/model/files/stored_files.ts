@@ -6,12 +6,14 @@ import {
   ipcWriteFile,
   ipcWriteFilePart,
 } from "#client/runtime/desktop_host.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { getLocalKnowledgeBaseDirectory } from "#client/storage/ids/knowledge_base_folder.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { desktopFolders } from "#client/storage/needs.ts";
 import { UNFINISHED_SUFFIX } from "#libs/shared/ipc_channels.ts";
 import { toServedAddress } from "#libs/shared/page_bridge.ts";
+import { filesElsewhere } from "../needs.ts";
 import { extensionOf, typeOfExtension } from "./file_types.ts";
 
 /** Stands in stored addresses for the `files` folder of the knowledge base, wherever that lies. */
@@ -19,6 +21,9 @@ export const LOCAL_FILE_PLACEHOLDER = "%LOCAL_FILE%";
 
 /** Larger files go to the disk in parts of this size, so that no message holds a whole film. */
 export const FILE_PART_BYTES = 16 * 2 ** 20;
+
+/** Told once all of a file is written. Who lets one grow tells it at its end. */
+export const fileKept = new EventHub<{ url: string; knowledgeBaseId: string }>("fileKept");
 
 /** Where a page finds the file that a note names. */
 export function addressOfFile(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): string {
@@ -55,6 +60,7 @@ export async function saveFile(
     await removeStoredFile(url, knowledgeBaseId).catch(() => {});
     throw error;
   }
+  fileKept.dispatchEvent({ url, knowledgeBaseId });
   return url;
 }
 
@@ -77,11 +83,22 @@ export function writeFilePart(
 }
 
 export async function readStoredFile(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<Blob> {
-  return readFileAt(pathOfFile(url, knowledgeBaseId));
+  const path = pathOfFile(url, knowledgeBaseId);
+  try {
+    return await readFileAt(path);
+  } catch (error) {
+    if (!(await filesElsewhere().fetch(url, knowledgeBaseId))) throw error;
+    return readFileAt(path);
+  }
 }
 
 export async function isFileThere(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<boolean> {
   return ipcExists(pathOfFile(url, knowledgeBaseId));
+}
+
+/** The same, once it has been fetched from another device of the user's if it can be. Before its address is used. */
+export async function isFileWithinReach(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<boolean> {
+  return (await isFileThere(url, knowledgeBaseId)) || filesElsewhere().fetch(url, knowledgeBaseId);
 }
 
 /** For good: only what no note names any more, also none in the trash. */

@@ -1,5 +1,5 @@
 import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
-import { addressOfFile, isFileThere, nameOfStoredFile } from "#client/model/files/stored_files.ts";
+import { addressOfFile, isFileWithinReach, nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import type { InitializationArguments, PageViewport, PdfThemeState } from "../engine/pdf_types.ts";
 import { DrawingCanvasPDFRasterWorkerClient } from "./raster_worker_client.ts";
 
@@ -89,7 +89,7 @@ async function start(client: DrawingCanvasPDFRasterWorkerClient, options: Raster
   const { knowledgeBaseId, rawPDFURL, urlToUse = addressOfFile(rawPDFURL, knowledgeBaseId) } = options;
   const isStored = nameOfStoredFile(rawPDFURL) !== undefined;
   // A page in a browser cannot look.
-  if (isStored && !(await isFileThere(rawPDFURL, knowledgeBaseId).catch(() => true))) {
+  if (isStored && !(await isFileWithinReach(rawPDFURL, knowledgeBaseId).catch(() => true))) {
     throw Object.assign(new Error(`Missing PDF "${rawPDFURL}".`), { name: "MissingPDFException" });
   }
   const config: InitializationArguments = {

@@ -1,8 +1,10 @@
 import { z } from "zod";
 import { sleep } from "#client/runtime/sleep.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import { sendRequest, type TransportError } from "#libs/shared/http_request.ts";
-import { callServerApi } from "./backend_request.ts";
+import { callServerApi, joinServerUrl } from "./backend_request.ts";
+import { SignInStore } from "./sign_in.ts";
 import { sendRequestWithProgress, type UploadProgress } from "./upload_request.ts";
 
 /** What is uploaded. It decides how large a file may be. */
@@ -51,6 +53,47 @@ export async function uploadFile(
   if (!place.alreadyExists) await putFile(place, file, { signal });
   return place.url;
 }
+
+/** How an upload ended. */
+export const UploadStatus = {
+  UploadSuccess: "UploadSuccess",
+  UploadSkippedTooLarge: "UploadSkippedTooLarge",
+  UploadRateLimited: "UploadRateLimited",
+  UploadInvalid: "UploadInvalid",
+  UploadFailedNoInternetConnection: "UploadFailedNoInternetConnection",
+  UploadFailedDoesntExistLocally: "UploadFailedDoesntExistLocally",
+  UploadFailedWithError: "UploadFailedWithError",
+} as const;
+export type UploadStatus = (typeof UploadStatus)[keyof typeof UploadStatus];
+
+export function statusOfFailedUpload(error: unknown): UploadStatus {
+  const status = statusOf(error);
+  if (status === 413) return UploadStatus.UploadSkippedTooLarge;
+  if (status === 429) return UploadStatus.UploadRateLimited;
+  if (status === 400) return UploadStatus.UploadInvalid;
+  const isWithoutAnswer = error instanceof DomainError && error.code === "ERR_NETWORK";
+  return isWithoutAnswer ? UploadStatus.UploadFailedNoInternetConnection : UploadStatus.UploadFailedWithError;
+}
+
+/** For people. */
+export function getUploadStatusMessage(status: UploadStatus): string {
+  switch (status) {
+    case UploadStatus.UploadSkippedTooLarge:
+      return translate("File too large");
+    case UploadStatus.UploadRateLimited:
+      return translate("Rate limited");
+    case UploadStatus.UploadInvalid:
+      return translate("Invalid file");
+    case UploadStatus.UploadFailedNoInternetConnection:
+      return translate("You're offline.");
+    default:
+      return translate("Failed to upload file");
+  }
+}
+
+/** Where a file of the signed-in account lies that was uploaded under this name. */
+export const addressOfUserFile = (fileName: string): string =>
+  joinServerUrl(`/user_files/${SignInStore.get()?.user._id}/${encodeURIComponent(fileName)}`);
 
 /** Without the token: the place is not the backend's own, and its address says enough. */
 export async function putFile(
