@@ -138,8 +138,9 @@ export class TableBlock implements OutlineBlock {
     this.view.drawRows();
   }
 
-  /** Several changes come with each write. */
+  /** Several changes come with each write. An edit of the table itself is shown when it is whole. */
   private refreshSoon(): void {
+    if (this.edits.isWriting) return;
     this.frame ||= requestAnimationFrame(() => this.refresh());
   }
 

@@ -2,13 +2,13 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldLocation, HideColumn, SearchPortalViewType, TableCellListHeight } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { createRichTextWithSingleReference, richTextFromString } from "../rich_text/elements.ts";
 import { createChildZib, createZib } from "../zib/new_zib.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { createRows, orderRows, writeCellsOfTag } from "./row_writing.ts";
 
 export interface TableRowText {
   isHeader?: boolean;
@@ -52,19 +52,18 @@ export function createSimpleTableFromRows(
     await tag.setColumnOrderInTable([tag, ...columns]);
     await table.updateHiddenColumns([{ zibId: tag._id, type: HideColumn.HIDE }]);
 
-    const slices = new TimeSlices();
-    const made: ZibObject[] = [];
-    for (const { cells } of header ? rows.slice(1) : rows) {
-      await slices.pause();
-      const row = await createChildZib(tag);
-      await row.addTypeParent(tag, true, undefined, Number.POSITIVE_INFINITY);
-      for (const [i, text] of cells.map(toText).entries()) {
-        if (text.length > 0) await row.setSlotValue(columns[i]!._id, text);
-      }
-      made.push(row);
-    }
-    await table.setZibOrderInPortal(made);
-    for (const row of made) await row.portalContext(table._id).makeRootInFlatList();
+    const lines = header ? rows.slice(1) : rows;
+    const rowIds = (await createRows(tag, lines.length)).map(({ _id }) => _id);
+    const cells = lines.flatMap((line, row) =>
+      line.cells.map((text, column) => ({
+        rowId: rowIds[row]!,
+        columnId: columns[column]!._id,
+        text: toText(text),
+      })),
+    );
+    const filled = cells.filter(({ text }) => text.length > 0);
+    await writeCellsOfTag(tag, filled, new Set(rowIds));
+    await orderRows(table, rowIds, rowIds);
     await linkSearchPortalToTag({ searchPortal: table, tag });
     return table;
   });
@@ -93,14 +92,8 @@ export function createBlankTable(parent: ZibObject, position: number, isSimple: 
       columns.push(await createPropertyOfTag(tag, { key: isSimple ? [] : [`${translate("Column")} ${number}`] }));
     }
     await tag.setColumnOrderInTable([tag, ...columns]);
-    const rows: ZibObject[] = [];
-    for (let i = 0; i < EMPTY_ROWS; i++) {
-      const row = await createChildZib(tag);
-      await row.addTypeParent(tag, true, undefined, Number.POSITIVE_INFINITY);
-      rows.push(row);
-    }
-    await table.setZibOrderInPortal(rows);
-    for (const row of rows) await row.portalContext(table._id).makeRootInFlatList();
+    const rowIds = (await createRows(tag, EMPTY_ROWS)).map(({ _id }) => _id);
+    await orderRows(table, rowIds, rowIds);
     await linkSearchPortalToTag({ searchPortal: table, tag });
     return table;
   });

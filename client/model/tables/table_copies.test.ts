@@ -6,9 +6,10 @@ import { openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { createBlankTable, createTableOfTag } from "./new_tables.ts";
 import { convertPre119TagTableToStandalone, linesBesideTable, standsInItsTag } from "./old_tables.ts";
+import { writeCells } from "./row_writing.ts";
 import { duplicateTable } from "./table_copies.ts";
 import { cellsOfRow, getTableData, loadTableData, rowsOfTable } from "./table_data.ts";
-import { cellsOfColumn, resizeSimpleTable, setColumnType, writeCells } from "./table_edits.ts";
+import { cellsOfColumn, resizeSimpleTable, setColumnType } from "./table_edits.ts";
 
 beforeEach(() => {
   registerBuiltInPowerups([]);

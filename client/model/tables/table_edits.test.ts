@@ -8,6 +8,7 @@ import { openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { dayInText } from "./day_in_text.ts";
 import { createSimpleTableFromRows } from "./new_tables.ts";
+import { orderRows, writeCells } from "./row_writing.ts";
 import { cellsOfRow, getTableData, loadTableData, rowsOfTable } from "./table_data.ts";
 import {
   addTableColumn,
@@ -16,11 +17,9 @@ import {
   duplicateTableColumn,
   mergeTwinCells,
   orderColumns,
-  orderRows,
   removeTableColumn,
   setColumnType,
   valueFromText,
-  writeCells,
 } from "./table_edits.ts";
 import { cellsWithOption, removeOption } from "./table_options.ts";
 

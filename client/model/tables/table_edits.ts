@@ -4,30 +4,28 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldLocation, FieldType } from "#client/records/stored_codes.ts";
 import { type TableSortEntry, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { inSlices } from "#client/runtime/time_slices.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getOrCreateDailyDocument } from "../daily/daily_documents.ts";
-import { copySubtree, fieldsOfCopy } from "../moves/duplication.ts";
-import { FIRST_ORDER_KEY, keysForOrder } from "../order_keys.ts";
+import { copySubtree } from "../moves/duplication.ts";
+import { keysForOrder } from "../order_keys.ts";
 import { isSelectProperty } from "../properties/property_writing.ts";
 import { removeZibs } from "../removal/removal.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { fieldPath } from "../zib/field_path.ts";
-import { createChildZib } from "../zib/new_zib.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { dayInText } from "./day_in_text.ts";
 import { createPropertyOfTag } from "./new_tables.ts";
+import { createRows, orderRows } from "./row_writing.ts";
 import { getTableData, rowsOfTable } from "./table_data.ts";
 import { colorNewOptions } from "./table_options.ts";
 
 const {
   FIELD_TYPE,
   GENERATE_CARDS_FOR_COLUMN,
-  KEY,
-  PORTAL_DIRECTLY_INCLUDED_ZIB,
   SELECT_SOURCE_TYPE,
   SIMPLE_TABLE_SHOW_HEADER_ROW,
   TABLE_SORT,
@@ -36,47 +34,19 @@ const {
   VALUE,
 } = ZibFieldKeys;
 
-/** A text for a place in the table. The row of the tag is the header, its column holds the names of the rows. */
-export interface CellText {
-  rowId: string;
-  columnId: string;
-  text: RichText;
-  /** A cell whose lines come here too. */
-  lines?: { from: ZibObject; areMoved: boolean };
-}
-
 /** Before the row at `index`. They stay at their place until the table is sorted anew. */
 export function addTableRows(table: ZibObject, index: number, count = 1): Promise<ZibObject[]> {
   return writeGuarantee(`addTableRows.${table._id}`, async () => {
     const tag = (await table.getTagForSearchPortalAsync())!;
-    const slices = new TimeSlices();
-    const rows: ZibObject[] = [];
-    for (let i = 0; i < count; i++) {
-      await slices.pause();
-      const row = await createChildZib(tag);
-      await row.addTypeParent(tag, true, undefined, Number.POSITIVE_INFINITY);
-      if (table[TABLE_TURN_EVERY_ROW_INTO_A_DOCUMENT]) await row.addPowerupByCode(BuiltInPowerupCode.Document);
-      await row.portalContext(table._id).makeRootInFlatList();
-      rows.push(row);
+    const rows = await createRows(tag, count);
+    if (table[TABLE_TURN_EVERY_ROW_INTO_A_DOCUMENT]) {
+      await inSlices(rows, (row) => row.addPowerupByCode(BuiltInPowerupCode.Document));
     }
     const ids = rows.map(({ _id }) => _id);
     const others = rowsOfTable(table).filter((id) => !ids.includes(id));
-    await orderRows(table, others.toSpliced(index, 0, ...ids));
+    await orderRows(table, others.toSpliced(index, 0, ...ids), ids);
     return rows;
   });
-}
-
-/** All in one update: rows that nobody has sorted share one key. */
-export async function orderRows(table: ZibObject, rowIds: readonly string[]): Promise<void> {
-  const included = table[PORTAL_DIRECTLY_INCLUDED_ZIB] ?? {};
-  const keyOf = (id: string) => (typeof included[id]?.d === "string" ? included[id].d : FIRST_ORDER_KEY);
-  // Without a key of its own it would keep its place by chance only.
-  const siblings = rowIds.map((i) => ({ i, f: included[i]?.d ? keyOf(i) : "" }));
-  const keys = keysForOrder(siblings);
-  if (keys.length === 0) return;
-  await table.update(
-    Object.fromEntries(keys.map(([id, key]) => [fieldPath(PORTAL_DIRECTLY_INCLUDED_ZIB, id, "d"), key])),
-  );
 }
 
 /** The new column stands before the one at `index` among all columns, hidden ones included. */
@@ -159,25 +129,6 @@ export function duplicateTableColumn(table: ZibObject, column: ZibObject): Promi
   });
 }
 
-/** Many cells in one step. An empty text for a cell that nobody has touched makes none. */
-export function writeCells(table: ZibObject, cells: readonly CellText[]): Promise<void> {
-  return writeGuarantee(`writeCells.${table._id}`, async () => {
-    const tag = (await table.getTagForSearchPortalAsync())!;
-    const collection = getZibCollection(table.owner);
-    const arrived = await bringLines(cells, table.owner);
-    for (const { rowId, columnId, text } of cells) {
-      const isName = columnId === tag._id || rowId === tag._id;
-      const named = await collection.findOneAsync(rowId === tag._id ? columnId : rowId);
-      if (isName) await named?.update({ [KEY]: text });
-      else if (text.length > 0) await named?.setSlotValue(columnId, text);
-      else await clearCell(await named?.getSlotChildAsync(columnId), arrived);
-    }
-    // Texts may have made new options.
-    const columns = await collection.findManyAsync([...new Set(cells.map(({ columnId }) => columnId))]);
-    for (const column of columns) if (isSelectProperty(column)) await colorNewOptions(column);
-  });
-}
-
 /** What was written into either of them stays. Nobody has done this, so nobody takes it back. */
 export async function mergeTwinCells(row: ZibObject, columnId: string): Promise<void> {
   const column = await getZibCollection(row.owner).findOneAsync(columnId);
@@ -198,32 +149,6 @@ export async function mergeTwinCells(row: ZibObject, columnId: string): Promise<
     if (!isText(column)) return;
     await oldest!.update({ [VALUE]: texts.flatMap((text, i) => (i > 0 ? [" ", ...text] : text)) });
   });
-}
-
-/** Answers the lines that stand in other cells now. What is pasted may lie over the cells that it comes from. */
-async function bringLines(cells: readonly CellText[], owner: string): Promise<ReadonlySet<string>> {
-  const sources = cells.flatMap(({ rowId, columnId, lines }) => (lines ? [{ rowId, columnId, ...lines }] : []));
-  const linesOfSources = await Promise.all(sources.map(({ from }) => from.childrenZibAsync()));
-  const arrived = new Set<string>();
-  for (const [i, { rowId, columnId, areMoved }] of sources.entries()) {
-    const row = await getZibCollection(owner).findOneAsync(rowId);
-    const target = await row?.getOrCreateSlotChildAsync(columnId);
-    for (const line of target ? linesOfSources[i]! : []) {
-      const arriving = areMoved ? line : await createChildZib(target!, fieldsOfCopy(line));
-      if (areMoved) await line.setParent(target);
-      else await copySubtree(line, arriving);
-      arrived.add(arriving._id);
-    }
-  }
-  return arrived;
-}
-
-async function clearCell(cell: ZibObject | undefined, kept: ReadonlySet<string>): Promise<void> {
-  if (!cell) return;
-  await cell.update({ [VALUE]: [] });
-  if (!cell.isCellInListMode()) return;
-  const lines = (await cell.childrenZibAsync()).filter(({ _id }) => !kept.has(_id));
-  await removeZibs(lines, RemoveReason.CLEAR_TABLE_CELL, { skipLargeDeletionConfirmation: true });
 }
 
 /** What a plain text, typed elsewhere, means in a column: options by their names, a day, a ticked box. */

@@ -6,7 +6,7 @@ import { keepImageFiles } from "#client/editor/images/image_files.ts";
 import { askForImages } from "#client/editor/images/image_question.tsx";
 import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
-import { writeCells } from "#client/model/tables/table_edits.ts";
+import { writeCells } from "#client/model/tables/row_writing.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType, SelectSourceType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";

@@ -2,7 +2,7 @@ import { type KeyboardEvent, type PointerEvent, type ReactElement, useEffect, us
 import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
-import { writeCells } from "#client/model/tables/table_edits.ts";
+import { writeCells } from "#client/model/tables/row_writing.ts";
 import { createOption, moveOption, optionsBelow } from "#client/model/tables/table_options.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";

@@ -3,13 +3,8 @@ import { readPaste } from "#client/editor/line/input/clipboard.ts";
 import { isRecord, isRichText } from "#client/editor/line/input/foreign_text.ts";
 import type { LinePaste } from "#client/editor/line/line_inputs.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import {
-  addTableColumn,
-  addTableRows,
-  type CellText,
-  valueFromText,
-  writeCells,
-} from "#client/model/tables/table_edits.ts";
+import { type CellText, writeCells } from "#client/model/tables/row_writing.ts";
+import { addTableColumn, addTableRows, valueFromText } from "#client/model/tables/table_edits.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
@@ -157,7 +152,9 @@ export class TableClipboard {
       const rows = [...notes.grid.rows.slice(range.top)];
       const columns = [...notes.grid.columns.slice(range.left)];
       const missing = cells.length - rows.length;
-      if (missing > 0) rows.push(...(await addTableRows(table, notes.rows.length, missing)).map(({ _id }) => _id));
+      const added = missing > 0 ? await addTableRows(table, notes.rows.length, missing) : [];
+      const newRows = added.map(({ _id }) => _id);
+      rows.push(...newRows);
       // The columns of a tag belong to the whole knowledge base.
       while (notes.isSimple && columns.length < cells[0]!.length) {
         columns.push((await addTableColumn(table, Number.POSITIVE_INFINITY))._id);
@@ -175,7 +172,7 @@ export class TableClipboard {
         }
       }
       const emptied = this.leftBehind(arrived, written);
-      await writeCells(table, [...written, ...emptied]);
+      await writeCells(table, [...written, ...emptied], new Set(newRows));
       const last = {
         rowId: rows[cells.length - 1]!,
         columnId: columns[Math.min(cells[0]!.length, columns.length) - 1]!,

@@ -4,14 +4,8 @@ import { richTextFromString } from "#client/model/rich_text/elements.ts";
 import { modifyMarkOnRange } from "#client/model/rich_text/marks.ts";
 import { length as lengthOfText } from "#client/model/rich_text/positions.ts";
 import { turnListIntoText } from "#client/model/tables/list_cells.ts";
-import {
-  addTableColumn,
-  addTableRows,
-  type CellText,
-  orderColumns,
-  orderRows,
-  writeCells,
-} from "#client/model/tables/table_edits.ts";
+import { type CellText, orderRows, writeCells } from "#client/model/tables/row_writing.ts";
+import { addTableColumn, addTableRows, orderColumns } from "#client/model/tables/table_edits.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { HighlightColor } from "#client/records/highlight_colors.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
@@ -44,7 +38,13 @@ const colorOfAction = {
 
 /** What is done with the cells, rows and columns of one table. Each edit is one step for undo. */
 export class TableEdits {
+  private writing = 0;
+
   constructor(private readonly block: TableBlock) {}
+
+  get isWriting(): boolean {
+    return this.writing > 0;
+  }
 
   /** Shows the result at once: nobody waits for the next frame. */
   async write<T>(name: string, body: (table: ZibObject) => Promise<T>): Promise<T | undefined> {
@@ -52,10 +52,14 @@ export class TableEdits {
     const { table } = notes;
     if (!table || outline.readOnly) return undefined;
     outline.texts.endTyping();
-    const result = await outline.writes.addAtOnce(name, () => body(table));
-    outline.docUpdated = true;
-    this.block.refresh();
-    return result;
+    this.writing++;
+    try {
+      return await outline.writes.addAtOnce(name, () => body(table));
+    } finally {
+      this.writing--;
+      outline.docUpdated = true;
+      this.block.refresh();
+    }
   }
 
   /** In the rectangle, without those that nobody can write. */
