@@ -104,7 +104,8 @@ export class TableNotes {
     for (const id of missing) this.readRows.add(id);
     const cells = await Promise.all(missing.map(async (id) => (await this.find(id)?.childrenZibAsync()) ?? []));
     const lists = cells.flat().filter((cell) => cell.numChildren() > 0);
-    const columns = this.data?.columns ?? [];
+    // Their options. The rows stand below the tag.
+    const columns = this.data?.columns.filter((column) => column !== this.data!.tag) ?? [];
     await Promise.all([
       ...lists.map((cell) => cell.portalContext(cell._id).getOpenDescendantsSortedAsync()),
       ...columns.map((column) => column.childrenZibAsync()),

@@ -55,15 +55,16 @@ export function formatOfCell(cell: ZibObject | undefined, column: ZibObject, row
 const onMarks = (marks: TextFormatting | null | undefined) =>
   Object.fromEntries(Object.entries(marks ?? {}).filter(([, isOn]) => isOn));
 
-/** The looks of a row or a column, and of all its cells. */
-export function resetFormat(
-  kind: keyof typeof formatFields | "cell",
-  zib: ZibObject | undefined,
-  cells: readonly { cell: ZibObject; field: "key" | "value" }[],
-): Promise<void> {
+/** Of rows or columns themselves. Their cells keep their own. */
+export function resetLines(kind: keyof typeof formatFields, zibs: readonly ZibObject[]): Promise<void> {
+  const without = Object.fromEntries(Object.values(formatFields[kind]).map((field) => [field, undefined]));
   return writeGuarantee("resetTableFormatting", async () => {
-    const fields = kind === "cell" ? [] : Object.values(formatFields[kind]);
-    if (fields.length > 0) await zib?.update(Object.fromEntries(fields.map((field) => [field, undefined])));
+    for (const zib of zibs) await zib.update(without);
+  });
+}
+
+export function resetCells(cells: readonly { cell: ZibObject; field: "key" | "value" }[]): Promise<void> {
+  return writeGuarantee("resetTableFormatting", async () => {
     for (const { cell, field } of cells) {
       const stored = field === "key" ? ZibFieldKeys.KEY : ZibFieldKeys.VALUE;
       if (cell.getHighlightColor()) await cell.setHighlightColor(undefined);

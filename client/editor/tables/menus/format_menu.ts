@@ -1,4 +1,4 @@
-import { formatFields, resetFormat } from "#client/model/tables/cell_formats.ts";
+import { formatFields, resetCells, resetLines } from "#client/model/tables/cell_formats.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type HighlightColor, HighlightColorNumbers } from "#client/records/highlight_colors.ts";
 import { RichTextMark } from "#client/records/rich_text.ts";
@@ -65,7 +65,10 @@ export function cellFormatEntries(block: TableBlock): MenuEntry[] {
     },
     alignment(align, current ?? undefined),
     "divider",
-    { label: translate("Reset"), action: () => void resetCells(block, places) },
+    {
+      label: translate("Reset"),
+      action: () => void edits.write("resetTableFormatting", () => resetCells(textsAt(block, places))),
+    },
   ];
 }
 
@@ -92,13 +95,9 @@ async function reset(block: TableBlock, kind: "row" | "column", zibs: readonly Z
   const own = places.filter(({ rowId, columnId }) => ids.includes(kind === "row" ? rowId : columnId));
   await block.readRows([...new Set(own.map(({ rowId }) => rowId))]);
   await block.edits.write("resetTableFormatting", async () => {
-    for (const zib of zibs) await resetFormat(kind, zib, []);
-    await resetFormat("cell", undefined, textsAt(block, own));
+    await resetLines(kind, zibs);
+    await resetCells(textsAt(block, own));
   });
-}
-
-async function resetCells(block: TableBlock, places: readonly CellPlace[]): Promise<void> {
-  await block.edits.write("resetTableFormatting", () => resetFormat("cell", undefined, textsAt(block, places)));
 }
 
 const textsAt = ({ notes }: TableBlock, places: readonly CellPlace[]) =>
