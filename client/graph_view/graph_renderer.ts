@@ -10,7 +10,7 @@ import { scaleOfDots } from "./vertex_looks.ts";
 /** What a pointer does to the graph besides moving it. */
 export interface GraphActions {
   open(numberId: number, event: MouseEvent): void;
-  openMenu(vertex: number, event: MouseEvent): void;
+  openMenu(numberId: number, event: MouseEvent): void;
   /** The right button on the empty ground. */
   refuseNewNote(): void;
   /** Ctrl and a press on a note, as if to draw a link. */
@@ -86,6 +86,7 @@ export class GraphRenderer {
   private isAboveStale = false;
   /** Stays in view while its menu is open, or after it was found by name. */
   private markedVertex?: number;
+  private choice?: Extract<PageMessage, { type: "choose" }>;
 
   constructor(private readonly options: GraphRendererOptions) {
     const { container, knowledgeBaseId, data, look } = options;
@@ -121,7 +122,19 @@ export class GraphRenderer {
     keepsPlaces: boolean,
   ): void {
     const forced = { center: this.options.centerNodeId, ...shown };
-    this.tell({ type: "choose", settings, forced, keepsPlaces });
+    this.choice = { type: "choose", settings, forced, keepsPlaces };
+    this.tell(this.choice);
+  }
+
+  get isHeld(): boolean {
+    return this.press !== undefined;
+  }
+
+  /** The notes have changed. What is shown already stays where it is. */
+  renew(data: GraphViewData, renamed: number[]): void {
+    this.tell({ type: "data", data });
+    if (this.choice) this.tell({ ...this.choice, keepsPlaces: true });
+    this.titles.renew(renamed).catch((error) => console.error("The names of notes in the graph cannot be read", error));
   }
 
   setLook(look: GraphLook): void {
@@ -201,9 +214,11 @@ export class GraphRenderer {
   }
 
   private takeGraph(graph: SceneGraph): void {
+    const idsBefore = this.graph?.ids;
+    const now = (vertex: number | undefined) => (vertex === undefined ? undefined : this.vertexOf(idsBefore![vertex]!));
     this.graph = graph;
-    this.hoveredVertex = undefined;
-    this.markedVertex = undefined;
+    this.hoveredVertex = now(this.hoveredVertex);
+    this.markedVertex = now(this.markedVertex);
     this.highlight = undefined;
     this.press = undefined;
     this.camera.minZoom = Math.max(LEAST_ZOOM, Math.min(1, SMALLEST_SHARE * this.fitAll().fit));
@@ -492,7 +507,7 @@ export class GraphRenderer {
     }
     this.titles.want([this.graph!.ids[vertex]!]);
     this.mark(vertex);
-    this.options.actions.openMenu(vertex, event);
+    this.options.actions.openMenu(this.graph!.ids[vertex]!, event);
   }
 
   private hover(vertex: number | undefined): void {

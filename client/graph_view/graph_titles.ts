@@ -22,6 +22,14 @@ export class GraphTitles {
     );
   }
 
+  /** The index is a moment behind what has just been written. */
+  async renew(ids: number[]): Promise<void> {
+    const known = ids.filter((id) => this.nodeTitleCache.has(id));
+    const titles = await this.readNotes(known);
+    for (const [id, title] of titles) this.nodeTitleCache.set(id, title);
+    if (titles.length > 0) this.onRead(titles);
+  }
+
   private async flushTitleFetchQueue(): Promise<void> {
     const isNew = (id: number) => !this.nodeTitleCache.has(id) && !this.inFlightTitleFetchIds.has(id);
     const ids = [...this.queuedTitleFetchIds].filter(isNew);

@@ -22,6 +22,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
 import type { Point } from "./graph_camera.ts";
+import { followEdits } from "./graph_changes.ts";
 import { groundOf, readGraphLook } from "./graph_look.ts";
 import { GraphPanel } from "./graph_panel.tsx";
 import { GraphRenderer } from "./graph_renderer.ts";
@@ -46,7 +47,7 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
   const [frame, { width }] = useElementSize<HTMLDivElement>();
   const [viewer, setViewer] = useState<{ renderer: GraphRenderer; tinyGraph: TinyGraph }>();
   const [graph, setGraph] = useState<SceneGraph>();
-  const [menu, setMenu] = useState<{ vertex: number; at: { x: number; y: number } }>();
+  const [menu, setMenu] = useState<{ numberId: number; at: { x: number; y: number } }>();
   const [expanded, setExpanded] = useState<ReadonlySet<number>>(noNodes);
   /** Notes that were dragged here from an outline, and to where. */
   const [added, setAdded] = useState<ReadonlyMap<number, Point>>(nothingAdded);
@@ -56,6 +57,7 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
   useEffect(() => {
     const owner = currentKnowledgeBaseId();
     let renderer: GraphRenderer | undefined;
+    let stopFollowing: (() => void) | undefined;
     let isGone = false;
     const open = async () => {
       const tinyGraph = await getTinyGraphAsync(owner);
@@ -63,16 +65,23 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
       // Of a million notes the data takes a moment, in which nothing else is drawn.
       await afterNextPaint();
       if (isGone) return;
+      let readingMs = 0;
+      const readGraph = () => {
+        const startedAt = performance.now();
+        const data = tinyGraph.fetch_graph_viewer_data();
+        readingMs = performance.now() - startedAt;
+        return data;
+      };
       renderer = new GraphRenderer({
         container: ground.current!,
         knowledgeBaseId: owner,
-        data: tinyGraph.fetch_graph_viewer_data(),
+        data: readGraph(),
         centerNodeId: centerNodeId ?? 0,
         look: readGraphLook(ground.current!, document.documentElement.classList.contains("dark")),
         coveredWidth: () => (ground.current!.clientWidth < NARROW ? 0 : PANEL_WIDTH),
         actions: {
           open: (numberId, { shiftKey }) => void openNote(tinyGraph, numberId, shiftKey),
-          openMenu: (vertex, { clientX, clientY }) => setMenu({ vertex, at: { x: clientX, y: clientY } }),
+          openMenu: (numberId, { clientX, clientY }) => setMenu({ numberId, at: { x: clientX, y: clientY } }),
           refuseNewNote: () =>
             toast.warning(
               translate("Adding nodes from the graph UI is disabled in the TinyGraph-backed graph view."),
@@ -92,6 +101,21 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
         },
       });
       setViewer({ renderer, tinyGraph });
+      const shown = renderer;
+      stopFollowing = followEdits(owner, {
+        ground: ground.current!,
+        readingMs: () => readingMs,
+        renew: async (zibIds) => {
+          const numberIds = await tinyGraph.zibIdToNumberIdMapper.getPresentNumberIdsAsync([...zibIds]);
+          if (shown.isHeld) return false;
+          if (!isGone)
+            shown.renew(
+              readGraph(),
+              numberIds.filter((id) => id !== undefined),
+            );
+          return true;
+        },
+      });
     };
     // The pane says that it has failed.
     const fail = (error: unknown) =>
@@ -101,6 +125,7 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
     open().catch(fail);
     return () => {
       isGone = true;
+      stopFollowing?.();
       renderer?.dispose();
       setViewer(undefined);
       setGraph(undefined);
@@ -136,9 +161,13 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
     viewer.renderer.zoomToVertex(vertex);
   };
 
-  const optionsOfMenu = (vertex: number): MenuEntry[] => {
-    const numberId = graph!.ids[vertex]!;
+  const optionsOfMenu = (numberId: number): MenuEntry[] => {
     const { renderer, tinyGraph } = viewer!;
+    // The graph follows edits while the menu is open.
+    const withVertex = (act: (vertex: number) => void) => () => {
+      const vertex = renderer.vertexOf(numberId);
+      if (vertex !== undefined) act(vertex);
+    };
     return [
       { label: translate("Open"), artwork: TextDocumentIcon, action: () => void openNote(tinyGraph, numberId, false) },
       {
@@ -156,8 +185,16 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
         shortcut: "Alt+Click",
         action: () => setExpanded(toggled(expanded, numberId)),
       },
-      { label: translate("Move to the Middle"), artwork: TargetIcon, action: () => renderer.zoomToVertex(vertex) },
-      { label: translate("Let It Move Freely"), artwork: PinOffIcon, action: () => renderer.free(vertex) },
+      {
+        label: translate("Move to the Middle"),
+        artwork: TargetIcon,
+        action: withVertex((vertex) => renderer.zoomToVertex(vertex)),
+      },
+      {
+        label: translate("Let It Move Freely"),
+        artwork: PinOffIcon,
+        action: withVertex((vertex) => renderer.free(vertex)),
+      },
     ];
   };
 
@@ -191,7 +228,7 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
         <MenuPopup
           anchor={menu.at}
           placement="right-start"
-          options={optionsOfMenu(menu.vertex)}
+          options={optionsOfMenu(menu.numberId)}
           onClose={() => {
             setMenu(undefined);
             viewer?.renderer.mark(undefined);

@@ -40,6 +40,9 @@ function receive(message: PageMessage): void {
       maker = new PictureMaker(message.look);
       void loadFont(message.fontAddress);
       return;
+    case "data":
+      data = message.data;
+      return;
     case "choose":
       choice = { ...message, keepsPlaces: message.keepsPlaces && choice?.keepsPlaces !== false };
       return;

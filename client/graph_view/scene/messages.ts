@@ -31,6 +31,8 @@ export interface ViewRequest extends PlaneView {
 
 export type PageMessage =
   | { type: "open"; data: GraphViewData; look: GraphLook; fontAddress: string }
+  /** The notes have changed. A choice follows. */
+  | { type: "data"; data: GraphViewData }
   /** `keepsPlaces`: what is shown already stays where it is. */
   | { type: "choose"; settings: GraphSettings; forced: ForcedNodes; keepsPlaces: boolean }
   | { type: "look"; look: GraphLook }
