@@ -5,7 +5,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { ZibType } from "#client/records/stored_codes.ts";
+import { GenerateCards, ZibType } from "#client/records/stored_codes.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import type { ListCard } from "./card/list_card.ts";
 import type { MultipleChoiceCard } from "./card/multiple_choice_card.ts";
@@ -174,6 +174,35 @@ test("a cluster asks its whole branch, but not what is a cluster of its own or i
     "left side: left side,deep",
     "mitral: mitral",
   ]);
+});
+
+test("the cells of a table are asked in its rows, and a row that is taken out comes back as it was", async () => {
+  const { open } = await openPractice();
+  const { createSimpleTableFromRows } = await import("#client/model/tables/new_tables.ts");
+  const { toggleTableCardPractice } = await import("./card/table_practice.ts");
+  const rows = ["France Paris Seine", "Italy Rome Tiber", "Austria Vienna Danube"].map((row) => row.split(" "));
+  const table = await createSimpleTableFromRows(
+    [{ cells: ["", "city", "river"], isHeader: true }, ...rows.map((cells) => ({ cells }))],
+    "userA",
+  );
+  const tag = (await table.getTagForSearchPortalAsync())!;
+  for (const column of (await tag.slotsOfThisTagAsync()).slice(1)) {
+    await table.setCardsOfTableColumn(column, GenerateCards.FORWARD);
+  }
+  const { next, queue } = open();
+  const askedNow = (await next())!;
+  const asked = askedNow.item.cluster!.cards.map(({ q }) => q.value![0]);
+  expect([asked.slice(0, 2), asked.slice(2, 4), asked.slice(4)].toSorted()).toEqual([
+    ["Paris", "Seine"],
+    ["Rome", "Tiber"],
+    ["Vienna", "Danube"],
+  ]);
+  const waiting = () => queue.allCardsInQueue().map(({ q }) => q.value![0]);
+  await toggleTableCardPractice(askedNow.item, queue, "row");
+  expect(waiting()).toEqual(asked.slice(2));
+  queue.backHistory.back();
+  await next();
+  expect(waiting()).toEqual(asked);
 });
 
 test("a card that was forgotten too often is looked at once, and stays due when it was", async () => {

@@ -22,16 +22,29 @@ export interface CardItem extends QueueCardData {
   cluster?: CardCluster;
 }
 
-/** A line whose card and those of all lines below it are asked together. */
+/** A line whose card and those of all lines below it are asked together, or a table with those of its cells. */
 export interface ClusterBranch {
   root: ZibObject;
-  /** By note: where it comes among the others. */
-  places: ReadonlyMap<string, number>;
+  /** Where it comes among the others. -1 for a card that is asked alone. */
+  placeOf(card: Pick<CardItem, "cardType" | "q">): number;
+  table?: ClusterTable;
+}
+
+/** As it was when practice came to it: nothing moves while its cells are asked. */
+export interface ClusterTable {
+  /** Those that are drawn. The tag stands for the names of the rows. */
+  columns: readonly ZibObject[];
+  tag: ZibObject;
+  rows: readonly { row: ZibObject; cells: ReadonlyMap<string, ZibObject> }[];
+  /** By the ids of the notes in its cells. */
+  cellByZibId: ReadonlyMap<string, { row: number; columnId: string }>;
 }
 
 /** The cards of a branch that are asked on one slide, one after the other. Each gets an answer of its own. */
 export interface CardCluster extends ClusterBranch {
   cards: readonly Pick<CardItem, "cardId" | "cardType" | "q">[];
+  /** By card, as far as they were answered on this slide. The queue keeps it. */
+  scores: Map<string, RepetitionScore>;
 }
 
 export interface BackData {

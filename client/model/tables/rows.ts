@@ -62,7 +62,7 @@ defineZibMethods<TableRows>(
           return zibs.flatMap((zib, i) => [zib, ...below[i]!]);
         };
         if (!this.isTableView()) return withBelow(await this.childrenZibAsync());
-        const rows = shuffledForToday(await this.directlyIncludedZibSortedAsync());
+        const rows = await rowsInOrderOfToday(this);
         const cells = await Promise.all(rows.map(async (row) => withBelow(await cellsInOrder(row, this))));
         return rows.flatMap((row, i) => [row, ...cells[i]!]);
       });
@@ -84,8 +84,9 @@ async function cellsInOrder(row: ZibObject, table: ZibObject): Promise<ZibObject
   return cells.sort((a, b) => (a.key < b.key ? -1 : a.key > b.key ? 1 : 0)).map(({ cell }) => cell);
 }
 
-/** The same on every device. */
-function shuffledForToday(rows: readonly ZibObject[]): ZibObject[] {
+/** In which a table is practised: anew each day, and the same on every device. */
+export async function rowsInOrderOfToday(table: ZibObject): Promise<ZibObject[]> {
+  const rows = await table.directlyIncludedZibSortedAsync();
   const today = toDayText(new Date(currentTimeMs()));
   const keyed = rows.map((row) => ({ row, key: hashOf(today + row._id) }));
   return keyed.sort((a, b) => a.key - b.key).map(({ row }) => row);

@@ -65,21 +65,24 @@ export async function practiceBackwardsToo({ q }: CardItem): Promise<void> {
   if (entireZibIsEnabled) toast.info(translate("Enabled backward card"));
 }
 
-interface Disabling {
+export interface Disabling {
   message: string;
+  /** Other cards that go with it, and come back with it. */
+  others?: readonly CardItem[];
   write(): Promise<unknown>;
   undo(): Promise<unknown>;
 }
 
-async function takeOutOfPractice(item: CardItem, queue: QueueController, disabling: Disabling): Promise<void> {
+export async function takeOutOfPractice(item: CardItem, queue: QueueController, disabling: Disabling): Promise<void> {
   const id = "card-disabled";
   const written = disabling.write();
-  const previous = queue.removeDisabledCard(item, async () => {
+  const undo = async () => {
     toast.dismiss(id);
     await written;
     await disabling.undo();
     await item.q.ensureCardsExistForZib();
-  });
+  };
+  const previous = queue.removeDisabledCard(item, undo, disabling.others);
   try {
     await written;
   } catch (error) {

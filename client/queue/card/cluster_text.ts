@@ -17,6 +17,19 @@ interface ClusterQuestions {
   isAnswerBelow: boolean;
 }
 
+/** A cell of a table. What it is asked for are its row and column. */
+export function clusterCell(texts: CardTexts, { asked, isAnswerBelow, later }: ClusterQuestions): QuestionPart[] {
+  const text = texts.value ?? [];
+  if (isAnswerBelow || text.length === 0) return [];
+  const isForward = (type: CardType | undefined) => type === FORWARD_CARD_TYPE;
+  if (isForward(asked))
+    return [{ kind: "answer", text: plainLine(text), hint: cardFace(texts, FORWARD_CARD_TYPE).hint }];
+  if (later.some(isForward)) return [{ kind: "hiddenCloze", text }];
+  const hidesOthers = later.length > 0 || texts.hide_all_test_one;
+  if (asked === undefined && later.length === 0) return [{ kind: "text", text: plainLine(text) }];
+  return [...cardFace({ key: text, hide_all_test_one: hidesOthers }, asked ?? NO_CLOZE).question];
+}
+
 /** Of the lines below a cluster. A card is asked with the others only where its line is seen. */
 export const isDrawnInCluster = (line: ZibObject): boolean =>
   !line.isTextEmpty() && !line[ZibFieldKeys.DEPRECATED_REPRESENTS_POWERUP_PROPERTY];

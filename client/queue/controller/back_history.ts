@@ -2,7 +2,11 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { type BackData, type CardItem, isSameItem } from "../queue_items.ts";
 
 /** A card has left the screen with an answer, or because the user took it out of practice. */
-export type PreviousCard = { item: CardItem } & ({ extraBackData: BackData } | { undoDisable(): Promise<unknown> });
+export type PreviousCard = { item: CardItem } & (
+  | { extraBackData: BackData }
+  /** Other cards went with it. */
+  | { undoDisable(): Promise<unknown>; others: readonly CardItem[] }
+);
 
 /** The way back through a run of practice. */
 export class BackHistory {

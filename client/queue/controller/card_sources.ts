@@ -1,12 +1,15 @@
 import { loadQueueCards, type QueueCardData, todaysCards } from "#client/cards/practice.ts";
+import { notesInTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import type { CardItem } from "../queue_items.ts";
 import { allClustersDisabled, queueSettings } from "../queue_settings.ts";
+import { clusterRootOf } from "./cluster_branches.ts";
 import type { LoadResult } from "./queue_ports.ts";
 import { isGlobalQueue, type QueueProps } from "./queue_props.ts";
 
@@ -59,11 +62,14 @@ async function withWholeClusters(
   knowledgeBaseId: string,
 ): Promise<QueueCardData[]> {
   const graph = await getTinyGraphAsync(knowledgeBaseId);
-  const isInCluster = ({ q }: QueueCardData) => graph.anyAncestorHasPowerup(q[X_NUMBER_ID] ?? 0, CardCluster);
-  const paths = await Promise.all(cards.filter(isInCluster).map(({ q }) => q.getAncestorsAsync()));
-  const roots = new Set(paths.flatMap((path) => path.findLast((zib) => zib.hasPowerup(CardCluster)) ?? []));
-  if (roots.size === 0) return [...cards];
-  const lines = [...roots, ...(await Promise.all([...roots].map((root) => root.allDescendantsAsync()))).flat()];
+  // The rows of a table may stand anywhere.
+  const mayBeInCluster = ({ q }: QueueCardData) =>
+    !!q.getSlotThisRepresentsId() || graph.anyAncestorHasPowerup(q[X_NUMBER_ID] ?? 0, CardCluster);
+  const found = await Promise.all(cards.filter(mayBeInCluster).map(({ q }) => clusterRootOf(q)));
+  const roots = [...new Set(found)].filter((root) => root !== undefined);
+  if (roots.length === 0) return [...cards];
+  const notesOf = (root: ZibObject) => (root.isTableView() ? notesInTable(root) : root.allDescendantsAsync());
+  const lines = [...roots, ...(await Promise.all(roots.map(notesOf))).flat()];
   const known = new Set([...ignored, ...cards.map(({ cardId }) => cardId)]);
   const dueIds = await graph.dueCardsForZibIds(lines.flatMap((zib) => zib[X_NUMBER_ID] ?? []));
   const others = dueIds.filter((id) => !known.has(id));

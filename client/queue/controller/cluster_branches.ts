@@ -1,16 +1,36 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { isAskedForItself, isDrawnInCluster } from "../card/cluster_text.ts";
-import type { ClusterBranch } from "../queue_items.ts";
+import type { CardItem, ClusterBranch } from "../queue_items.ts";
+import { loadTableBranch } from "./table_branches.ts";
 
-const isClusterRoot = (zib: ZibObject): boolean => zib.hasPowerup(BuiltInPowerupCode.CardCluster);
+const isMarked = (zib: ZibObject): boolean => zib.hasPowerup(BuiltInPowerupCode.CardCluster);
+
+/** A table within a cluster is one of its own, unless its cells are to be asked one by one. */
+function isClusterRoot(zib: ZibObject): boolean {
+  if (isMarked(zib) || !zib.isTableView() || zib[ZibFieldKeys.TABLE_TEST_INDIVIDUAL_CELLS]) return isMarked(zib);
+  return !!zib.firstAncestorMatchingPredicate(isMarked);
+}
+
+/** The nearest one. The rows of a table may stand anywhere: their cells lead to it. */
+export async function clusterRootOf(zib: ZibObject): Promise<ZibObject | undefined> {
+  for (const each of (await zib.getAncestorsAsync()).toReversed()) {
+    const table = each.getSlotThisRepresentsId() ? await each.getAssociatedTableForTableCell() : undefined;
+    if (table) await table.getAncestorsAsync();
+    const root = table ?? each;
+    if (isClusterRoot(root)) return root;
+    if (root.isTableView()) return undefined;
+  }
+  return undefined;
+}
 
 /** The branches that are asked as a whole, as far as practice has come to them. */
 export class ClusterBranches {
   /** By the line at their top. */
-  private readonly loading = new Map<string, Promise<ClusterBranch>>();
+  private readonly loading = new Map<string, Promise<ReadonlySet<string>>>();
   private readonly byZibId = new Map<string, ClusterBranch>();
-  /** Cells of tables and the like. They stand below a cluster, and are asked alone. */
+  /** They stand below a cluster without being seen in it, and are asked alone. */
   private readonly outside = new Set<string>();
 
   constructor(
@@ -23,28 +43,33 @@ export class ClusterBranches {
   }
 
   /** Nothing once the branch is no cluster any more. */
-  around(zib: ZibObject): ClusterBranch | undefined {
-    const branch = this.byZibId.get(zib._id);
+  around(card: Pick<CardItem, "cardType" | "q">): ClusterBranch | undefined {
+    const branch = this.byZibId.get(card.q._id);
     const root = branch?.root.refind({ reactive: false });
-    return root && isClusterRoot(root) ? branch : undefined;
+    return root && isClusterRoot(root) && branch!.placeOf(card) >= 0 ? branch : undefined;
   }
 
   /** All of the branch that the note belongs to, so that no line of it drops in later. */
   async load(zib: ZibObject): Promise<void> {
-    const root = (await zib.getAncestorsAsync()).findLast(isClusterRoot);
-    if (!root || root.isTableView() || this.outside.has(zib._id)) return;
-    const known = await this.loading.get(root._id);
-    if (known?.places.has(zib._id)) return;
+    const root = this.outside.has(zib._id) ? undefined : await clusterRootOf(zib);
+    if (!root || (await this.loading.get(root._id))?.has(zib._id)) return;
     const loading = this.loadBranch(root);
     this.loading.set(root._id, loading);
-    if (!(await loading).places.has(zib._id)) this.outside.add(zib._id);
+    if (!(await loading).has(zib._id)) this.outside.add(zib._id);
   }
 
-  private async loadBranch(root: ZibObject): Promise<ClusterBranch> {
-    const zibs = await this.withAllBelow(root);
-    const branch = { root, places: new Map(zibs.map(({ _id }, place) => [_id, place])) };
+  private async loadBranch(root: ZibObject): Promise<ReadonlySet<string>> {
+    const { branch, zibs } = root.isTableView()
+      ? await loadTableBranch(root, (zib) => this.withAllBelow(zib))
+      : await this.loadOutline(root);
     for (const { _id } of zibs) this.byZibId.set(_id, branch);
-    return branch;
+    return new Set(zibs.map(({ _id }) => _id));
+  }
+
+  private async loadOutline(root: ZibObject): Promise<{ branch: ClusterBranch; zibs: readonly ZibObject[] }> {
+    const zibs = await this.withAllBelow(root);
+    const places = new Map(zibs.map(({ _id }, place) => [_id, place]));
+    return { branch: { root, placeOf: ({ q }) => places.get(q._id) ?? -1 }, zibs };
   }
 
   private async withAllBelow(zib: ZibObject): Promise<ZibObject[]> {

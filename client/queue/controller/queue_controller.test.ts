@@ -10,8 +10,8 @@ const { AGAIN, EASY, GOOD } = RepetitionScore;
 const card = (cardId: string) => ({ cardId, q: { _id: cardId }, card: {} }) as CardItem;
 const branch = {
   root: { _id: "n" },
-  places: new Map(["n1", "n2!", "n3"].map((id, place) => [id, place])),
-} as unknown as ClusterBranch;
+  placeOf: ({ q }) => ["n1", "n2!", "n3"].indexOf(q._id),
+} as ClusterBranch;
 
 /**
  * A queue over a list of due cards. `batch` is how many are loaded at a time. "a!" is given away by another card, "*a" is in

@@ -153,8 +153,9 @@ export class QueueController {
   }
 
   /** The user takes the card out of practice. Going back to it undoes that. */
-  removeDisabledCard(item: CardItem, undoDisable: () => Promise<unknown>): PreviousCard {
-    const previous = { item, undoDisable };
+  removeDisabledCard(item: CardItem, undoDisable: () => Promise<unknown>, others: readonly CardItem[] = []) {
+    const previous: PreviousCard = { item, undoDisable, others };
+    for (const other of others) this.chain.head.removeCard(other);
     this.removeCardIfIncluded(item);
     this.backHistory.add(previous);
     return previous;
@@ -283,6 +284,7 @@ export class QueueController {
     if (!isCardItem(currentCard)) return;
     const { countAsPracticedCard = true } = options;
     this.backHistory.add({ item: currentCard, extraBackData });
+    currentCard.cluster?.scores.set(currentCard.cardId, extraBackData.score);
     if (isMovedToBack) {
       const { forgottenSubIds } = extraBackData;
       this.chain.moveToEnd.addCardsToEndOfQueue([{ ...unansweredItem(currentCard), forgottenSubIds }]);
@@ -311,8 +313,10 @@ export class QueueController {
     }
     const enable = async () => {
       await previous.undoDisable();
-      this.chain.head.removeCard(previous.item);
-      this.chain.head.addCardsToFront([previous.item]);
+      // A slide that they were on begins anew: it has gone on without them.
+      const items = [previous.item, ...previous.others].map((item) => ({ ...item, cluster: undefined }));
+      for (const item of items) this.chain.head.removeCard(item);
+      this.chain.head.addCardsToFront(items);
     };
     this.setCurrentCardAndPushPriorToFront(loadingItem(translate("Enabling card"), enable));
   }
@@ -360,12 +364,12 @@ export class QueueController {
     const { buried, head, withholding } = this.chain;
     const isWithheld = (item: CardItem) =>
       withholding.some((link) => link !== buried && !link.isLifted && link.isWithheld(item));
-    const placeOf = ({ q }: CardItem) => branch.places.get(q._id) ?? -1;
-    const isAsked = (item: CardItem) => placeOf(item) >= 0 && !this.ports.isGone(item) && !isWithheld(item);
+    const isAsked = (item: CardItem) => branch.placeOf(item) >= 0 && !this.ports.isGone(item) && !isWithheld(item);
     const cards = head.allCards().filter((item) => isSameItem(item, next) || isAsked(item));
-    cards.sort((a, b) => placeOf(a) - placeOf(b));
+    cards.sort((a, b) => branch.placeOf(a) - branch.placeOf(b));
     for (const item of cards) head.removeCard(item);
-    head.addCardsToFront(cards.map((item) => ({ ...item, cluster: { ...branch, cards } })));
+    const cluster = { ...branch, cards, scores: new Map() };
+    head.addCardsToFront(cards.map((item) => ({ ...item, cluster })));
   }
 
   private hasMoreCardsToLoad(): boolean {

@@ -38,7 +38,7 @@ export function storedPorts(props: QueueProps, finishedCardIds: readonly string[
       };
       await Promise.all(items.filter(({ cardId }) => !preparedIds.has(cardId)).map(prepare));
     },
-    clusterAround: ({ q }) => clusters.around(q),
+    clusterAround: (item) => clusters.around(item),
     isGone: (item) => isCardGone(item, props),
     isStillDue({ card, cardId }) {
       const nextTime = card.refind({ reactive: false })?.nextTime;

@@ -21,6 +21,7 @@ import { answerAreaInlineOffset, cardIndentationFor } from "./card_layout.ts";
 import { CardSpeech } from "./card_speech.tsx";
 import { CardText } from "./card_text_view.tsx";
 import { ClusterLines } from "./cluster_lines.tsx";
+import { ClusterTable } from "./cluster_table.tsx";
 import { ExtraSlots } from "./extra_slots.tsx";
 import { QueueRevealContext } from "./fill_in_the_blank.tsx";
 import { TypedAnswerResult } from "./typed_answer_result.tsx";
@@ -72,7 +73,9 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
           </span>
         </div>
         <LinesAbove lines={lines} hidden={hidden} hint={hint} revealed={isRevealed} dir={direction} />
-        {item.cluster ? (
+        {item.cluster?.table ? (
+          <ClusterTable card={card} cluster={item.cluster} table={item.cluster.table} />
+        ) : item.cluster ? (
           <ClusterLines card={card} cluster={item.cluster} />
         ) : (
           <QuestionAndAnswer card={card} numLinesAbove={lines.length} mode={mode} />

@@ -1,8 +1,10 @@
 import { type ReactElement, useEffect, useRef } from "react";
+import { cardTypesInZib } from "#client/cards/card_set/card_types.ts";
 import { listItemPositions } from "#client/model/zib/list_items.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { answerLinesOf } from "../card/answer_lines.ts";
@@ -39,8 +41,9 @@ export function ClusterLines(props: ClusterLinesProps): ReactElement {
   );
 }
 
-function ClusterLine({ card, cluster, zib }: ClusterLinesProps & { zib: ZibObject }): ReactElement {
-  const { below, hasBlank, isAsked, text } = useReactive(
+/** With those below it. */
+export function ClusterLine({ card, cluster, zib }: ClusterLinesProps & { zib: ZibObject }): ReactElement {
+  const { below, hasBlank, isAsked, look, text } = useReactive(
     () => lineIn(cluster, card, zib),
     [card, cluster, zib],
     "clusterLine",
@@ -58,7 +61,7 @@ function ClusterLine({ card, cluster, zib }: ClusterLinesProps & { zib: ZibObjec
         data-being-tested={isAsked || undefined}
         className={isAsked ? "queue-cluster-asked" : undefined}
       >
-        <CardText zib={zib} text={text} revealed={isRevealed} />
+        <CardText zib={zib} text={text} revealed={isRevealed} className={look} />
         {isAsked && <MoreOfAskedLine card={card} isRevealed={isRevealed} />}
       </div>
       {below.length > 0 && (
@@ -88,7 +91,7 @@ function lineIn(cluster: CardCluster, card: SpacedRepetitionBase, zib: ZibObject
   const { item } = card;
   const isAsked = item.q._id === zib._id;
   if (zib !== cluster.root && isAskedForItself(current)) {
-    return { hasBlank: false, isAsked, text: plainLine(current.key), below: [] };
+    return { hasBlank: false, isAsked, look: "", text: plainLine(current.key), below: [] };
   }
   const isShown = (line: ZibObject) =>
     isDrawnInCluster(line) &&
@@ -103,16 +106,31 @@ function lineIn(cluster: CardCluster, card: SpacedRepetitionBase, zib: ZibObject
         later: laterTypesOf(cluster, card, zib),
         isAnswerBelow: answerLinesOf(zib).length > 0,
       });
-  return { hasBlank: isAsked || isAskedFromBelow, isAsked, text, below: below.filter(isShown) };
+  const look = lookOfAnswered(cluster, card, zib);
+  return { hasBlank: isAsked || isAskedFromBelow, isAsked, look, text, below: below.filter(isShown) };
 }
 
-const askedTypeOf = (card: SpacedRepetitionBase) =>
+export const askedTypeOf = (card: SpacedRepetitionBase) =>
   card instanceof StandardQueueCard ? card.testedType : card.item.cardType;
 
+const placeOf = ({ cards }: CardCluster, { item }: SpacedRepetitionBase) =>
+  cards.findIndex(({ cardId }) => cardId === item.cardId);
+
 /** What the rest of the slide asks of that note. */
-function laterTypesOf({ cards }: CardCluster, { item }: SpacedRepetitionBase, zib: ZibObject): string[] {
-  const later = cards.slice(cards.findIndex(({ cardId }) => cardId === item.cardId) + 1);
-  return later.filter(({ q }) => q._id === zib._id).map(({ cardType }) => cardType);
+export function laterTypesOf(cluster: CardCluster, card: SpacedRepetitionBase, zib: ZibObject): string[] {
+  const later = cluster.cards.slice(placeOf(cluster, card) + 1).filter(({ q }) => q._id === zib._id);
+  if (later.length === 0) return [];
+  // One that is taken out of practice is not asked any more.
+  const practised = cardTypesInZib(zib.refind() ?? zib, { ignorePausing: true });
+  return later.flatMap(({ cardType }) => (practised.includes(cardType) ? cardType : []));
+}
+
+/** What was not known stands out among the lines that were asked before. */
+export function lookOfAnswered(cluster: CardCluster, card: SpacedRepetitionBase, zib: ZibObject): string {
+  const before = cluster.cards.slice(0, placeOf(cluster, card)).filter(({ q }) => q._id === zib._id);
+  const scores = before.map(({ cardId }) => cluster.scores.get(cardId));
+  if (scores.includes(RepetitionScore.AGAIN)) return "is-forgotten";
+  return scores.includes(RepetitionScore.HARD) ? "is-hard" : "";
 }
 
 /** The lines that it asks for have looks of their own. */
@@ -123,27 +141,33 @@ function isCoveredAnswer(cluster: CardCluster, card: SpacedRepetitionBase, zib: 
   return line.getIsCardItem() && laterTypesOf(cluster, card, zib).includes(FORWARD_CARD_TYPE);
 }
 
-interface MoreOfAskedLineProps {
+interface AskedAnswerProps {
   card: SpacedRepetitionBase;
   isRevealed: boolean;
 }
 
+function MoreOfAskedLine({ card, isRevealed }: AskedAnswerProps): ReactElement {
+  const { q } = card.item;
+  return (
+    <>
+      <ExtraSlots zib={q} side="front" />
+      <AskedAnswer card={card} isRevealed={isRevealed} />
+      {isRevealed && <ExtraSlots zib={q} side="back" />}
+    </>
+  );
+}
+
 /** The lines or options that it asks for, and what the user has typed. */
-function MoreOfAskedLine({ card, isRevealed }: MoreOfAskedLineProps): ReactElement {
+export function AskedAnswer({ card, isRevealed }: AskedAnswerProps): ReactElement {
   const { isRedesigned, typed } = useReactive(
     () => ({ isRedesigned: getQueueContentMode() === "beautiful", typed: card.typedAnswer }),
     [card],
     "askedInCluster",
   );
-  const { q } = card.item;
   return (
-    <>
-      <ExtraSlots zib={q} side="front" />
-      <div aria-live="polite">
-        <Answer card={card} face={{ question: [] }} isRevealed={isRevealed} isRedesigned={isRedesigned} />
-        {typed && <TypedAnswerResult answer={typed} />}
-        {isRevealed && <ExtraSlots zib={q} side="back" />}
-      </div>
-    </>
+    <div aria-live="polite">
+      <Answer card={card} face={{ question: [] }} isRevealed={isRevealed} isRedesigned={isRedesigned} />
+      {typed && <TypedAnswerResult answer={typed} />}
+    </div>
   );
 }

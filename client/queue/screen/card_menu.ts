@@ -17,6 +17,7 @@ import {
   OpenInEditorIcon,
   PauseOutlineIcon,
   SkipForwardOutlineIcon,
+  TableIcon,
   TagIcon,
   TextToSpeechIcon,
 } from "#client/ui/icons/icons.ts";
@@ -31,6 +32,7 @@ import {
   toggleTextToSpeech,
 } from "../card/card_actions.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { type PartOfTable, toggleTableCardPractice } from "../card/table_practice.ts";
 import { tagChooser } from "../needs.ts";
 import { viewOrDisableAncestors } from "./ancestors_popup.tsx";
 import { askForNote } from "./ask_for_note.tsx";
@@ -68,6 +70,7 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
       queue.queueLoader.removeDoneCards(new Set([item.cardId]));
     });
   };
+  const ofTable = (part: PartOfTable) => () => toggleTableCardPractice(item, queue, part);
   const isOneWay = item.cardType === FORWARD_CARD_TYPE && !q.isCardTypeEnabledAndZibEnabled(BACKWARD_CARD_TYPE);
   const groups = [
     [
@@ -100,12 +103,21 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
       action(translate("Information"), InfoIcon, "QueueViewMetadata", () => q.viewZibMetadata()),
     ],
     [
-      action(translate("Don't practise this card"), DisableFlashcardIcon, "QueuePractice", () =>
-        toggleCurrentCardPractice(item, queue),
-      ),
-      action(translate("Don't practise this line"), PauseOutlineIcon, undefined, () =>
-        setCurrentZibForget(item, queue),
-      ),
+      ...(item.cluster?.table
+        ? [
+            action(translate("Don't practise this cell"), DisableFlashcardIcon, "QueuePractice", ofTable("cell")),
+            action(translate("Don't practise this row"), PauseOutlineIcon, undefined, ofTable("row")),
+            action(translate("Don't practise this column"), PauseOutlineIcon, undefined, ofTable("column")),
+            action(translate("Don't practise this table"), TableIcon, undefined, ofTable("table")),
+          ]
+        : [
+            action(translate("Don't practise this card"), DisableFlashcardIcon, "QueuePractice", () =>
+              toggleCurrentCardPractice(item, queue),
+            ),
+            action(translate("Don't practise this line"), PauseOutlineIcon, undefined, () =>
+              setCurrentZibForget(item, queue),
+            ),
+          ]),
       !!q.ancestorThatIsADocument() &&
         action(translate("Don't practise this document…"), FolderOneIcon, undefined, () =>
           disableDescendantCards(item, queue),

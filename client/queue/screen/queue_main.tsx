@@ -93,7 +93,7 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
         data-queue-scroller
         className="min-h-0 flex-1 overflow-y-auto px-6 outline-none [scrollbar-gutter:stable_both-edges]"
       >
-        <div className="mx-auto flex min-h-full max-w-[640px] flex-col pt-[clamp(20px,30vh-152px,11vh)]">
+        <div className="mx-auto flex min-h-full max-w-[640px] flex-col has-[.queue-table]:max-w-[960px] pt-[clamp(20px,30vh-152px,11vh)]">
           <CheckpointRefContext value={practice.checkpointRef}>
             {card && isEditing ? (
               <CardEditor zib={card.item.q} onDone={() => practice.endEditing()} />
