@@ -9,6 +9,7 @@ import { clusterLine } from "../card/cluster_text.ts";
 import { LinesBelow } from "../faces/answer_lines_view.tsx";
 import { nameOf } from "../faces/card_context.tsx";
 import { CardText } from "../faces/card_text_view.tsx";
+import { LeechSuggestion } from "../leech/leech_suggestion.tsx";
 import type { CardItem, LeechItem } from "../queue_items.ts";
 import type { Practice } from "../screen/practice.ts";
 import { QueueSlide } from "./queue_slide.tsx";
@@ -35,6 +36,7 @@ export function LeechSlide({ item: { card }, practice }: { item: LeechItem; prac
       ]}
     >
       <LeechCardFace item={card} />
+      <LeechSuggestion item={card} onAccepted={() => queue.leaveSlide()} />
     </QueueSlide>
   );
 }
