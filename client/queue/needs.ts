@@ -2,6 +2,7 @@ import type { ComponentType } from "react";
 import type { ExamWarningType } from "#client/cards/exams/exam_warnings.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
+import type { AiGradeOverride } from "./card/grade_override.ts";
 import type { AiVerdict, TypedLine } from "./card/typed_answer.ts";
 import type { CardItem } from "./queue_items.ts";
 
@@ -22,10 +23,22 @@ export const signUp = service<{ isOffered(): boolean; open(source: string): void
   open() {},
 });
 
+/** A typed answer to be judged, with what tells how it is meant. */
+export interface AnswerToGrade {
+  item: CardItem;
+  line: TypedLine;
+  /** Of a list that is asked item by item: the others, one a line. */
+  previousListItemResponses: string;
+  followingListItemResponses: string;
+  /** What the user has just said against an earlier verdict. */
+  pendingOverride?: AiGradeOverride;
+}
+
 /** Judges typed answers that differ from the right one. */
 export const answerGrader = service<{
-  isOffered(): boolean;
-  grade(item: CardItem, line: TypedLine, onVerdict: (verdict: AiVerdict) => void, signal: AbortSignal): Promise<void>;
+  /** Never for private notes. */
+  isOffered(zib: ZibObject): boolean;
+  grade(answer: AnswerToGrade, onVerdict: (verdict: AiVerdict) => void, signal: AbortSignal): Promise<void>;
 }>("answerGrader", { isOffered: () => false, async grade() {} });
 
 /** Keeps the plans for exams in step with what was practised. */

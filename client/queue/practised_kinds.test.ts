@@ -114,7 +114,7 @@ test("an AI judges what the texts leave open: late verdicts are dropped, and who
   const verdicts: ((choice: string) => void)[] = [];
   provide(answerGrader, {
     isOffered: () => true,
-    grade: (_item, _line, onVerdict) =>
+    grade: (_answer, onVerdict) =>
       new Promise((resolve) => {
         verdicts.push((choice) => {
           onVerdict({ choice });
@@ -147,6 +147,43 @@ test("an AI judges what the texts leave open: late verdicts are dropped, and who
     userSaysRight: true,
   });
   expect(second.item.card.history[0]!.aiGradeOverride).toBeUndefined();
+});
+
+test("who contradicts an AI is heard, and a verdict changes the marks of lines until the user has", async () => {
+  const { addLines, open, write } = await openPractice();
+  const { provide } = await import("#libs/shared/service.ts");
+  const { answerGrader } = await import("./needs.ts");
+  const { queueSettings } = await import("./queue_settings.ts");
+  await queueSettings.typeInAnswerFuzziness.set("ai");
+  await queueSettings.queueTypeAnswer.set(true);
+  const asked: { saidRight?: boolean; judge(choice: string): void }[] = [];
+  provide(answerGrader, {
+    isOffered: () => true,
+    async grade({ pendingOverride }, onVerdict) {
+      asked.push({ saidRight: pendingOverride?.userSaysRight, judge: (choice) => onVerdict({ choice }) });
+      await new Promise(() => {});
+    },
+  });
+  await write("Powerhouse", "Mitochondrion");
+  const card = await open().next();
+  card.checkTypedAnswer(["power station"]);
+  asked[0]!.judge("WRONG");
+  card.typedGrading.correctAi("It is the same.");
+  expect([card.typedAnswer?.isChecking, asked[1]!.saidRight]).toEqual([true, true]);
+  asked[1]!.judge("COMPLETE");
+  expect(card.proposedGrade).toBe(GOOD);
+  card.answerCard(GOOD);
+  await expect.poll(() => card.item.card.history[0]?.aiGradeOverride).toMatchObject({ explanation: "It is the same." });
+
+  await addLines(await write("Organelles"), ["Nucleus", "Mitochondrion", "Chloroplast"]);
+  const set = await open().next<SetCard>();
+  set.checkTypedAnswer(["Nucleus", "the power station", "the green one"]);
+  expect([statesOf(set), asked.length]).toEqual(["answered forgotten forgotten", 4]);
+  asked[2]!.judge("COMPLETE");
+  expect(statesOf(set)).toBe("answered answered forgotten");
+  set.toggleWrongSubId(set.askedLines[0]!.zib._id);
+  asked[3]!.judge("COMPLETE");
+  expect(statesOf(set)).toBe("forgotten answered forgotten");
 });
 
 test("a cluster asks its whole branch, but not what is a cluster of its own or is not seen in it", async () => {

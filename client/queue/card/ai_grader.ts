@@ -1,38 +1,52 @@
 import { explainFlashcardAnswer } from "#client/ai_calls/grading/grading.ts";
 import { hashRichTextContent } from "#client/cards/card/content_hash.ts";
+import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { translate } from "#client/runtime/translate.ts";
+import type { AnswerToGrade } from "../needs.ts";
 import type { CardItem } from "../queue_items.ts";
-import { answerOfFace, cardFace } from "./card_text.ts";
+import { answerLinesOf } from "./answer_lines.ts";
+import { hiddenAncestorOf } from "./card_hierarchy.ts";
+import { answerOfFace, cardFace, plainLine } from "./card_text.ts";
 import { type AiGradeOverride, earlierOverrides } from "./grade_override.ts";
-import type { AiVerdict, TypedLine } from "./typed_answer.ts";
+import type { AiVerdict } from "./typed_answer.ts";
 
 /** An AI judges one typed answer: first whether it is right, then what is missing. Each goes to `onVerdict`. */
 export async function gradeTypedAnswerWithAi(
-  item: CardItem,
-  { correct, typed }: TypedLine,
+  { item, line, pendingOverride, ...around }: AnswerToGrade,
   onVerdict: (verdict: AiVerdict) => void,
   signal: AbortSignal,
 ): Promise<void> {
   const { card, cardType, q } = item;
   const face = cardFace(q, cardType);
-  const questionText: RichText = face.question.flatMap(({ kind, text }) => (kind === "text" ? text : ["____"]));
-  let choice = "";
+  const earlier = earlierOverrides(
+    card.history.flatMap(({ aiGradeOverride }) => (aiGradeOverride as AiGradeOverride) ?? []),
+    hashRichTextContent(answerOfFace(face)),
+  );
+  let verdict: AiVerdict = { choice: "" };
   const { missing, note } = await explainFlashcardAnswer({
-    correctAnswer: correct,
-    studentAnswer: typed,
+    ...around,
+    correctAnswer: line.correct,
+    studentAnswer: line.typed,
     hint: face.hint,
-    questionText,
+    questionText: questionOf(item),
     knowledgeBaseId: q.owner,
     contextZib: q,
     signal,
-    gradingOverrides: earlierOverrides(
-      card.history.flatMap(({ aiGradeOverride }) => (aiGradeOverride as AiGradeOverride) ?? []),
-      hashRichTextContent(answerOfFace(face)),
-    ),
-    onGrade(grade) {
-      choice = grade.choice;
-      onVerdict({ choice });
+    gradingOverrides: pendingOverride ? [...earlier, pendingOverride] : earlier,
+    onGrade({ choice, facets }) {
+      verdict = { choice, countsAsRecalled: choice === "PARTIAL" && facets.core === "present" };
+      onVerdict(verdict);
     },
   });
-  if (missing.length > 0 || note) onVerdict({ choice, remark: note ?? missing.join("\n") });
+  const remark = note ?? (missing.length > 0 && translate("Missing: {{parts}}", { parts: missing.join(", ") }));
+  if (remark) onVerdict({ ...verdict, remark });
+}
+
+function questionOf(item: CardItem): RichText {
+  const { cardType, q } = item;
+  if (hiddenAncestorOf(item)) return plainLine(q.key, q.value);
+  const lines = cardType === BACKWARD_CARD_TYPE ? answerLinesOf(q) : [];
+  if (lines.length > 0) return lines.flatMap(({ zib }, i) => [...(i > 0 ? [", "] : []), ...plainLine(zib.key)]);
+  return cardFace(q, cardType).question.flatMap(({ kind, text }) => (kind === "text" ? text : ["____"]));
 }

@@ -1,5 +1,5 @@
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
-import type { AiVerdict, TypedLine } from "./typed_answer.ts";
+import { isRight, type TypedLine } from "./typed_answer.ts";
 
 /** The user knows better than the AI. It is kept with the answer, and told to the AI when the card is graded again. */
 export interface AiGradeOverride {
@@ -8,28 +8,49 @@ export interface AiGradeOverride {
   correctAnswerHash: string;
   aiGrade: string;
   userSaysRight: boolean;
-  source: "rating";
+  explanation?: string;
+  /** By another grade, or by saying so. */
+  source: "rating" | "thumbs-down";
 }
 
 const LONGEST_TEXT = 300;
+const LONGEST_EXPLANATION = 500;
 const MOST_OVERRIDES = 3;
-const { EASY, GOOD } = RepetitionScore;
+const { AGAIN, EASY, GOOD } = RepetitionScore;
+const decided = ["COMPLETE", "PARTIAL", "WRONG"];
 
-/** Nothing unless the AI said wrong, and the user grades it as known. */
+/** Nothing unless the AI said wrong and the user grades it as known, or the AI could not decide and the user did. */
 export function aiGradeOverrideFor(
   score: Grade,
-  { correct, typed }: TypedLine,
-  verdict: AiVerdict | undefined,
+  line: TypedLine,
   correctAnswerHash: string,
 ): AiGradeOverride | undefined {
-  if (!verdict || verdict.choice === "COMPLETE" || (score !== GOOD && score !== EASY)) return undefined;
+  const isKnown = score === GOOD || score === EASY;
+  const isUndecided = line.ai && !decided.includes(line.ai.choice);
+  if (!line.ai || isRight(line) || !(isKnown || (isUndecided && score === AGAIN))) return undefined;
+  return { ...overrideOf(line, correctAnswerHash), userSaysRight: isKnown, source: "rating" };
+}
+
+/** The AI said the opposite of what the user says. */
+export function aiGradeOverrideByWord(
+  line: TypedLine,
+  correctAnswerHash: string,
+  explanation: string,
+): AiGradeOverride {
+  return {
+    ...overrideOf(line, correctAnswerHash),
+    userSaysRight: !isRight(line),
+    ...(explanation.trim() && { explanation: explanation.trim().slice(0, LONGEST_EXPLANATION) }),
+    source: "thumbs-down",
+  };
+}
+
+function overrideOf({ ai, correct, typed }: TypedLine, correctAnswerHash: string) {
   return {
     studentAnswer: typed.trim().slice(0, LONGEST_TEXT),
     correctAnswer: correct.trim().slice(0, LONGEST_TEXT),
     correctAnswerHash,
-    aiGrade: verdict.choice,
-    userSaysRight: true,
-    source: "rating",
+    aiGrade: ai?.choice ?? "",
   };
 }
 

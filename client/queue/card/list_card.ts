@@ -91,6 +91,15 @@ export class ListCard extends OutlineQueueCard {
     return this.currentLine ? [this.textOf(this.currentLine)] : [];
   }
 
+  protected override get listItemsAround() {
+    const place = this.lines.indexOf(this.currentLine!);
+    const textsOf = (lines: readonly AnswerLine[]) => lines.flatMap((line) => this.textOf(line) || []).join("\n");
+    return {
+      previousListItemResponses: textsOf(this.lines.slice(0, place)),
+      followingListItemResponses: textsOf(this.lines.slice(place + 1)),
+    };
+  }
+
   protected override lookbackModeInfoFor({ subCardScores = [] }: CardAnswer): LookbackModeInfo {
     return { askedSubIds: this.askedSubIds, scores: subCardScores.map(({ score }) => score as Grade) };
   }

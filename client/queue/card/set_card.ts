@@ -13,6 +13,8 @@ const { AGAIN, GOOD, HARD } = RepetitionScore;
 export class SetCard extends OutlineQueueCard {
   private readonly marks: ReactiveVar<{ wrongSubIds: readonly string[]; pressedHardOnce: boolean }>;
   private hasChangedMarks = false;
+  /** Not only the comparison of a typed answer has set marks. */
+  private hasUserMarked = false;
 
   constructor(inQueue: CardInQueue) {
     super(inQueue, withAllBelow);
@@ -49,18 +51,28 @@ export class SetCard extends OutlineQueueCard {
     if (this.inForgotModeScreen) this.showSide("back");
     const toggled = idsOf(withAllBelow([line]));
     const { wrongSubIds } = this.marks.get();
+    this.hasUserMarked = true;
     const isWrong = (id: string) => (toggled.includes(id) ? !wrongSubIds.includes(zibId) : wrongSubIds.includes(id));
     this.mark(this.askedSubIds.filter(isWrong));
   }
 
   override checkTypedAnswer(texts: readonly string[]): void {
     super.checkTypedAnswer(texts);
+    this.markMissedLines();
+  }
+
+  protected override onAnswerJudged(): void {
+    if (!this.hasUserMarked && !this.pressedHardOnce) this.markMissedLines();
+  }
+
+  private markMissedLines(): void {
     const missed = this.typedLines.filter((_, i) => !isRight(this.typedAnswer!.lines[i]!));
     if (this.canMarkLines) this.mark(idsOf(withAllBelow(missed)).filter((id) => this.askedSubIds.includes(id)));
   }
 
   override unrevealAnswer(): void {
     super.unrevealAnswer();
+    this.hasUserMarked = false;
     this.mark([]);
   }
 

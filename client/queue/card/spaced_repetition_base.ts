@@ -1,4 +1,3 @@
-import { hashRichTextContent } from "#client/cards/card/content_hash.ts";
 import type { Answer } from "#client/cards/practice.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type Grade, isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
@@ -8,16 +7,12 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import type { QueueController } from "../controller/queue_controller.ts";
 import type { QueueProps } from "../controller/queue_props.ts";
-import { answerGrader } from "../needs.ts";
 import type { BackData, CardItem, LookbackModeInfo } from "../queue_items.ts";
 import { queueSettings } from "../queue_settings.ts";
-import { answerOfFace, cardFace } from "./card_text.ts";
-import { aiGradeOverrideFor } from "./grade_override.ts";
-import { type AiVerdict, gradeTypedAnswer, isRight, type TypedAnswer, withVerdict } from "./typed_answer.ts";
+import { isRight, type TypedAnswer } from "./typed_answer.ts";
+import { type ListItemsAround, TypedAnswerGrading } from "./typed_answer_grading.ts";
 
 const { AGAIN, GOOD, TOO_EARLY } = RepetitionScore;
-const LONGEST_CHECK_MS = 10_000;
-const DEAF_AFTER_VERDICT_MS = 400;
 
 /** An answer to a whole card, apart from its times. */
 export type CardAnswer = Pick<Answer, "isFullMultiLineRep" | "score" | "selectedMultiChoiceAnswers" | "subCardScores">;
@@ -40,12 +35,16 @@ export abstract class SpacedRepetitionBase {
   protected readonly startTime = currentTimeMs();
   private readonly revealed: ReactiveVar<boolean>;
   private readonly isForgotten = new ReactiveVar<boolean>(false, Object.is, "inForgotModeScreen");
-  private readonly typed = new ReactiveVar<TypedAnswer | undefined>(undefined, Object.is, "typedAnswer");
+  readonly typedGrading: TypedAnswerGrading;
   private revealTime: number | undefined;
-  private verdictCameAt = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly inQueue: CardInQueue) {
     this.item = inQueue.item;
+    this.typedGrading = new TypedAnswerGrading({
+      item: this.item,
+      listItemsAround: () => this.listItemsAround,
+      onJudged: () => this.onAnswerJudged(),
+    });
     this.revealed = new ReactiveVar<boolean>(this.earlierGrade !== undefined, Object.is, "revealedAnswer");
   }
 
@@ -79,7 +78,7 @@ export abstract class SpacedRepetitionBase {
 
   /** Once it was checked. */
   get typedAnswer(): TypedAnswer | undefined {
-    return this.typed.get();
+    return this.typedGrading.answer;
   }
 
   handleRevealAnswer(): void {
@@ -88,40 +87,9 @@ export abstract class SpacedRepetitionBase {
   }
 
   checkTypedAnswer(texts: readonly string[]): void {
-    const typed = gradeTypedAnswer(texts, this.correctAnswers);
-    const isForAi = typed.aiGradeUnavailable && typed.lines.length === 1 && answerGrader().isOffered();
-    this.typed.set(isForAi ? { ...typed, aiGradeUnavailable: false, isChecking: true } : typed);
+    this.typedGrading.check(texts, this.correctAnswers);
     this.handleRevealAnswer();
-    if (isForAi) void this.askGrader(typed);
-  }
-
-  /** What comes late, or for a question that is no longer asked, is dropped. */
-  private async askGrader(typed: TypedAnswer): Promise<void> {
-    let shown = this.typed.getNonReactive();
-    const show = (verdict: AiVerdict | undefined) => {
-      if (!shown || this.typed.getNonReactive() !== shown) return;
-      if (shown.isChecking) this.verdictCameAt = currentTimeMs();
-      shown = withVerdict(shown, verdict);
-      this.typed.set(shown);
-    };
-    const stop = new AbortController();
-    const timer = setTimeout(() => {
-      if (!shown?.isChecking) return;
-      stop.abort();
-      show(undefined);
-    }, LONGEST_CHECK_MS);
-    try {
-      await answerGrader().grade(
-        this.item,
-        typed.lines[0]!,
-        (verdict) => !stop.signal.aborted && show(verdict),
-        stop.signal,
-      );
-    } catch {
-      // The comparison of the texts stands.
-    }
-    clearTimeout(timer);
-    if (shown?.isChecking) show(undefined);
+    this.typedGrading.askAi();
   }
 
   /** For another try. */
@@ -161,8 +129,7 @@ export abstract class SpacedRepetitionBase {
   /** What Space does: reveals the answer, then takes the grade that stands out. */
   goOn(): void {
     if (!this.revealedAnswer) this.handleRevealAnswer();
-    // The grade that stands out may be another one in a moment, or has just become another one.
-    else if (this.typedAnswer?.isChecking || currentTimeMs() - this.verdictCameAt < DEAF_AFTER_VERDICT_MS) return;
+    else if (this.typedGrading.isSettling) return;
     else if (this.keepsEarlierAnswer) this.skip();
     else this.answerCard(this.proposedGrade);
   }
@@ -192,6 +159,13 @@ export abstract class SpacedRepetitionBase {
 
   // For the ways of asking
 
+  protected get listItemsAround(): ListItemsAround {
+    return { previousListItemResponses: "", followingListItemResponses: "" };
+  }
+
+  /** An AI has said something about the typed answer. */
+  protected onAnswerJudged(): void {}
+
   protected get backData(): BackData | undefined {
     return this.item.inLookbackMode ? this.item.extraBackData : undefined;
   }
@@ -199,7 +173,7 @@ export abstract class SpacedRepetitionBase {
   /** Of the step that is asked now. */
   protected showSide(side: "front" | "back"): void {
     this.isForgotten.set(false);
-    this.typed.set(undefined);
+    this.typedGrading.clear();
     this.revealed.set(side === "back");
   }
 
@@ -213,7 +187,7 @@ export abstract class SpacedRepetitionBase {
     const times = { responseTime: currentTimeMs() - this.startTime, revealTime: this.revealTime };
     // Of several lines the grade is not for the one that was typed last.
     const aiGradeOverride =
-      isGradeScore(answer.score) && !answer.subCardScores ? this.overrideFor(answer.score) : undefined;
+      isGradeScore(answer.score) && !answer.subCardScores ? this.typedGrading.overrideFor(answer.score) : undefined;
     const written = this.inQueue.queue.answers.submit(this.item, {
       ...times,
       ...answer,
@@ -222,14 +196,6 @@ export abstract class SpacedRepetitionBase {
     const forgottenSubIds = answer.subCardScores?.filter(({ score }) => score === AGAIN).map(({ zibId }) => zibId);
     const lookbackModeInfo = this.lookbackModeInfoFor(answer);
     this.leave({ score: answer.score, answer: written, forgottenSubIds, lookbackModeInfo });
-  }
-
-  private overrideFor(score: Grade) {
-    const { cardType, q } = this.item;
-    const typed = this.typed.getNonReactive();
-    if (!typed?.aiVerdict) return undefined;
-    const hash = hashRichTextContent(answerOfFace(cardFace(q, cardType)));
-    return aiGradeOverrideFor(score, typed.lines[0]!, typed.aiVerdict, hash);
   }
 
   protected lookbackModeInfoFor(_answer: CardAnswer): LookbackModeInfo | undefined {

@@ -6,12 +6,15 @@ export interface TypedLine {
   correct: string;
   typed: string;
   verdict: Verdict;
+  ai?: AiVerdict;
 }
 
 /** What an AI says of an answer. */
 export interface AiVerdict {
-  /** "COMPLETE", "PARTIAL" or "WRONG". */
+  /** "COMPLETE", "PARTIAL" or "WRONG". Anything else leaves it open. */
   choice: string;
+  /** What matters was there, though details are missing. */
+  countsAsRecalled?: boolean;
   /** What is missing or conflicts, as soon as it is known. */
   remark?: string;
 }
@@ -23,7 +26,8 @@ export interface TypedAnswer {
   aiGradeUnavailable: boolean;
   /** An AI is looking at it. Until then the comparison of the texts stands. */
   isChecking?: boolean;
-  aiVerdict?: AiVerdict;
+  /** It was asked once more, and still could not tell. */
+  hasFailedAgain?: boolean;
 }
 
 /** Of several answers each may be typed in any place: first those are paired that agree, then the rest in their order. */
@@ -45,15 +49,21 @@ export function gradeTypedAnswer(
     });
   }
   const lines = correct.map((text, i): TypedLine => paired.get(i) ?? { correct: text, typed: "", verdict: "mismatch" });
-  const isOpen = ({ typed, verdict }: TypedLine) => typed !== "" && verdict === "mismatch";
   return { lines, aiGradeUnavailable: fuzziness === "ai" && lines.some(isOpen) };
 }
 
-export function withVerdict(answer: TypedAnswer, aiVerdict: AiVerdict | undefined): TypedAnswer {
-  const { isChecking: _, ...checked } = answer;
-  if (!aiVerdict) return { ...checked, aiGradeUnavailable: true };
-  const verdict = aiVerdict.choice === "COMPLETE" ? "match-typos" : "mismatch";
-  return { ...checked, lines: answer.lines.map((line) => ({ ...line, verdict })), aiVerdict };
+/** The texts differ, and no AI has judged it yet. */
+export const isOpen = ({ ai, typed, verdict }: TypedLine): boolean => typed !== "" && verdict === "mismatch" && !ai;
+
+export function withAiVerdict(answer: TypedAnswer, place: number, ai: AiVerdict): TypedAnswer {
+  const verdict = ai.choice === "COMPLETE" || ai.countsAsRecalled ? "match-typos" : "mismatch";
+  return { ...answer, lines: answer.lines.with(place, { ...answer.lines[place]!, ai, verdict }) };
+}
+
+/** What no AI has judged by now stays as the texts compare. */
+export function afterChecking({ lines }: TypedAnswer, isSecondTry: boolean): TypedAnswer {
+  const aiGradeUnavailable = lines.some(isOpen);
+  return { lines, aiGradeUnavailable, hasFailedAgain: aiGradeUnavailable && isSecondTry };
 }
 
 export const isRight = ({ verdict }: TypedLine): boolean => verdict !== "mismatch";

@@ -94,12 +94,11 @@ interface QuestionAndAnswerProps {
 function QuestionAndAnswer({ card, mode, numLinesAbove }: QuestionAndAnswerProps): ReactElement {
   const { item } = card;
   const { q } = item;
-  const { face, hidden, isRevealed, typed } = useReactive(
+  const { face, hidden, isRevealed } = useReactive(
     () => ({
       face: faceOf(card),
       hidden: hiddenAncestorOf(item),
       isRevealed: card.revealedAnswer,
-      typed: card.typedAnswer,
     }),
     [card],
     "cardFace",
@@ -119,7 +118,7 @@ function QuestionAndAnswer({ card, mode, numLinesAbove }: QuestionAndAnswerProps
       <ExtraSlots zib={q} side="front" />
       <div aria-live="polite">
         <Answer card={card} face={face} isRevealed={isRevealed} isRedesigned={mode === "beautiful"} />
-        {typed && <TypedAnswerResult answer={typed} />}
+        <TypedAnswerResult card={card} />
         {isRevealed && <ExtraSlots zib={q} side="back" />}
         {isRevealed && <LinesBelow zib={q} isShown={isExtraDetail} className="queue-details mt-3.5" />}
       </div>

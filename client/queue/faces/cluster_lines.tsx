@@ -159,15 +159,11 @@ function MoreOfAskedLine({ card, isRevealed }: AskedAnswerProps): ReactElement {
 
 /** The lines or options that it asks for, and what the user has typed. */
 export function AskedAnswer({ card, isRevealed }: AskedAnswerProps): ReactElement {
-  const { isRedesigned, typed } = useReactive(
-    () => ({ isRedesigned: getQueueContentMode() === "beautiful", typed: card.typedAnswer }),
-    [card],
-    "askedInCluster",
-  );
+  const isRedesigned = useReactive(() => getQueueContentMode() === "beautiful", [], "askedInCluster");
   return (
     <div aria-live="polite">
       <Answer card={card} face={{ question: [] }} isRevealed={isRevealed} isRedesigned={isRedesigned} />
-      {typed && <TypedAnswerResult answer={typed} />}
+      <TypedAnswerResult card={card} />
     </div>
   );
 }

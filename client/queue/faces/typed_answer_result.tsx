@@ -1,16 +1,27 @@
 import type { ReactElement, ReactNode } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
-import { CheckIcon, CloseIcon } from "#client/ui/icons/icons.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CheckIcon, CloseIcon, ThumbsDownIcon } from "#client/ui/icons/icons.ts";
 import { diffAnswers } from "../card/answer_comparison.ts";
+import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { isRight, type TypedAnswer, type TypedLine } from "../card/typed_answer.ts";
+import { openGradeOverridePopup } from "./grade_override_popup.tsx";
 
-/** What was typed, and where it differs from what is right. */
-export function TypedAnswerResult({ answer }: { answer: TypedAnswer }): ReactElement | null {
-  const typed = answer.lines.filter((line) => line.typed !== "");
-  if (typed.length === 0) return null;
+/** What was typed, where it differs from what is right, and what an AI says of it. Nothing before the answer is checked. */
+export function TypedAnswerResult({ card }: { card: SpacedRepetitionBase }): ReactElement | null {
+  const { typedGrading } = card;
+  const { answer, canAskAi, gradedByAi } = useReactive(
+    () => ({ answer: typedGrading.answer, canAskAi: typedGrading.canAskAi, gradedByAi: typedGrading.gradedByAi }),
+    [typedGrading],
+    "typedAnswerResult",
+  );
+  const typed = answer?.lines.filter((line) => line.typed !== "") ?? [];
+  if (!answer || typed.length === 0) return null;
   return (
-    <div role="status" className="mt-4 flex flex-col gap-1.5">
+    <div role="status" data-queue-prevents-tap-reveal className="mt-4 flex flex-col gap-1.5">
       {typed.map((line, i) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the lines of one answer
         <Line key={i} line={line} />
@@ -21,14 +32,35 @@ export function TypedAnswerResult({ answer }: { answer: TypedAnswer }): ReactEle
           {translate("checking…")}
         </p>
       )}
-      {answer.aiVerdict?.remark && <p className="whitespace-pre-wrap text-base">{answer.aiVerdict.remark}</p>}
       {answer.aiGradeUnavailable && (
-        <p className="text-sm zq-clr-content-tertiary">
-          {translate("No AI could grade this answer. Compare it yourself.")}
+        <p className="flex items-center gap-2 text-sm zq-clr-content-tertiary">
+          {whyWithoutAi(card.item.q, answer)}
+          {canAskAi && (
+            <Button kind="quiet" size="small" onClick={() => typedGrading.askAi(true)}>
+              {translate("Try again")}
+            </Button>
+          )}
         </p>
+      )}
+      {gradedByAi && (
+        <IconButton
+          icon={ThumbsDownIcon}
+          label={translate("This grading is wrong")}
+          className="self-end zq-clr-content-tertiary"
+          onClick={() => openGradeOverridePopup(card, gradedByAi)}
+        />
       )}
     </div>
   );
+}
+
+function whyWithoutAi(zib: ZibObject, { hasFailedAgain }: TypedAnswer): string {
+  if (zib.getHasAncestorWithPrivatePowerup()) {
+    return translate("Because this is a Super Private Bullet, your answer was graded without AI.");
+  }
+  return hasFailedAgain
+    ? translate("Zibby still couldn't grade this answer, so it stays graded offline with fuzzy text matching.")
+    : translate("No AI could grade this answer. Compare it yourself.");
 }
 
 function Line({ line }: { line: TypedLine }): ReactElement {
@@ -36,12 +68,18 @@ function Line({ line }: { line: TypedLine }): ReactElement {
     ? [CheckIcon, "zq-clr-background-success", "zq-clr-content-success"]
     : [CloseIcon, "zq-clr-background-danger", "zq-clr-content-danger"];
   return (
-    <p data-verdict={line.verdict} className={`flex items-start gap-2.5 rounded-md px-3.5 py-2.5 text-base ${ground}`}>
-      <Sign size={18} className={`mt-[3px] shrink-0 ${color}`} />
-      <span dir="auto" className="min-w-0 flex-1 whitespace-pre-wrap break-words">
-        {line.verdict === "match" ? line.typed : difference(line)}
-      </span>
-    </p>
+    <>
+      <p
+        data-verdict={line.verdict}
+        className={`flex items-start gap-2.5 rounded-md px-3.5 py-2.5 text-base ${ground}`}
+      >
+        <Sign size={18} className={`mt-[3px] shrink-0 ${color}`} />
+        <span dir="auto" className="min-w-0 flex-1 whitespace-pre-wrap break-words">
+          {line.verdict === "match" || (line.ai && isRight(line)) ? line.typed : difference(line)}
+        </span>
+      </p>
+      {line.ai?.remark && <p className="whitespace-pre-wrap text-base">{line.ai.remark}</p>}
+    </>
   );
 }
 
