@@ -29,6 +29,7 @@ export const queueSettings = {
   /** Without a choice it depends on the account: ask `getBeautifulQueueContent`. */
   beautifulQueueContent: createSetting<boolean>({ key: "beautifulQueueContent", syncType }),
   hasSeenBeautifulQueueIntroPopup: flag("hasSeenBeautifulQueueIntroPopup", false),
+  hasSeenSwipeToAnswerInstructions: flag("hasSeenSwipeToAnswerInstructions", false),
   /** The learning day, by its date bucket. */
   examWarningsSkippedOn: createSetting<string>({ key: "examWarningsSkippedOn", syncType: SettingSyncType.Local }),
   hasChosenBeautifulQueueGradingButtons: flag("hasChosenBeautifulQueueGradingButtons", false),

@@ -15,6 +15,7 @@ import { isCardItem } from "../queue_items.ts";
 import { Slide } from "../slides/checkpoints.tsx";
 import { QueueEmptyState } from "../slides/end_screens.tsx";
 import { CheckpointRefContext } from "../slides/queue_slide.tsx";
+import { SwipeStage } from "../swiping/swipe_stage.tsx";
 import { AnswerControls } from "./answer_controls.tsx";
 import { CardEditor } from "./card_editor.tsx";
 import { Practice } from "./practice.ts";
@@ -99,7 +100,9 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
               <CardEditor zib={card.item.q} onDone={() => practice.endEditing()} />
             ) : card ? (
               <>
-                <CardView card={card} />
+                <SwipeStage card={card} practice={practice}>
+                  <CardView card={card} />
+                </SwipeStage>
                 <AnswerControls key={keyOf(item)} card={card} practice={practice} />
               </>
             ) : item && !isCardItem(item) ? (
