@@ -6,6 +6,7 @@ import { timeOfField } from "#client/storage/documents/merging/edit_times.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { createDocument } from "../documents/new_documents.ts";
+import { idForOnly } from "../zib/new_zib.ts";
 import { getTinyGraphAsync, getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
@@ -86,6 +87,8 @@ async function findPdfZib(url: string, owner: string): Promise<ZibObject | undef
 function create(url: string, owner: string, name: string): Promise<ZibObject> {
   return writeGuarantee("createPDFZib", async () => {
     const fields = {
+      // Another window may take in the same file at the same moment.
+      ...(await idForOnly(owner, `pdf:${url}`)),
       [KEY]: [name.replace(/\.pdf$/i, "")],
       [ZibFieldKeys.APPLIED_POWERUPS]: { [POWERUP_CODE]: { v: true } },
       [TITLE_GENERATION_STATE]: "JustUploaded" as const,

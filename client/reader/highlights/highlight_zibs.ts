@@ -1,6 +1,6 @@
 import { saveImage } from "#client/model/files/stored_images.ts";
 import { createRichTextWithSingleImage, isRichTextImageItem } from "#client/model/rich_text/rich_text_store.ts";
-import { createChildZib } from "#client/model/zib/new_zib.ts";
+import { createChildZib, idForOnly } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -141,7 +141,9 @@ async function getOrCreatePageZib(pdfZib: ZibObject, pageNumber: number): Promis
   const existing = pages.find((page) => numberOf(page) === pageNumber);
   if (existing) return existing;
   const next = pages.find((page) => numberOf(page) > pageNumber);
-  const fields = { [KEY]: [`Page ${pageNumber}`], [APPLIED_POWERUPS]: { [PDFPageNumber]: { v: true } } };
+  // Another window may mark the same page at the same moment.
+  const id = await idForOnly(pdfZib.owner, `${pdfZib._id}:page:${pageNumber}`);
+  const fields = { ...id, [KEY]: [`Page ${pageNumber}`], [APPLIED_POWERUPS]: { [PDFPageNumber]: { v: true } } };
   return createChildZib(pdfZib, fields, next && children.indexOf(next));
 }
 

@@ -56,9 +56,12 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     canvas.addMode("pdf_text", this.text);
     canvas.addMode("pdf_area", this.area);
     canvas.setMode("pdf_text");
+    let readURL = Tracker.nonreactive(() => pdf.loader.getRawPDFURL());
     this.file = Tracker.autorun(() => {
-      pdf.loader.getRawPDFURL();
-      Tracker.nonreactive(() => this.text.forgetPages());
+      const url = pdf.loader.getRawPDFURL();
+      // Other changes of the note leave what is selected as it is.
+      if (url !== readURL) Tracker.nonreactive(() => this.text.forgetPages());
+      readURL = url;
     }, "fileOfText");
     this.theme = Tracker.autorun(() => {
       const isDark = getPdfThemeName(pdfThemeStateOf(pdf.pdfZib)) === "Kessaro dark";
