@@ -40,3 +40,6 @@ export const linkedRecordings = service<{ Player?: ComponentType<{ audioRecordin
   "linkedRecordings",
   {},
 );
+
+/** Records what is said while a document is written. Nothing where nobody can. */
+export const documentRecorder = service<{ record?(document: ZibObject): Promise<unknown> }>("documentRecorder", {});

@@ -7,3 +7,10 @@ export const autoHighlightPDFs = createSetting({
   syncType: SettingSyncType.Sync,
   defaultValue: false,
 });
+
+/** A PDF that is shown as text can be listened to. */
+export const showAudioPlayback = createSetting({
+  key: "showAudioPlayback",
+  syncType: SettingSyncType.Sync,
+  defaultValue: false,
+});

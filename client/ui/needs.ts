@@ -70,6 +70,8 @@ export const readingAloud = service<{
     texts: readonly string[];
     /** Such as "es", for a text in a language that is known. */
     languageIso?: string;
+    /** Its turn has come. */
+    onText?(index: number): void;
     onDone?(): void;
   }): void;
   /** With a key only when it is that which is read. */

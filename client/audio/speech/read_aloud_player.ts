@@ -15,6 +15,7 @@ const LONGEST_BLOCK = 4000;
 export interface SpokenBlock {
   text: string;
   languageIso?: string;
+  onStart?(): void;
   /** Places of the word in the text. Voices of a server don't tell them. */
   onWord?(start: number, end: number): void;
 }
@@ -112,7 +113,9 @@ export class ReadAloudPlayer {
       onStart: () => {
         if (!isCurrent()) return;
         reading.claim.setStatus("playing");
-        if (index === 0 && from === 0) reading.onStart?.();
+        if (from > 0) return;
+        if (index === 0) reading.onStart?.();
+        reading.blocks[index]!.onStart?.();
       },
       onWord: (start, end) => {
         if (!isCurrent()) return;

@@ -19,12 +19,14 @@ interface TextsToRead {
   /** With formulas between dollar signs. */
   texts: readonly string[];
   languageIso?: string;
+  onText?(index: number): void;
   onDone?(): void;
 }
 
-export function readAloud({ texts, languageIso, ...request }: TextsToRead): void {
+export function readAloud({ texts, languageIso, onText, ...request }: TextsToRead): void {
   showSpeechControl();
-  readAloudPlayer.play({ ...request, blocks: texts.map((text) => ({ text: speakableText(text), languageIso })) });
+  const blocks = texts.map((text, i) => ({ text: speakableText(text), languageIso, onStart: () => onText?.(i) }));
+  readAloudPlayer.play({ ...request, blocks });
 }
 
 /** While something is read aloud: what it is, how fast, and the way to silence. */

@@ -1,5 +1,5 @@
 import { pdfWords, sourceReaders, transcriptHighlights } from "#client/audio/needs.ts";
-import { linkedRecordings, notesBeside, readerPanes } from "#client/reader/needs.ts";
+import { documentRecorder, linkedRecordings, notesBeside, readerPanes } from "#client/reader/needs.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
@@ -54,6 +54,10 @@ export function provideReaderPanes(): void {
   });
   provide(transcriptHighlights, {
     View: lazyComponent(async () => (await import("#client/reader/web/text_highlights.tsx")).TextHighlights, null),
+  });
+  provide(documentRecorder, {
+    record: async (document) =>
+      (await import("#client/audio/recording/start_recording.ts")).startRecordingForDocument(document),
   });
   provide(sourceReaders, {
     openPDFOrWebOrAudioReader: async (...source) =>

@@ -4,6 +4,7 @@ import { sleep } from "#client/runtime/sleep.ts";
 import { surroundingWindow } from "#client/ui/needs.ts";
 import { openPDFOrWebOrAudioReader } from "../sources/open_source.ts";
 import { findPdfViewer, findViewer, type SourceViewer } from "../sources/open_viewers.ts";
+import { showAsText } from "../text_mode.ts";
 import { sourceIdOfWebHighlight } from "../web/web_highlights.ts";
 import { pdfIdOfHighlight } from "./highlight_zibs.ts";
 
@@ -15,6 +16,8 @@ export async function openPassage(highlight: ZibObject): Promise<boolean> {
   const sourceId = pdfIdOfHighlight(highlight) ?? sourceIdOfWebHighlight(highlight);
   const source = sourceId && (await getZibCollection(highlight.owner).findOneAsync(sourceId));
   if (!source) return false;
+  // Marks stand on the pages.
+  await showAsText(source, false);
   if (!findViewer(source._id)) {
     await openPDFOrWebOrAudioReader(source, surroundingWindow().getLastFocusedPaneComponentFocusId());
   }

@@ -2,16 +2,24 @@ import { type DragEvent, type ReactElement, useRef, useState } from "react";
 import { getOrCreateLinkZib } from "#client/editor/clipboard/named_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { Button } from "#client/ui/controls/button.tsx";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
-import { UploadIcon, WebsiteIcon } from "#client/ui/icons/icons.ts";
+import {
+  CardsIcon,
+  CloseIcon,
+  RecordLectureIcon,
+  SidebarSearchIcon,
+  UploadIcon,
+  WebsiteIcon,
+} from "#client/ui/icons/icons.ts";
 import { fileImport } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
+import { documentRecorder } from "../needs.ts";
 import { openInReaderFromNowOn } from "../web/web_source.ts";
 import { getOrCreateWebsiteZibForHost, hostNameOf } from "./websites.ts";
 
-/** Asks for a file or a web page that the document is written from. */
+/** Asks for a file, a web page or a recording that the document is written from. */
 export function openAddSourcePopup(document: ZibObject): void {
   setPopupContent(<AddSource document={document} />, {
     title: translate("Add a source"),
@@ -22,6 +30,7 @@ export function openAddSourcePopup(document: ZibObject): void {
 }
 
 function AddSource({ document }: { document: ZibObject }): ReactElement {
+  const { record } = documentRecorder();
   const input = useRef<HTMLInputElement>(null);
   const [address, setAddress] = useState("");
   const [problem, setProblem] = useState<string>();
@@ -97,7 +106,47 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
           {translate("Add")}
         </Button>
       </form>
+      {record && (
+        <Button
+          kind="quiet"
+          startEnhancer={RecordLectureIcon}
+          className="self-start"
+          onClick={async () => {
+            await closePopup();
+            await record(document);
+          }}
+        >
+          {translate("Record what is said")}
+        </Button>
+      )}
+      {document.getSourcesRichText().length === 0 && <WhyLinkDocuments />}
     </div>
+  );
+}
+
+/** For somebody who has linked nothing to this document yet. */
+function WhyLinkDocuments(): ReactElement | null {
+  const [isClosed, setClosed] = useState(false);
+  if (isClosed) return null;
+  const tips = [
+    { icon: CardsIcon, text: translate("Practice flashcards from every linked document in one session.") },
+    { icon: SidebarSearchIcon, text: translate("Jump straight to related notes without searching.") },
+  ];
+  return (
+    <section className="flex flex-col gap-2 rounded-md p-3 zq-clr-background-secondary">
+      <div className="flex items-center justify-between font-semibold">
+        {translate("Why link documents?")}
+        <IconButton icon={CloseIcon} size="small" label={translate("Close")} onClick={() => setClosed(true)} />
+      </div>
+      <div className="flex gap-4">
+        {tips.map(({ icon: TipIcon, text }) => (
+          <div key={text} className="flex flex-1 items-start gap-2 zq-clr-content-secondary">
+            <TipIcon size={16} className="mt-0.5 shrink-0" />
+            {text}
+          </div>
+        ))}
+      </div>
+    </section>
   );
 }
 

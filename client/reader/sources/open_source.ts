@@ -5,6 +5,7 @@ import { failures } from "#client/runtime/needs.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { readerPanes } from "../needs.ts";
+import { showAsText } from "../text_mode.ts";
 import { findPdfViewer } from "./open_viewers.ts";
 
 export interface OpenReaderOptions {
@@ -53,6 +54,7 @@ export async function openSourceAtPage(place: {
   const { knowledgeBaseId, sourceZibId, page } = place;
   const source = await getZibCollection(knowledgeBaseId).findOneAsync(sourceZibId);
   if (!source) throw new Error("Zib not found");
+  await showAsText(source, false);
   if (!readerPanes().isOpen(sourceZibId)) await source.zoomIntoZib({ skipSpecialPageNavigation: true });
   for (let i = 0; i < TRIES; i++) {
     const viewer = findPdfViewer(sourceZibId);

@@ -9,6 +9,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   CloseIcon,
   FileIcon,
+  PlusIcon,
   RecordLectureIcon,
   TextDocumentIcon,
   VideoIcon,
@@ -39,6 +40,12 @@ export function SourcePills({ document }: { document: ZibObject }): ReactElement
         const pill = <SourcePill key={source._id} document={document} source={source} />;
         return source === firstPdf ? <ReaderHint key={source._id}>{pill}</ReaderHint> : pill;
       })}
+      <IconButton
+        icon={PlusIcon}
+        size="small"
+        label={translate("Add a source")}
+        onClick={async () => (await import("./add_source.tsx")).openAddSourcePopup(document)}
+      />
     </>
   );
 }

@@ -103,3 +103,19 @@ test("the point of a cited text", () => {
     'Could not find PDF text "sand" on page 1',
   );
 });
+
+test("paragraphs are told apart without a gap, and go on in the next column", () => {
+  const page = layoutOf(
+    [0, 0, "Transport"],
+    [0, 40, "The cell takes in sugar and"],
+    [0, 52, "pays with salt."],
+    [0, 64, "For that it needs a pump, and"],
+    [200, 40, "a pump needs pow-"],
+    [200, 52, "er."],
+  );
+  expect(page.getParagraphs()).toEqual([
+    "Transport",
+    "The cell takes in sugar and pays with salt.",
+    "For that it needs a pump, and a pump needs power.",
+  ]);
+});

@@ -1,4 +1,8 @@
 import type { SelectableTextBox } from "../engine/pdf_types.ts";
+import { cleanPdfText } from "../raster/pdf_text.ts";
+
+const SHARE_OF_FULL_LINE = 0.85;
+const ENDS_SENTENCE = /[.!?:][”"’)]*\s*$/;
 
 /** A place between two letters. */
 export interface PdfTextCursor {
@@ -179,6 +183,24 @@ export class PdfTextLayout {
     const index = { text, textRangeByBoxIndex };
     this.pageTexts.set(pageNumber, index);
     return index;
+  }
+
+  /** For reading without the page: headings and paragraphs, each as one text, in their order. */
+  getParagraphs(): string[] {
+    const paragraphs: string[] = [];
+    let isOpen = false;
+    for (const { lines, rect } of this.blocks) {
+      for (const [i, line] of lines.entries()) {
+        const text = line.boxIndices.flatMap((boxIndex) => this.lettersOf(boxIndex)).join("");
+        // One goes on in the next column, where it begins with a small letter.
+        if (isOpen && (i > 0 || /^\s*\p{Ll}/u.test(text))) paragraphs.push(paragraphs.pop()! + text);
+        else paragraphs.push(text);
+        // Without a gap between two of them, the first ends with a short line.
+        const isShort = line.rect.left + line.rect.width < rect.left + SHARE_OF_FULL_LINE * rect.width;
+        isOpen = !ENDS_SENTENCE.test(text) || (!isShort && i < lines.length - 1);
+      }
+    }
+    return paragraphs.map((text) => cleanPdfText(text)).filter(Boolean);
   }
 
   /** In the text of the cursor's page. */

@@ -12,6 +12,8 @@ import {
   turnIntoConcept,
 } from "../highlights/highlight_popup_actions.ts";
 import { chooseHighlightColor } from "../highlights/highlight_zibs.ts";
+import { setOpenSourceHighlight } from "../highlights/open_highlight_context.ts";
+import { readPdfHighlight } from "../highlights/pdf_highlight.ts";
 import { BarDivider } from "./bar_over_page.tsx";
 import { HighlightColours } from "./highlight_colours.tsx";
 
@@ -30,6 +32,10 @@ export function HighlightActions(props: HighlightActionsProps): ReactElement {
   const [isReading, setReading] = useState(false);
   const [notes, setNotes] = useState(0);
   useEffect(() => void countNotes(highlight).then(setNotes), [highlight]);
+  useEffect(() => {
+    setOpenSourceHighlight(readPdfHighlight(highlight)?.content ?? { text: highlight.getKeyAsString() });
+    return () => setOpenSourceHighlight(undefined);
+  }, [highlight]);
   const colour = useReactive(
     () => highlight.reactOnUpdates()?.getHighlightColor() || "Yellow",
     [highlight],

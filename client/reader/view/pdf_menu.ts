@@ -6,7 +6,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
-import { CheckIcon, NotesIcon } from "#client/ui/icons/icons.ts";
+import { CheckIcon, NotesIcon, TextDocumentIcon, TextToSpeechIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
@@ -15,7 +15,8 @@ import type { PdfReadingTools } from "../highlights/reading_tools.ts";
 import { notesBeside } from "../needs.ts";
 import { hasOriginalBeforeOcr, pdfHasTextLayer, readSlot, writeSlots } from "../ocr/ocr_slots.ts";
 import { confirmReplaceWithOcrCopy, restoreOriginalPdf } from "../ocr/pdf_ocr.ts";
-import { autoHighlightPDFs } from "../reader_settings.ts";
+import { autoHighlightPDFs, showAudioPlayback } from "../reader_settings.ts";
+import { showAsText } from "../text_mode.ts";
 import { recogniseText } from "./ocr_notice.tsx";
 
 const { UploadedFile } = BuiltInPowerupCode;
@@ -29,6 +30,8 @@ export function pdfMenuEntries(tools: PdfReadingTools, controller: DrawingCanvas
     const checked = (isOn: boolean) => (isOn ? { artwork: CheckIcon } : {});
     return [
       { label: translate("Notes"), artwork: NotesIcon, action: () => void notesBeside().show(pdfZib, pdfZib) },
+      { label: translate("Show as text"), artwork: TextDocumentIcon, action: () => void showAsText(pdfZib, true) },
+      { label: translate("Read aloud"), artwork: TextToSpeechIcon, action: () => void listenTo(pdfZib) },
       "divider",
       {
         label: translate("Solarized"),
@@ -50,6 +53,12 @@ export function pdfMenuEntries(tools: PdfReadingTools, controller: DrawingCanvas
       ...canvasMenuEntries(controller),
     ];
   });
+}
+
+/** Words are read from the text: a page has none that could be followed. */
+async function listenTo(pdfZib: ZibObject): Promise<void> {
+  await showAudioPlayback.set(true, NOT_FOR_UNDO);
+  await showAsText(pdfZib, true);
 }
 
 /** A page that keeps its colours would stay white in the dark for good. */

@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useRef } from "react";
 import { CanvasFrame } from "#client/drawing/hosts/canvas_frame.tsx";
 import { focusIdOfCanvas, openDocumentCanvas } from "#client/drawing/hosts/document_canvas.tsx";
 import { pdfPages } from "#client/drawing/needs.ts";
@@ -10,14 +10,17 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
+import type { OpenedPdf } from "../canvas/opened_pdf.ts";
 import { PdfLoadView } from "../canvas/pdf_load_view.tsx";
 import { openedPdfOf, openPdfPages } from "../canvas/pdf_pages.ts";
 import { readingToolsOf } from "../highlights/reading_tools.ts";
 import { linkedRecordings } from "../needs.ts";
+import { isShownAsText } from "../text_mode.ts";
 import { HighlightBar } from "./highlight_bar.tsx";
 import { OcrNotice } from "./ocr_notice.tsx";
 import { ReadingToolbar } from "./reading_toolbar.tsx";
 import { SelectionBar } from "./selection_bar.tsx";
+import { PdfTextReader } from "./text_reader.tsx";
 
 const { UploadedFile } = BuiltInPowerupCode;
 
@@ -33,7 +36,13 @@ export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null
     [zibId],
     "PdfView",
   );
+  const isText = useReactive(() => !!pdfZib && isShownAsText(pdfZib.reactOnUpdates() ?? pdfZib), [pdfZib], "isText");
+  const opened = useRef<OpenedPdf>(undefined);
   if (!pdfZib) return null;
+  if (isText) {
+    const firstPage = opened.current?.renderer.getCurrentVisiblePDFPageNumberOneIndexed() ?? 1;
+    return <PdfTextReader key={zibId} paneId={paneId} pdfZib={pdfZib} firstPage={firstPage} />;
+  }
   return (
     <CanvasFrame
       key={zibId}
@@ -47,6 +56,7 @@ export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null
       renderControls={(controller) => {
         const tools = readingToolsOf(controller);
         const pdf = openedPdfOf(controller);
+        opened.current = pdf;
         return (
           <>
             {pdf && <PdfLoadView pdf={pdf} />}

@@ -6,6 +6,7 @@ import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { pulseElements } from "#client/ui/controls/pulse_elements.ts";
 import { HighlightIndex } from "../highlights/highlight_index.ts";
+import { countNotes } from "../highlights/highlight_popup_actions.ts";
 import { autoHighlightPDFs } from "../reader_settings.ts";
 import { registerViewer, type SourceViewer } from "../sources/open_viewers.ts";
 import type { SelectedPDFTextData } from "../text/selected_text.ts";
@@ -27,6 +28,12 @@ interface ArticleReaderOptions {
   showElsewhere?(highlight: WebHighlight): void;
 }
 
+interface PlacedHighlight {
+  highlight: WebHighlight;
+  /** Measured from the article's corner. */
+  rect: Rect;
+}
+
 const LETTERS_AROUND = 1000;
 const WIDTH_OF_BAR = 485;
 const HEIGHT_OF_BAR = 44;
@@ -42,6 +49,8 @@ export class ArticleReader implements SourceViewer {
   );
   private readonly index: HighlightIndex<WebHighlight>;
   private readonly marks = document.createElement("div");
+  private readonly notes = document.createElement("div");
+  private pointedAt?: string;
   private readonly rects = new Map<WebHighlight, Rect[]>();
   /** By highlight. The article stays as it is. */
   private readonly ranges = new Map<string, Range | undefined>();
@@ -56,7 +65,9 @@ export class ArticleReader implements SourceViewer {
     private readonly options: ArticleReaderOptions = {},
   ) {
     this.marks.className = "article-highlights";
-    article.before(this.marks);
+    this.notes.className = "article-note-count";
+    this.notes.hidden = true;
+    article.before(this.marks, this.notes);
     this.index = new HighlightIndex<WebHighlight>(source, {
       powerupCode: highlightKindOf(source).powerupCode,
       read: (zib) => readWebHighlight(zib, source),
@@ -67,6 +78,8 @@ export class ArticleReader implements SourceViewer {
     this.endings = [this.index.changes.addListener(() => this.draw()), registerViewer(this)];
     const { signal } = this.listeners;
     article.addEventListener("click", (event) => this.onClick(event), { signal });
+    article.addEventListener("pointermove", (event) => void this.showNotesOf(this.highlightAt(event)), { signal });
+    article.addEventListener("pointerleave", () => void this.showNotesOf(undefined), { signal });
     document.addEventListener("selectionchange", () => this.forgetEmptySelection(), { signal });
     for (const type of ["pointerup", "keyup"]) addEventListener(type, () => this.readSelection(), { signal });
   }
@@ -77,6 +90,7 @@ export class ArticleReader implements SourceViewer {
     for (const end of this.endings) end();
     this.index.dispose();
     this.marks.remove();
+    this.notes.remove();
   }
 
   get sourceId(): string {
@@ -175,18 +189,38 @@ export class ArticleReader implements SourceViewer {
     if (target) pulseElements([target]);
   }
 
-  private openHighlightAt({ clientX, clientY }: MouseEvent): void {
+  private openHighlightAt(event: MouseEvent): void {
+    const found = this.highlightAt(event);
+    if (!found) return;
+    const origin = this.article.getBoundingClientRect();
+    const { left, top, width, height } = found.rect;
+    const rect = new DOMRect(left + origin.left, top + origin.top, width, height);
+    this.openHighlight.set({ highlight: found.highlight, rect });
+  }
+
+  private highlightAt({ clientX, clientY }: MouseEvent): PlacedHighlight | undefined {
     const origin = this.article.getBoundingClientRect();
     const [x, y] = [clientX - origin.left, clientY - origin.top];
     for (const [highlight, rects] of this.rects) {
       const rect = rects.find(
         ({ left, top, width, height }) => x >= left && x <= left + width && y >= top && y <= top + height,
       );
-      if (!rect) continue;
-      const { left, top, width, height } = rect;
-      this.openHighlight.set({ highlight, rect: new DOMRect(left + origin.left, top + origin.top, width, height) });
-      return;
+      if (rect) return { highlight, rect };
     }
+    return undefined;
+  }
+
+  /** Their number, to the right of the highlight under the pointer. */
+  private async showNotesOf(found: PlacedHighlight | undefined): Promise<void> {
+    if (found?.highlight.id === this.pointedAt) return;
+    this.pointedAt = found?.highlight.id;
+    this.notes.hidden = true;
+    const count = found ? await countNotes(found.highlight.zib) : 0;
+    if (!found || count === 0 || this.pointedAt !== found.highlight.id) return;
+    const { left, top, width } = found.rect;
+    this.notes.textContent = String(count);
+    this.notes.style.cssText = `left:${left + width + 4}px;top:${top}px`;
+    this.notes.hidden = false;
   }
 
   private forgetEmptySelection(): void {

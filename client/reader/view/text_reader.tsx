@@ -1,0 +1,202 @@
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { FileIcon, PlayFilledIcon, TextToSpeechIcon } from "#client/ui/icons/icons.ts";
+import { readingAloud } from "#client/ui/needs.ts";
+import type { DrawingCanvasPDFRasterWorkerClient } from "../raster/raster_worker_client.ts";
+import { createInitializedDrawingCanvasPDFRasterWorkerClient } from "../raster/start_raster_client.ts";
+import { showAudioPlayback } from "../reader_settings.ts";
+import { openSourceAtPage } from "../sources/open_source.ts";
+import { PdfTextLayout } from "../text/text_layout.ts";
+
+const PAGES_AT_ONCE = 10;
+
+interface PdfTextReaderProps {
+  paneId: string;
+  pdfZib: ZibObject;
+  /** The one that was in view when the pages were left. */
+  firstPage: number;
+}
+
+interface PageOfText {
+  pageNumber: number;
+  paragraphs: readonly string[];
+}
+
+/** The words of a PDF in the type of the notes: they fit any width, and can be listened to. */
+export function PdfTextReader({ paneId, pdfZib, firstPage }: PdfTextReaderProps): ReactElement {
+  const { pages, state } = usePagesOfText(pdfZib);
+  const [spoken, setSpoken] = useState<string>();
+  const scroller = useRef<HTMLDivElement>(null);
+  const hasAudio = showAudioPlayback.useHook();
+  const key = `pdf:${pdfZib._id}`;
+  const focusId: FocusId = [
+    { type: FocusContext.WindowManager },
+    { type: FocusContext.WindowPane, key: paneId },
+    { type: "reader:text", key: pdfZib._id },
+  ];
+
+  useEffect(() => () => readingAloud().stop(key), [key]);
+  const isFirstPageThere = pages.length >= firstPage;
+  useEffect(() => {
+    if (isFirstPageThere) scroller.current?.querySelector(`[data-page="${firstPage}"]`)?.scrollIntoView();
+  }, [isFirstPageThere, firstPage]);
+
+  const readFrom = (place: string) => {
+    const all = pages.flatMap(({ pageNumber, paragraphs }) =>
+      paragraphs.map((text, i) => ({ place: `${pageNumber}.${i}`, text })),
+    );
+    const left = all.slice(
+      Math.max(
+        0,
+        all.findIndex((each) => each.place === place),
+      ),
+    );
+    readingAloud().read({
+      key,
+      label: pdfZib.getKeyAsString(),
+      texts: left.map(({ text }) => text),
+      onText(index) {
+        setSpoken(left[index]?.place);
+        const element = scroller.current?.querySelector(`[data-place="${left[index]?.place}"]`);
+        element?.scrollIntoView({ block: "nearest", behavior: "smooth" });
+      },
+      onDone: () => setSpoken(undefined),
+    });
+  };
+  const pageInView = () => {
+    const top = scroller.current!.getBoundingClientRect().top;
+    const sections = [...scroller.current!.querySelectorAll<HTMLElement>("[data-page]")];
+    return Number(sections.find((each) => each.getBoundingClientRect().bottom > top + 1)?.dataset.page ?? 1);
+  };
+
+  if (state === "failed" || (state === "read" && pages.every(({ paragraphs }) => paragraphs.length === 0))) {
+    return (
+      <EmptyState
+        icon={FileIcon}
+        title={translate("This PDF has no text that can be read")}
+        action={<Button onClick={() => void showPages(pdfZib)}>{translate("Show the pages")}</Button>}
+      />
+    );
+  }
+  if (pages.length === 0) return <CenteredSpinner />;
+  return (
+    <div className="relative h-full">
+      <div
+        ref={scroller}
+        role="document"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: keys scroll it
+        tabIndex={0}
+        onFocus={() => FocusManager.takeFocus(focusId)}
+        className="h-full overflow-y-auto px-6 pt-11 outline-none [scrollbar-gutter:stable]"
+      >
+        <article className="mx-auto max-w-[680px] select-text pb-[40vh] text-[16px] leading-[1.65]">
+          {pages.map(({ pageNumber, paragraphs }) => (
+            <section
+              key={pageNumber}
+              data-page={pageNumber}
+              className="[contain-intrinsic-size:auto_900px] [content-visibility:auto]"
+            >
+              <div className="mt-6 mb-2 text-sm zq-clr-content-tertiary">
+                {translate("Page {{pageNumber, number}}", { pageNumber })}
+              </div>
+              {paragraphs.map((text, i) => {
+                const place = `${pageNumber}.${i}`;
+                return (
+                  <p
+                    key={place}
+                    data-place={place}
+                    aria-current={place === spoken || undefined}
+                    className="mb-[1em] rounded-sm aria-[current]:zq-clr-background-tertiary"
+                    onDoubleClick={hasAudio ? () => readFrom(place) : undefined}
+                  >
+                    {text}
+                  </p>
+                );
+              })}
+            </section>
+          ))}
+        </article>
+      </div>
+      <div
+        role="toolbar"
+        aria-label={translate("Reading tools")}
+        className="absolute bottom-4 left-1/2 flex -translate-x-1/2 items-center gap-1 rounded-md p-1 shadow-50 zq-clr-background-elevated"
+      >
+        <Button kind="quiet" startEnhancer={FileIcon} onClick={() => void showPages(pdfZib, pageInView())}>
+          {translate("Show the pages")}
+        </Button>
+        <Button
+          kind="quiet"
+          startEnhancer={TextToSpeechIcon}
+          aria-pressed={hasAudio}
+          onClick={() => {
+            void showAudioPlayback.set(!hasAudio, NOT_FOR_UNDO);
+            if (hasAudio) readingAloud().stop(key);
+          }}
+        >
+          {translate("Audio")}
+        </Button>
+        {hasAudio && (
+          <Button kind="quiet" startEnhancer={PlayFilledIcon} onClick={() => readFrom(spoken ?? `${pageInView()}.0`)}>
+            {translate("Read aloud")}
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+const showPages = (pdfZib: ZibObject, page = 1) =>
+  openSourceAtPage({ knowledgeBaseId: pdfZib.owner, sourceZibId: pdfZib._id, page });
+
+/** They come one after the other, from the first on. */
+function usePagesOfText(pdfZib: ZibObject): { pages: readonly PageOfText[]; state: "reading" | "read" | "failed" } {
+  const [pages, setPages] = useState<readonly PageOfText[]>([]);
+  const [state, setState] = useState<"reading" | "read" | "failed">("reading");
+  useEffect(() => {
+    let client: DrawingCanvasPDFRasterWorkerClient | undefined;
+    let isClosed = false;
+    const read = async () => {
+      const url = pdfZib.getPowerupProperty(BuiltInPowerupCode.UploadedFile, PowerupSlotCodes.UploadedFile.URL) ?? "";
+      await createInitializedDrawingCanvasPDFRasterWorkerClient({
+        knowledgeBaseId: pdfZib.owner,
+        rawPDFURL: url,
+        onCreated: (created) => {
+          client = created;
+        },
+      });
+      const { numPages } = await client!.getDocumentInfo();
+      for (let first = 1; first <= numPages && !isClosed; first += PAGES_AT_ONCE) {
+        const numbers = Array.from({ length: Math.min(PAGES_AT_ONCE, numPages - first + 1) }, (_, i) => first + i);
+        const read = await Promise.all(numbers.map((pageNumber) => readPage(client!, pageNumber)));
+        if (!isClosed) setPages((before) => [...before, ...read]);
+      }
+      if (!isClosed) setState("read");
+    };
+    read().catch((error) => {
+      if (isClosed) return;
+      console.warn("The text of a PDF could not be read", error);
+      setState("failed");
+    });
+    return () => {
+      isClosed = true;
+      client?.destroy();
+    };
+  }, [pdfZib]);
+  return { pages, state };
+}
+
+/** A page that cannot be read has no text, and the others keep theirs. */
+async function readPage(client: DrawingCanvasPDFRasterWorkerClient, pageNumber: number): Promise<PageOfText> {
+  const [page] = await client.getSelectableTextBoxesOnPage([pageNumber]).catch(() => []);
+  const layout = new PdfTextLayout(page?.textBoxes ?? [], () => ({ x: 0, y: 0, scaleX: 1, scaleY: 1 }));
+  return { pageNumber, paragraphs: layout.getParagraphs() };
+}
