@@ -1,10 +1,23 @@
 import { translate } from "#client/runtime/translate.ts";
+import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
-import { BackgroundPresetPicker } from "./background/background_choice.tsx";
+import { Env } from "#libs/shared/env.ts";
+import { BackgroundSetting } from "./background/background_setting.tsx";
 import { beautifulQueueBackground } from "./background/page_background.ts";
 import { getBeautifulQueueContent, getQueueDisplayMode, setQueueDisplayMode } from "./display_mode.ts";
+import { type RecallPlaceholderVariant, recallPlaceholderVariants } from "./faces/blank_content.ts";
 import { queueSettings } from "./queue_settings.ts";
+
+const { beautifulRecallPlaceholderVariant } = LocalReactiveDataStore.queue;
+const variantNames: Record<RecallPlaceholderVariant, string> = {
+  current: "Current (cyan chip)",
+  neutral: "Neutral (gray chip)",
+  outlined: 'Outlined "?"',
+  blankSlot: "Blank slot (no text)",
+  questionMark: "Question mark",
+  shortLabel: 'Short label ("Recall")',
+};
 
 export function practiceLookSettings(): SettingsGroup[] {
   const { beautifulQueueContent } = queueSettings;
@@ -29,7 +42,7 @@ export function practiceLookSettings(): SettingsGroup[] {
           title: translate("Background of practice"),
           keywords: translate("color colour theme page"),
           isShown: () => getQueueDisplayMode() === "beautiful",
-          View: BackgroundPresetPicker,
+          View: BackgroundSetting,
           alsoResets: [beautifulQueueBackground],
         },
         {
@@ -42,6 +55,13 @@ export function practiceLookSettings(): SettingsGroup[] {
           onChange: (isOn) => beautifulQueueContent.set(isOn, NOT_FOR_UNDO),
           alsoResets: [beautifulQueueContent],
         },
+        choice({
+          title: translate("Sign for what to recall"),
+          isShown: () => Env.productionDeploy.isBeta && getQueueDisplayMode() === "beautiful",
+          valueReactive: () => beautifulRecallPlaceholderVariant.get() as RecallPlaceholderVariant,
+          onChange: (variant) => beautifulRecallPlaceholderVariant.set(variant),
+          values: recallPlaceholderVariants.map((value) => ({ value, label: translate(variantNames[value]) })),
+        }),
       ],
     },
   ];

@@ -1,7 +1,5 @@
 import type { ReactElement } from "react";
-import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { toast } from "#client/ui/popups/toast.ts";
 import {
   type BackgroundThemeId,
   backgroundOfTheme,
@@ -9,7 +7,12 @@ import {
   getThemeColorName,
 } from "#client/ui/theme/background_themes.ts";
 import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
-import { getBackgroundChoice, paintOf, saveBeautifulQueueBackground } from "./page_background.ts";
+import {
+  getBackgroundChoice,
+  paintOf,
+  savePendingBackground,
+  setPendingBeautifulQueueBackground,
+} from "./page_background.ts";
 
 const ids = Object.keys(backgroundThemes) as BackgroundThemeId[];
 
@@ -17,12 +20,9 @@ const ids = Object.keys(backgroundThemes) as BackgroundThemeId[];
 export function BackgroundPresetPicker({ titleId }: { titleId?: string }): ReactElement {
   const mode = useIsDarkMode() ? "dark" : "light";
   const chosen = useReactive(() => getBackgroundChoice(), [], "useBeautifulQueueBackgroundSetting");
-  const choose = async (preset: BackgroundThemeId) => {
-    try {
-      await saveBeautifulQueueBackground({ preset });
-    } catch {
-      toast.error(translate("The background could not be saved."));
-    }
+  const choose = (preset: BackgroundThemeId) => {
+    setPendingBeautifulQueueBackground({ preset });
+    void savePendingBackground();
   };
   return (
     <div role="radiogroup" aria-labelledby={titleId} className="flex max-w-[232px] flex-wrap justify-end gap-2">
@@ -39,7 +39,7 @@ export function BackgroundPresetPicker({ titleId }: { titleId?: string }): React
             title={getThemeColorName(id)}
             style={paintOf(backgroundOfTheme(id, mode))}
             className={`size-7 rounded-full border ${isChosen ? "outline-2 outline-(--content-accent) outline-offset-2" : ""}`}
-            onClick={() => void choose(id)}
+            onClick={() => choose(id)}
           />
         );
       })}

@@ -1,7 +1,10 @@
 import type { CSSProperties } from "react";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import {
   type BackgroundChoice,
   backgroundOfChoice,
@@ -10,6 +13,7 @@ import {
   isBackgroundChoice,
   normalizeBackground,
   type ThemeBackground,
+  themeOfBackground,
 } from "#client/ui/theme/background_themes.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { lookOnBackground } from "#client/ui/theme/look_on_background.ts";
@@ -26,7 +30,30 @@ const pendingBackground = new ReactiveVar<BackgroundChoice | null>(null, Object.
 
 /** Reactive. */
 export function getBackgroundChoice(): BackgroundChoice {
-  return pendingBackground.get() ?? beautifulQueueBackground.get() ?? defaultBackgroundChoice;
+  return pendingBackground.get() ?? beautifulQueueBackground.get() ?? legacyChoice() ?? defaultBackgroundChoice;
+}
+
+/** The choice was kept on each device once. */
+function legacyChoice(): BackgroundChoice | undefined {
+  const custom = LocalReactiveDataStore.queue.legacyBeautifulBackgrounds.get()?.light as ThemeBackground | undefined;
+  if (!isBackgroundChoice({ custom })) return undefined;
+  const preset = themeOfBackground(custom!, "light");
+  return preset ? { preset } : { custom: custom! };
+}
+
+/** Shows without being kept. */
+export function setPendingBeautifulQueueBackground(choice: BackgroundChoice | null): void {
+  pendingBackground.set(choice);
+}
+
+/** Keeps what shows. */
+export async function savePendingBackground(): Promise<void> {
+  const pending = pendingBackground.getNonReactive();
+  try {
+    if (pending) await saveBeautifulQueueBackground(pending);
+  } catch {
+    toast.error(translate("The background could not be saved."));
+  }
 }
 
 /** Shows at once. When it cannot be saved, the one before is back. */
@@ -47,8 +74,8 @@ export interface PageLook {
 }
 
 /** Nothing where practice stands on the window's own ground. Reactive. */
-export function getPageLook(): PageLook | undefined {
-  if (!isBeautifulQueueDisplayMode()) return undefined;
+export function getPageLook({ isPreview = false } = {}): PageLook | undefined {
+  if (!isPreview && !isBeautifulQueueDisplayMode()) return undefined;
   const chosen = backgroundOfChoice(getBackgroundChoice(), isDarkMode() ? "dark" : "light");
   const { colorMode } = lookOnBackground({ isDarkMode: isDarkMode(), chosen });
   return { isDark: colorMode === "dark", style: paintOf(chosen) };

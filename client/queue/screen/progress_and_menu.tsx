@@ -11,9 +11,11 @@ import {
   CheckIcon,
   FireStreakIcon,
   LayersIcon,
+  PaletteIcon,
   ReplayIcon,
   SidebarEditLaterIcon,
   SidebarMoreIcon,
+  SparklesOneIcon,
   TargetIcon,
   TextCursorIcon,
   UndoIcon,
@@ -21,6 +23,8 @@ import {
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { openBeautifulQueueBackgroundPopup } from "../background/background_setting.tsx";
+import { isBeautifulQueueDisplayMode, setQueueDisplayMode } from "../display_mode.ts";
 import { getReachableTarget } from "../goal/goal_display.ts";
 import { openPractices } from "../open_practices.ts";
 import { queueSettings } from "../queue_settings.ts";
@@ -66,6 +70,7 @@ function menuOf(practice: Practice): MenuEntry[] {
   ]);
   const { queueTypeAnswer } = queueSettings;
   const isTyping = queueTypeAnswer.getNonReactive();
+  const isBeautiful = isBeautifulQueueDisplayMode();
   const hasFourGrades = practice.offeredGrades.length > 2;
   const chooseTopic = async () => {
     if (!(await practice.offerTopics())) toast.info(translate("There are no topics to choose from."));
@@ -84,6 +89,18 @@ function menuOf(practice: Practice): MenuEntry[] {
       isSelected: hasFourGrades,
       isSwitch: true,
       action: () => void setShowFourGradingButtons(!hasFourGrades),
+    },
+    {
+      label: translate("Beautiful practice"),
+      artwork: SparklesOneIcon,
+      isSelected: isBeautiful,
+      isSwitch: true,
+      action: () => setQueueDisplayMode(isBeautiful ? "compact" : "beautiful"),
+    },
+    isBeautiful && {
+      label: translate("Background…"),
+      artwork: PaletteIcon,
+      action: () => void openBeautifulQueueBackgroundPopup({ origin: "queue" }),
     },
     !!card &&
       !!queue.chain.clusterer && {

@@ -112,7 +112,7 @@ export function themeOfBackground(background: ThemeBackground, mode: ColorMode):
   return ids.find((id) => looksLike(backgroundOfTheme(id, mode), background));
 }
 
-const DEFAULT_GLOW: Glow = { x: 49.1, y: 5.22, size: 62.57 };
+export const DEFAULT_GLOW: Glow = { x: 49.1, y: 5.22, size: 62.57 };
 
 function looksLike(one: ThemeBackground, other: ThemeBackground): boolean {
   return textOf(one) === textOf(other);
