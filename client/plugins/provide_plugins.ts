@@ -12,10 +12,21 @@ export function providePlugins(): void {
         category: "Settings",
         quickCode: "",
         when: "always",
-        keywords: "extensions add-ons themes",
+        keywords: "extensions add-ons",
         isOmnibarOnly: true,
       },
       action: { run: async () => (await import("./marketplace/plugin_marketplace.tsx")).openPlugins() },
+    },
+    pluginThemes: {
+      row: {
+        name: "Themes",
+        category: "Settings",
+        quickCode: "",
+        when: "always",
+        keywords: "colors looks css styles plugins",
+        isOmnibarOnly: true,
+      },
+      action: { run: async () => (await import("./marketplace/plugin_marketplace.tsx")).openPlugins("themes") },
     },
   });
   onAppStarted(() => {

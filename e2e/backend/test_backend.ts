@@ -21,6 +21,7 @@ import { jobAnswers } from "./job_answers.ts";
 import { KnowledgeBases } from "./knowledge_base_answers.ts";
 import { hearSentences, LIVE_WORDS_PATH, liveWordsAnswers } from "./live_words.ts";
 import { pipelineAnswers } from "./pipeline_answers.ts";
+import { pluginAnswers } from "./plugin_answers.ts";
 import { sendAnswer } from "./send_answer.ts";
 import { SyncedDocuments } from "./synced_documents.ts";
 
@@ -41,7 +42,7 @@ export interface Exchange {
 }
 
 /** Asked without a sign-in. */
-const openPaths = /^\/(user_files|data|assets|stand_in)\//;
+const openPaths = /^\/(user_files|data|assets|plugins\/letter-count|stand_in)\//;
 
 export class TestBackend {
   /** Asked before each exchange. */
@@ -62,6 +63,7 @@ export class TestBackend {
     ...accountAnswers(this),
     ...aiAnswers(this),
     ...fileAnswers(this),
+    ...pluginAnswers(),
     ...jobAnswers(this),
     ...this.knowledgeBases.answers,
     ...pipelineAnswers(this),

@@ -1,6 +1,7 @@
 import type { ReactElement, ReactNode } from "react";
 import { interactiveLearnPomodoro } from "#client/courses/timer/timer_settings.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -26,6 +27,7 @@ export function TopBar({ actions, hideNavigation, onShowSidebar, hasRightSidebar
     [],
     "navigation",
   );
+  const hasTabs = UserDataStore.enableTabs.useHook() !== false;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the buttons in it from taking the focus
     <header
@@ -53,7 +55,7 @@ export function TopBar({ actions, hideNavigation, onShowSidebar, hasRightSidebar
             disabled={!canGoForward}
             onClick={() => router.forward()}
           />
-          <TabRow />
+          {hasTabs && <TabRow />}
         </>
       )}
       <span className="flex-1" />

@@ -1,33 +1,32 @@
 import { type FormEvent, type ReactElement, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
-import { useFuzzySearch } from "#client/ui/hooks/use_fuzzy_search.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useElementSize } from "#client/ui/hooks/use_resize_observer.ts";
 import { CloseIcon, PuzzlePieceIcon, RefreshIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
-import {
-  autoUpdateAllPlugins,
-  getInstalledPlugins,
-  type InstalledPlugin,
-  installPluginFromUrl,
-} from "../host/installed_plugins.ts";
+import { Env } from "#libs/shared/env.ts";
+import { autoUpdateAllPlugins, getInstalledPlugins, installPluginFromUrl } from "../host/installed_plugins.ts";
 import { startPlugins } from "../host/plugin_manager.ts";
+import { BrowseList } from "./browse_list.tsx";
+import { ManifestErrorsView } from "./manifest_errors.tsx";
+import { isOfKind, NoResultsView, type PageKind, textsOfKind } from "./page_kinds.tsx";
 import { PluginList } from "./plugin_list.tsx";
 import { PluginPage } from "./plugin_page.tsx";
+import { rankMarketplaceItems } from "./ranking.ts";
 
-type Tab = "manage" | "build";
+type Tab = "browse" | "manage" | "build";
 
 /** Below that, the page of a plugin takes the place of the list. */
 const NARROW = 700;
-const textOfPlugin = { textOf: ({ manifest }: InstalledPlugin) => `${manifest.name} ${manifest.description ?? ""}` };
 
-export function openPlugins(): void {
-  setPopupContent(<PluginMarketplace />, {
-    "aria-label": translate("Plugins"),
+export function openPlugins(kind: PageKind = "plugins"): void {
+  setPopupContent(<PluginMarketplace kind={kind} />, {
+    "aria-label": textsOfKind[kind].title(),
     "data-test": "plugins",
     size: "lg",
     className: "h-full",
@@ -36,14 +35,32 @@ export function openPlugins(): void {
   });
 }
 
-/** Installs plugins, and says what each may do. */
-export function PluginMarketplace(): ReactElement {
+/** Installs plugins or themes, and says what each may do. */
+export function PluginMarketplace({ kind }: { kind: PageKind }): ReactElement {
   const [frame, { width }] = useElementSize<HTMLDivElement>();
   const [tab, setTab] = useState<Tab>("manage");
   const [query, setQuery] = useState("");
   const [selectedId, setSelectedId] = useState<string>();
-  const plugins = useReactive(() => Object.values(getInstalledPlugins()), [], "installedPlugins");
-  const { result } = useFuzzySearch({ data: plugins, query, options: textOfPlugin });
+  const canBrowse = useReactive(() => isBackendInReach(), [], "isBackendInReach");
+  const plugins = useReactive(
+    () =>
+      Object.values(getInstalledPlugins()).filter(
+        ({ manifest }) => isOfKind(kind, manifest) && (!Env.mobile.mode.isPhone || manifest.enableOnMobile === true),
+      ),
+    [kind],
+    "installedPlugins",
+  );
+  const result = rankMarketplaceItems(
+    plugins,
+    query,
+    ({ manifest }) => manifest.name,
+    ({ manifest }) => manifest.description,
+  );
+  const goToPlugin = (id: string) => {
+    setTab("manage");
+    setQuery("");
+    setSelectedId(id);
+  };
   const selected = plugins.find(({ pluginId }) => pluginId === selectedId);
   const isNarrow = width > 0 && width < NARROW;
   const shown = selected ?? (isNarrow ? undefined : plugins[0]);
@@ -61,10 +78,11 @@ export function PluginMarketplace(): ReactElement {
           className={`flex flex-col gap-3 px-2 py-3 zq-clr-background-secondary ${isNarrow || !shown ? "w-full" : "w-[288px] shrink-0 border-e"}`}
         >
           <div className="flex items-center justify-between gap-3 ps-2 pe-2">
-            <h2 className="font-bold text-base">{translate("Plugins")}</h2>
+            <h2 className="font-bold text-base">{textsOfKind[kind].title()}</h2>
             <SegmentedControl
               compact
               segments={[
+                ...(canBrowse ? [{ value: "browse" as const, label: translate("Browse") }] : []),
                 { value: "manage" as const, label: translate("Installed") },
                 { value: "build" as const, label: translate("Build") },
               ]}
@@ -72,37 +90,40 @@ export function PluginMarketplace(): ReactElement {
               onSelect={setTab}
             />
           </div>
-          {tab === "build" ? (
-            <BuildTab
-              onInstalled={(id) => {
-                setTab("manage");
-                setSelectedId(id);
-              }}
+          {tab !== "build" && (tab === "browse" || plugins.length > 0) && (
+            <TextField
+              aria-label={translate("Search {{itemType}}...", { itemType: kind })}
+              placeholder={translate("Search {{itemType}}...", { itemType: kind })}
+              icon={SidebarSearchIcon}
+              value={query}
+              onChange={setQuery}
             />
+          )}
+          {tab === "build" ? (
+            <BuildTab onInstalled={goToPlugin} />
+          ) : tab === "browse" ? (
+            <BrowseList kind={kind} query={query} onChosen={goToPlugin} />
           ) : plugins.length === 0 ? (
             <EmptyState
               icon={PuzzlePieceIcon}
-              title={translate("You haven't installed any plugins yet.")}
-              action={<Button onClick={() => setTab("build")}>{translate("Build")}</Button>}
+              title={textsOfKind[kind].none()}
+              action={
+                <Button onClick={() => setTab(canBrowse ? "browse" : "build")}>
+                  {canBrowse ? translate("Browse") : translate("Build")}
+                </Button>
+              }
             >
-              {translate("A plugin is a page on the web, or one that you write yourself.")}
+              {canBrowse
+                ? textsOfKind[kind].wayOut()
+                : translate("A plugin is a page on the web, or one that you write yourself.")}
             </EmptyState>
           ) : (
             <>
-              <TextField
-                aria-label={translate("Search plugins...")}
-                placeholder={translate("Search plugins...")}
-                icon={SidebarSearchIcon}
-                value={query}
-                onChange={setQuery}
-              />
               <div className="min-h-0 flex-1 overflow-y-auto">
                 {result.length > 0 ? (
                   <PluginList plugins={result} selectedId={shown?.pluginId} onSelect={setSelectedId} />
                 ) : (
-                  <EmptyState title={translate("No results found")}>
-                    {translate("We couldn't find any {{itemType}} matching your query.", { itemType: "plugins" })}
-                  </EmptyState>
+                  <NoResultsView kind={kind} />
                 )}
               </div>
               <CheckForUpdatesButton />
@@ -169,31 +190,5 @@ function BuildTab({ onInstalled }: { onInstalled(id: string): void }): ReactElem
       </Button>
       {errors.length > 0 && <ManifestErrorsView pluginDescriptor={address} what="installed" errors={errors} />}
     </form>
-  );
-}
-
-function ManifestErrorsView({
-  pluginDescriptor,
-  what,
-  errors,
-}: {
-  pluginDescriptor: string;
-  what: string;
-  errors: readonly string[];
-}): ReactElement {
-  return (
-    <div role="alert" className="select-text break-words text-sm">
-      <p className="font-semibold">
-        {translate(
-          "The plugin {{pluginDescriptor}} could not be {{what}} due to the following errors while loading its manifest:",
-          { pluginDescriptor, what },
-        )}
-      </p>
-      <ul className="mt-1 list-disc ps-4">
-        {errors.map((error) => (
-          <li key={error}>{error}</li>
-        ))}
-      </ul>
-    </div>
   );
 }

@@ -16,6 +16,7 @@ import { getPluginFailure } from "../host/plugin_manager.ts";
 import { isSameScope, type ScopeDescriptor } from "../host/scope_descriptor.ts";
 import { PluginEnabledSwitch } from "./plugin_list.tsx";
 import { scopeInWords } from "./scope_words.ts";
+import { PluginShareSection } from "./share_section.tsx";
 
 export interface PluginPageProps {
   plugin: InstalledPlugin;
@@ -50,6 +51,7 @@ export function PluginPage({ plugin, onBack }: PluginPageProps): ReactElement {
         {(manifest.readme ?? manifest.description) && (
           <PluginReadme text={manifest.readme ?? manifest.description ?? ""} baseUrl={plugin.baseUrl} />
         )}
+        <PluginShareSection plugin={plugin} />
       </div>
     </div>
   );

@@ -12,7 +12,7 @@ import { CUSTOM_FORMAT } from "../date_format_choice.ts";
 import { DateFormatChoice, DatePatternField } from "./date_format_rows.tsx";
 import { InterfaceLanguageChoice } from "./interface_language_choice.tsx";
 
-const { darkMode, dateFormatting, dateFormattingCustom, enableTodoPage, previewZibOnHover } = settingsTable;
+const { darkMode, dateFormatting, dateFormattingCustom, enableTabs, enableTodoPage, previewZibOnHover } = settingsTable;
 
 export function generalSettings(): SettingsGroup[] {
   return [
@@ -39,6 +39,15 @@ export function generalSettings(): SettingsGroup[] {
           valueReactive: () => previewZibOnHover.get() !== "never",
           onChange: (isOn) => previewZibOnHover.set(isOn ? "queue-and-editor" : "never", NOT_FOR_UNDO),
           alsoResets: [previewZibOnHover],
+        },
+        {
+          kind: "switch",
+          title: translate("Tabs"),
+          description: translate("A row above your notes, for several documents at once."),
+          keywords: translate("tab bar windows"),
+          valueReactive: () => enableTabs.get() !== false,
+          onChange: (isOn) => enableTabs.set(isOn, NOT_FOR_UNDO),
+          alsoResets: [enableTabs],
         },
       ],
     },

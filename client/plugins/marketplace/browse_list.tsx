@@ -1,0 +1,131 @@
+import { type ReactElement, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { Env } from "#libs/shared/env.ts";
+import { getInstalledPlugins, installPluginFromUrl } from "../host/installed_plugins.ts";
+import { startPlugins } from "../host/plugin_manager.ts";
+import { ManifestErrorsView } from "./manifest_errors.tsx";
+import { isOfKind, NoResultsView, type PageKind } from "./page_kinds.tsx";
+import {
+  addressOfPublicPlugin,
+  confirmTabsConflictBeforeInstall,
+  fetchPublicPlugins,
+  type PublicPlugin,
+} from "./public_plugins.ts";
+import { rankMarketplaceItems } from "./ranking.ts";
+
+interface BrowseListProps {
+  kind: PageKind;
+  query: string;
+  /** It is installed. */
+  onChosen(pluginId: string): void;
+}
+
+/** What others have written for everybody, the most used first. */
+export function BrowseList({ kind, query, onChosen }: BrowseListProps): ReactElement {
+  const [attempt, setAttempt] = useState(0);
+  const loaded = useAsync(
+    () =>
+      fetchPublicPlugins().then(
+        (data) => ({ attempt, data }),
+        () => ({ attempt, data: undefined }),
+      ),
+    [attempt],
+  );
+  const installed = useReactive(() => getInstalledPlugins(), [], "installedPlugins");
+  if (loaded?.attempt !== attempt) return <CenteredSpinner />;
+  if (!loaded.data) {
+    return (
+      <EmptyState
+        title={translate("The list could not be loaded.")}
+        action={<Button onClick={() => setAttempt(attempt + 1)}>{translate("Try again")}</Button>}
+      />
+    );
+  }
+  const ranked = rankMarketplaceItems(
+    loaded.data,
+    query,
+    ({ latestManifest }) => latestManifest.name,
+    ({ latestManifest }) => latestManifest.description,
+  );
+  const shown = ranked
+    .filter(
+      ({ latestManifest }) =>
+        isOfKind(kind, latestManifest) &&
+        !latestManifest.unlisted &&
+        (!Env.mobile.mode.isPhone || latestManifest.enableOnMobile === true),
+    )
+    .toSorted((one, other) => other.numInstalls - one.numInstalls);
+  if (shown.length === 0) return <NoResultsView kind={kind} />;
+  const present = shown.filter(({ _id }) => installed[_id]);
+  return (
+    <div className="min-h-0 flex-1 overflow-y-auto">
+      <ul className="divide-y">
+        {shown
+          .filter(({ _id }) => !installed[_id])
+          .map((plugin) => (
+            <PluginCard key={plugin._id} plugin={plugin} onChosen={onChosen} />
+          ))}
+      </ul>
+      {present.length > 0 && (
+        <section className="mt-3 border-t pt-3">
+          <h3 className="px-2 font-semibold text-sm zq-clr-content-secondary">{translate("Installed")}</h3>
+          <ul className="divide-y">
+            {present.map((plugin) => (
+              <PluginCard key={plugin._id} plugin={plugin} isInstalled onChosen={onChosen} />
+            ))}
+          </ul>
+        </section>
+      )}
+    </div>
+  );
+}
+
+interface PluginCardProps extends Pick<BrowseListProps, "onChosen"> {
+  plugin: PublicPlugin;
+  isInstalled?: boolean;
+}
+
+function PluginCard({ plugin, isInstalled, onChosen }: PluginCardProps): ReactElement {
+  const { _id, latestManifest, numInstalls } = plugin;
+  const [errors, setErrors] = useState<readonly string[]>([]);
+  const { isLoading, run } = useAsyncAction(async () => {
+    if (!(await confirmTabsConflictBeforeInstall(_id))) return;
+    const result = await installPluginFromUrl(addressOfPublicPlugin(_id));
+    setErrors(result.errors ?? []);
+    if (result.errors) return;
+    startPlugins();
+    onChosen(result.plugin.pluginId);
+  });
+  return (
+    <li className="flex flex-col gap-1.5 px-2 py-2.5 text-ui">
+      <div className="flex items-start gap-3">
+        <span className="min-w-0 flex-1">
+          <span className="block truncate">{latestManifest.name}</span>
+          <span className="block text-sm zq-clr-content-tertiary">
+            {[latestManifest.author, translate("{{count, number}} installs", { count: numInstalls })]
+              .filter(Boolean)
+              .join(" · ")}
+          </span>
+        </span>
+        {isInstalled ? (
+          <Button size="small" onClick={() => onChosen(_id)}>
+            {translate("Show")}
+          </Button>
+        ) : (
+          <Button size="small" isLoading={isLoading} onClick={() => void run()}>
+            {translate("Install")}
+          </Button>
+        )}
+      </div>
+      {latestManifest.description && <p className="text-sm">{latestManifest.description}</p>}
+      {errors.length > 0 && (
+        <ManifestErrorsView pluginDescriptor={latestManifest.name} what="installed" errors={errors} />
+      )}
+    </li>
+  );
+}
