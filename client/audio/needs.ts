@@ -15,6 +15,8 @@ export interface OpenReaderOptions {
 /** Opens files, web pages and recordings beside the notes. Without it they open as documents do. */
 export const sourceReaders = service<{
   openPDFOrWebOrAudioReader(source: ZibObject, focusId?: FocusId, options?: OpenReaderOptions): Promise<void>;
+  /** Wherever it is shown. */
+  close?(source: ZibObject): void;
 }>("sourceReaders", {
   openPDFOrWebOrAudioReader: (source, _, { forceOtherPane, fromDocumentSourcePill } = {}) =>
     source.zoomIntoZib({ openInNewPane: forceOtherPane || !!fromDocumentSourcePill }),
@@ -49,8 +51,8 @@ export const recorderPlace = service<{
 export const recordingWords = service<{
   /** Begins with a segment of a recording and ends with it. */
   listen?(segment: { stream: MediaStream; audioFileName: string }): { stop(): Promise<void> };
-  /** What is in these files of a recording, once the server has them. */
-  writeDown?(recording: ZibObject, audioFileNames: readonly string[]): Promise<void>;
+  /** What is in these files of a recording. Answers whether anybody speaks there. */
+  writeDown?(recording: ZibObject, audioFileNames: readonly string[]): Promise<boolean>;
   /** Texts for the player, by the names of the files. */
   read?(recording: ZibObject, audioFileNames: readonly string[]): Promise<RecordedWords>;
 }>("recordingWords", {});

@@ -32,12 +32,6 @@ export interface StartRecordingOptions {
   zibToStoreInlineAudioInAfterUpload?: string;
 }
 
-/** What was recorded, once it is safe. */
-export interface FinishedRecording {
-  files: readonly QueuedRecording[];
-  transcriptionMode: TranscriptionMode;
-}
-
 interface Segment {
   entry: QueuedRecording;
   file: SoundFile;
@@ -131,27 +125,26 @@ class RecordingController {
     await this.startSegment("resume");
   }
 
-  /** Ends the recording. Answers what was recorded, once all of it is on the disk; nothing when there was no sound. */
-  async finishRecording(): Promise<FinishedRecording | undefined> {
+  /** Ends the recording. Answers its files, once all of them are on the disk: none when there was no sound. */
+  async finishRecording(): Promise<readonly QueuedRecording[]> {
     logRecordingEvent("finishRecording.request", { phase: session.getPhase() });
-    if (!session.isSessionActive() || session.isFinishRequested()) return undefined;
+    if (!session.isSessionActive() || session.isFinishRequested()) return [];
     session.finishPending.set(true);
     await this.pendingStore;
     session.markFinishing();
     await this.storeSegment();
     await Promise.all(this.waitingForDisk.values());
-    const finished = { files: this.recorded, transcriptionMode: this.getRecordingTranscriptionMode() };
+    const { recorded } = this;
     const recording = this.options.audioRecordingTargetDocument;
     this.reset();
-    if (finished.files.length > 0) return finished;
-    if (recording) await removeIfWithoutSound(recording);
-    return undefined;
+    if (recorded.length === 0 && recording) await removeIfWithoutSound(recording);
+    return recorded;
   }
 
   /** What the button does: ends the recording and shows it. */
   async stopAndUploadRecording(): Promise<void> {
     const finished = await this.finishRecording();
-    if (finished) await (await import("./after_recording.ts")).routeAfterRecordingStop(finished);
+    if (finished.length > 0) await (await import("./after_recording.ts")).routeAfterRecordingStop(finished);
     else toast.info(translate("No sound was recorded."));
   }
 
@@ -254,6 +247,7 @@ class RecordingController {
       audioRecordingDocumentId: recording?._id,
       userNotesDocumentId: userNotesDocument?._id,
       zibToStoreInlineAudioInAfterUpload,
+      shouldAutoTranscribe: this.getRecordingTranscriptionMode() !== "none",
     };
     // The next page knows of the file before there is any sound in it. Nobody waits for that: a full disk refuses it for seconds.
     recordingQueue.put(entry).catch((error) => reportAudioError("queue-entry", error));

@@ -19,8 +19,10 @@ export interface QueuedRecording {
   zibToStoreInlineAudioInAfterUpload?: string;
   /** The file is whole. */
   uploadReady?: boolean;
-  hasLiveTranscription?: boolean;
-  shouldAutoTranscribeAndOpenViewer?: boolean;
+  /** The server has it. It waits for being written down. */
+  isUploaded?: boolean;
+  /** The user wants to read what was said. */
+  shouldAutoTranscribe?: boolean;
 }
 
 const PREFIX = "recordingQueue.";
@@ -30,6 +32,15 @@ const keyOf = (audioFileName: string) => PREFIX + audioFileName;
 export const recordingQueue = {
   put: (entry: QueuedRecording): Promise<void> => setIndexedDBKeyValue(keyOf(entry.audioFileName), entry),
   remove: (audioFileName: string): Promise<void> => removeIndexedDBKeyValue(keyOf(audioFileName)),
+
+  get: (audioFileName: string): Promise<QueuedRecording | null> => getIndexedDBKeyValue(keyOf(audioFileName)),
+
+  /** Its words are there. */
+  async dropTranscription(audioFileName: string): Promise<void> {
+    const entry = await recordingQueue.get(audioFileName);
+    if (entry?.isUploaded) await recordingQueue.remove(audioFileName);
+    else if (entry) await recordingQueue.put({ ...entry, shouldAutoTranscribe: false });
+  },
 
   /** In the order in which they were recorded. */
   async list(): Promise<QueuedRecording[]> {

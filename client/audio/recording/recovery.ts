@@ -1,8 +1,9 @@
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { openRecording, uploadAllQueuedAudioRecordings } from "./after_recording.ts";
+import { openRecording } from "./after_recording.ts";
+import { finishQueuedRecordings } from "./queued_recordings.ts";
 import { recoverRecordings } from "./recorded_files.ts";
-import { recordingUnderWay } from "./recording_queue.ts";
+import { recordingLock, recordingUnderWay } from "./recording_queue.ts";
 
 const NOTICE = { id: "recording-recovered", autoClose: false } as const;
 
@@ -23,7 +24,8 @@ export async function recoverAndTell(): Promise<void> {
       action: { label: translate("Open recording"), run: () => void openRecording(last) },
     });
   }
-  await uploadAllQueuedAudioRecordings();
+  // What another window records now is its own to finish.
+  if (!(await recordingLock.anyTabHoldingLock())) await finishQueuedRecordings();
 }
 
 const recordOn = async (recordingId: string) => (await import("./start_recording.ts")).continueRecording(recordingId);

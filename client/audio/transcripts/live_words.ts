@@ -7,9 +7,10 @@ import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
+import { recordingQueue } from "../recording/recording_queue.ts";
 import { LectureRecordingSession as session } from "../recording/recording_session.ts";
 import { LiveTurns, liveTurns, SampleConverter } from "./live_turns.ts";
-import { keepWords, markAsWritten, writeDownRecording } from "./written_words.ts";
+import { keepWords, markAsWritten } from "./written_words.ts";
 
 interface ListeningPlace {
   url: string;
@@ -40,8 +41,7 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
   const forget = session.segmentStored.addListener(({ fileName, zibId }) => {
     if (fileName !== audioFileName) return;
     forget();
-    // The server works on one file of a recording at a time, and a pause may come soon after another.
-    void withLock(`liveWords:${zibId}`, () => finishWords(zibId, audioFileName, turns)).catch((error) =>
+    void withLock(`recordingWords:${zibId}`, () => finishWords(zibId, audioFileName, turns)).catch((error) =>
       reportAudioError("live-words", error),
     );
   });
@@ -58,10 +58,13 @@ async function finishWords(recordingId: string, audioFileName: string, turns: Li
   const recording = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(recordingId);
   if (!recording) return;
   logRecordingEvent("liveWords.finish", { audioFileName, gaps: turns.gaps, turnCount: turns.all.length });
-  if (!turns.isWhole()) return writeDownRecording(recording, [audioFileName]);
-  if (turns.all.length === 0) return;
-  await keepWords(recording, audioFileName, turns.all);
-  await markAsWritten(recording, turns.all);
+  // Else the server listens to the file once the recording has ended.
+  if (!turns.isWhole()) return;
+  if (turns.all.length > 0) {
+    await keepWords(recording, audioFileName, turns.all);
+    await markAsWritten(recording, turns.all);
+  }
+  await recordingQueue.dropTranscription(audioFileName);
 }
 
 async function stayConnected(

@@ -3,6 +3,8 @@ import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/long_polling_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -10,8 +12,8 @@ import { DomainError } from "#libs/shared/domain_error.ts";
 import { reportAudioError } from "../audio_log.ts";
 import { getCurrentAudioPlayer } from "../player/current_player.ts";
 import type { RecordedWords, TranscriptTurn } from "../player/recorded_words.ts";
-import { uploadAllQueuedAudioRecordings } from "../recording/after_recording.ts";
-import { recordedFilesOf, titleOfRecording } from "../recording/recording_document.ts";
+import { uploadAllQueuedAudioRecordings } from "../recording/queued_recordings.ts";
+import { type RecordedFile, recordedFilesOf, titleOfRecording } from "../recording/recording_document.ts";
 import {
   chunksOf,
   finalTurns,
@@ -22,8 +24,15 @@ import {
   spokenText,
   withTimes,
 } from "./outline.ts";
+import {
+  beginProcessing,
+  completeSegment,
+  failProcessing,
+  processingStateOf,
+  type RecordingProcessingStep,
+  setRecordingProcessingState,
+} from "./processing.ts";
 import { readWords, urlOfUserFile, writeWords } from "./transcript_files.ts";
-import { wordsInWork } from "./words_in_work.ts";
 
 const { AudioRecording } = BuiltInPowerupCode;
 const { HasAIComputedTitle, HasTranscript, TranscriptionLanguageCode } = PowerupSlotCodes.AudioRecording;
@@ -54,29 +63,43 @@ export async function readRecordedWords(
   return { files: words.some(Boolean) ? words.map((file) => file ?? EMPTY) : [], turns };
 }
 
-/** Has the server listen to the files, and keeps what it heard. Fails in words for the user. */
-export async function writeDownRecording(recording: ZibObject, audioFileNames: readonly string[]): Promise<void> {
-  if (wordsInWork.has(recording._id)) return;
-  wordsInWork.set(recording._id, true);
+/** Has the server listen to the files, and keeps what it heard. Answers whether anybody speaks; fails in words for the user. */
+export async function writeDownRecording(recording: ZibObject, audioFileNames: readonly string[]): Promise<boolean> {
+  const { _id: id } = recording;
+  if (Tracker.nonreactive(() => processingStateOf(id)).status === "processing") return true;
+  const files = recordedFilesOf(recording).filter(({ name }) => audioFileNames.includes(name));
+  beginProcessing(
+    id,
+    files.length,
+    files.reduce((sum, { seconds = 0 }) => sum + seconds, 0),
+  );
   try {
-    await writeDown(recording, audioFileNames);
-  } finally {
-    wordsInWork.delete(recording._id);
+    const hasSpeech = await writeDown(recording, files);
+    setRecordingProcessingState(id, (before) => ({ ...before, status: hasSpeech ? "success" : "idle" }));
+    return hasSpeech;
+  } catch (error) {
+    failProcessing(id, messageOf(error));
+    throw error;
   }
 }
 
-async function writeDown(recording: ZibObject, audioFileNames: readonly string[]): Promise<void> {
+async function writeDown(recording: ZibObject, files: readonly RecordedFile[]): Promise<boolean> {
+  const complete = (step: RecordingProcessingStep) => completeSegment(recording._id, step);
   await uploadAllQueuedAudioRecordings();
-  const files = recordedFilesOf(recording);
-  let heard: TranscriptTurn[] = [];
-  for (const name of audioFileNames) {
-    const startTime = files.find((file) => file.name === name)?.startTime ?? 0;
-    const turns = await hear(recording, name, startTime);
-    await keepWords(recording, name, turns);
-    heard = [...heard, ...turns];
+  for (const _ of files) complete("saving");
+  const heard: TranscriptTurn[][] = [];
+  for (const { name, startTime = 0 } of files) {
+    heard.push(await hear(recording, name, startTime));
+    complete("transcription");
   }
-  if (heard.length === 0) throw new Error(translate("Nobody speaks in this recording."));
-  await markAsWritten(recording, heard);
+  for (const [index, { name }] of files.entries()) {
+    await keepWords(recording, name, heard[index]!);
+    complete("cleanup");
+  }
+  if (heard.every((turns) => turns.length === 0)) return false;
+  await markAsWritten(recording, heard.flat());
+  for (const _ of files) complete("summary");
+  return true;
 }
 
 /** From live words or from the file. */

@@ -1,6 +1,5 @@
 import { type ReactElement, useEffect, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -20,9 +19,11 @@ import { backendBaseUrl } from "#libs/shared/env.ts";
 import { recordingWords, transcriptHighlights } from "../needs.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
-import { wordsInWork } from "../transcripts/words_in_work.ts";
+import { isBeingProcessed, processingStateOf, restoreRecordingProcessingState } from "../transcripts/processing.ts";
+import { RecordingProcessingStepList } from "../transcripts/processing_steps.tsx";
 import { VoiceFollower } from "./follow_voice.ts";
 import { isHeardLive, LiveText } from "./live_text.tsx";
+import { askToDeleteIfSilent } from "./silent_recording.ts";
 import { Block, typeOfTranscript } from "./transcript_block.tsx";
 import { blocksOfRecording, copyOfBlocks, type TranscriptView, transcriptViews } from "./transcript_text.ts";
 
@@ -111,7 +112,7 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
     return () => follower.dispose();
   }, [text, player]);
   const isLive = useReactive(() => isHeardLive(recording._id), [recording], "Transcript.live");
-  const isWriting = useReactive(() => wordsInWork.has(recording._id), [recording], "Transcript.writing");
+  const isWriting = useReactive(() => isBeingProcessed(recording._id), [recording], "Transcript.writing");
   const type = useReactive(() => typeOfTranscript(recording.refind()), [recording], "Transcript.type");
   if (isLive && !hasText) return <LiveText />;
   if (!isLoaded) return null;
@@ -141,8 +142,10 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
 }
 
 function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement | null {
-  const isWriting = useReactive(() => wordsInWork.has(recording._id), [recording], "WithoutTranscript");
-  if (!backendBaseUrl) {
+  const state = useReactive(() => processingStateOf(recording._id), [recording], "WithoutTranscript");
+  useEffect(() => restoreRecordingProcessingState(recording._id), [recording]);
+  const { writeDown } = recordingWords();
+  if (!backendBaseUrl || !writeDown) {
     return (
       <p className="mt-6 text-ui zq-clr-content-tertiary">
         {translate("Transcript")}: {translate("This needs a server, and none is set up.")}
@@ -157,26 +160,33 @@ function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement
       </div>
     );
   }
-  const { writeDown } = recordingWords();
-  if (!writeDown) return null;
   const write = async () => {
     try {
-      await writeDown(
-        recording,
-        recordedFilesOf(recording).map(({ name }) => name),
-      );
-      await player.reloadTranscripts();
-    } catch (error) {
-      toast.error(messageOf(error));
+      const names = recordedFilesOf(recording).map(({ name }) => name);
+      if (!(await writeDown(recording, names))) await askToDeleteIfSilent(recording);
+    } catch {
+      // Its reason is shown here.
     }
   };
+  if (state.status === "processing") {
+    return (
+      <section className="mt-6 rounded-md border zq-clr-border p-4">
+        <RecordingProcessingStepList state={state} />
+      </section>
+    );
+  }
   return (
-    <section className="mt-6 flex flex-col items-start gap-3 rounded-md border zq-clr-border p-4">
+    <section className="mt-6 flex flex-col items-start gap-3 rounded-md border zq-clr-border p-4 text-ui">
       <h2 className="flex items-center gap-2 font-semibold text-md">
         <AiSummaryIcon size={18} />
         {translate("Generate AI Transcript with Summary")}
       </h2>
-      <Button kind="primary" isLoading={isWriting} onClick={() => void write()}>
+      {state.failure && (
+        <p role="alert" className="zq-clr-content-danger">
+          {state.failure.reason}
+        </p>
+      )}
+      <Button kind="primary" onClick={() => void write()}>
         {translate("Generate Transcript")}
       </Button>
     </section>

@@ -62,5 +62,9 @@ export function provideReaderPanes(): void {
   provide(sourceReaders, {
     openPDFOrWebOrAudioReader: async (...source) =>
       (await import("#client/reader/sources/open_source.ts")).openPDFOrWebOrAudioReader(...source),
+    close(source) {
+      const paneId = panes.findShowing(source._id);
+      if (paneId) panes.close(paneId);
+    },
   });
 }
