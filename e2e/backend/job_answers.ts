@@ -39,6 +39,9 @@ export function jobAnswers(backend: TestBackend): Answers {
 function usualResult(kind: string, input: any): unknown {
   if (kind === "file_conversion" || kind === "pdf_ocr") return { resultUrl: input?.url };
   if (kind === "audio_transcription") return { language: "en", turns: spokenTurns };
+  if (kind === "grounded_school_utility") {
+    return JSON.stringify({ suggestions: [{ className: "Biology", courseCode: "BIO 1" }] });
+  }
   return undefined;
 }
 

@@ -16,6 +16,7 @@ import { parseIfJson } from "#libs/shared/http_request.ts";
 import { accountAnswers, accountPathsWithoutSignIn } from "./account_answers.ts";
 import { aiAnswers } from "./ai_answers.ts";
 import type { Answer, Answers, Call, Disturbance } from "./answers.ts";
+import { classAnswers } from "./class_answers.ts";
 import { fileAnswers } from "./file_answers.ts";
 import { jobAnswers } from "./job_answers.ts";
 import { KnowledgeBases } from "./knowledge_base_answers.ts";
@@ -62,6 +63,7 @@ export class TestBackend {
   private readonly answers: Answers = {
     ...accountAnswers(this),
     ...aiAnswers(this),
+    ...classAnswers(this),
     ...fileAnswers(this),
     ...pluginAnswers(),
     ...jobAnswers(this),

@@ -1,4 +1,4 @@
-import { pasteInsertText } from "#client/editor/outline/pasting/paste_into_zib.ts";
+import { createZibsFromLineTree } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -27,7 +27,9 @@ export async function saveSyllabusToCourse(
     const title = file?.name.replace(/\.[^.]+$/, "") || translate("Syllabus");
     const fields = { [ZibFieldKeys.KEY]: [title] };
     const document = await createDocument(courseFolder.owner, { folder: courseFolder, fields });
-    await pasteInsertText(normal, document);
+    // Line by line: a date such as "12. March" must not become the number of a list.
+    const lines = normal.split("\n").flatMap((line) => (line.trim() ? [{ key: [line.trim()], children: [] }] : []));
+    await createZibsFromLineTree("saveSyllabusToCourse", lines, document);
     return document;
   }
 }

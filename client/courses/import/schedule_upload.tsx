@@ -20,6 +20,8 @@ import { CourseScheduleReviewSteps } from "./schedule_review.tsx";
 export interface ScheduleUploadOptions {
   /** Read at once. */
   source?: ZibObject;
+  /** What it says, where that is known. */
+  text?: string;
   /** Why it opens by itself. */
   reason?: "syllabusHasNoSchedule";
 }
@@ -38,7 +40,7 @@ type Step =
   | { kind: "reading" }
   | { kind: "review"; analysis: CourseScheduleAnalysis };
 
-function ScheduleUpload({ course, reason, source }: ScheduleUploadOptions & { course: ZibObject }): ReactElement {
+function ScheduleUpload({ course, reason, source, text }: ScheduleUploadOptions & { course: ZibObject }): ReactElement {
   const [step, setStep] = useState<Step>({ kind: source ? "reading" : "choose" });
   const [pasted, setPasted] = useState("");
   const input = useRef<HTMLInputElement>(null);
@@ -63,7 +65,7 @@ function ScheduleUpload({ course, reason, source }: ScheduleUploadOptions & { co
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: the source that it was opened with is read once
   useEffect(() => {
-    if (source) void read("choose", async () => ({ zib: source }));
+    if (source) void read("choose", async () => ({ zib: source, text }));
   }, []);
   const readFile = (file: File) =>
     read("choose", async () => {

@@ -2,7 +2,10 @@ import { type ReactElement, useRef, useState } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
@@ -11,8 +14,11 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { BookFilledIcon, PlusIcon, UploadIcon } from "#client/ui/icons/icons.ts";
-import { Menu } from "#client/ui/popups/menu.tsx";
+import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
+import { classIdOf, unlinkCourseFromClass } from "../classes/class_folder.ts";
+import { leaveClass } from "../classes/class_platform.ts";
 import { addLectureFiles } from "../files/lecture_files.ts";
 import { courseTools } from "../needs.ts";
 import { type CourseItems, courseItemsOf, daysUntil } from "../record/course_items.ts";
@@ -120,6 +126,7 @@ function CourseTitle({ course, title }: { course: ZibObject; title: string }): R
 
 function AddButtons({ course, items }: { course: ZibObject; items: CourseItems }): ReactElement {
   const input = useRef<HTMLInputElement>(null);
+  const classEntries = useReactive(() => classMenu(course), [course], "classMenu");
   return (
     <div className="flex shrink-0 gap-2">
       <Menu
@@ -129,6 +136,7 @@ function AddButtons({ course, items }: { course: ZibObject; items: CourseItems }
           { label: translate("New task"), action: () => openNewCourseItem(course, "task") },
           { label: translate("New exam"), action: () => courseTools().addExam(course) },
           "divider",
+          ...classEntries,
           { label: translate("Open as a folder"), action: () => courseTools().open(course) },
         ]}
       >
@@ -154,6 +162,26 @@ function AddButtons({ course, items }: { course: ZibObject; items: CourseItems }
       />
     </div>
   );
+}
+
+/** Only where there is somebody to attend it with. Reactive. */
+function classMenu(course: ZibObject): MenuEntry[] {
+  if (!isBackendInReach() || isSignedOut()) return [];
+  const classId = classIdOf(course);
+  if (!classId) {
+    const join = async () => (await import("../classes/join_class.tsx")).openJoinClass(course);
+    return [{ label: translate("Join a class…"), action: join }];
+  }
+  return [{ label: translate("Leave the class"), action: () => void leaveClassOf(course, classId) }];
+}
+
+async function leaveClassOf(course: ZibObject, classId: string): Promise<void> {
+  try {
+    await leaveClass(classId);
+    await unlinkCourseFromClass(course);
+  } catch (error) {
+    toast.error(messageOf(error));
+  }
 }
 
 function ExamCountdowns({ items }: { items: CourseItems }): ReactElement | null {

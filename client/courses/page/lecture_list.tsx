@@ -61,7 +61,7 @@ function LectureRow({ lecture, items }: { lecture: CourseLecture; items: CourseI
           </button>
           {exam >= 0 && <span className="size-2 rounded-full" style={{ background: colorOfExam(exam) }} />}
           <span
-            className={`min-w-14 whitespace-nowrap text-end text-sm ${left === 0 ? "font-semibold zq-clr-content-accent" : "zq-clr-content-tertiary"}`}
+            className={`${day && day.slice(0, 4) !== today.slice(0, 4) ? "w-20" : "w-14"} whitespace-nowrap text-end text-sm ${left === 0 ? "font-semibold zq-clr-content-accent" : "zq-clr-content-tertiary"}`}
           >
             {left === 0 ? translate("Today") : day && formatDay(day)}
           </span>

@@ -1,0 +1,28 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { type ClassRecord, classesJoined, formatClassLabel, joinClass } from "./class_platform.ts";
+
+const { Document } = BuiltInPowerupCode;
+const { FolderClassId, FolderClassName } = PowerupSlotCodes.Document;
+
+/** The class that others attend too. Nothing for a course that is only the user's. Reactive. */
+export const classIdOf = (course: ZibObject): string | undefined => course.getPowerupProperty(Document, FolderClassId);
+
+export function linkCourseToClass(course: ZibObject, { _id, ...names }: ClassRecord): Promise<void> {
+  return writeGuarantee("linkCourseToClass", async () => {
+    await course.setPowerupPropertyAsEnum(Document, FolderClassId, _id);
+    await course.setPowerupPropertyAsEnum(Document, FolderClassName, formatClassLabel(names));
+  });
+}
+
+export function unlinkCourseFromClass(course: ZibObject): Promise<void> {
+  return writeGuarantee("unlinkCourseFromClass", async () => {
+    await course.setPowerupProperty(Document, FolderClassId, undefined);
+    await course.setPowerupProperty(Document, FolderClassName, undefined);
+  });
+}
+
+export async function joinClassOnce({ _id }: Pick<ClassRecord, "_id">): Promise<void> {
+  if (!classesJoined.getNonReactive().includes(_id)) await joinClass(_id);
+}

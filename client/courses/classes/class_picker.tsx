@@ -1,0 +1,127 @@
+import { type ReactElement, useEffect, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { BookFilledIcon } from "#client/ui/icons/icons.ts";
+import {
+  type ClassOption,
+  makePendingClassOption,
+  optionOfClass,
+  type SuggestedClass,
+  suggestionsOf,
+} from "./class_options.ts";
+import {
+  createClass,
+  formatClassLabel,
+  getCanonicalClassSuggestions,
+  getClassSharingErrorMessage,
+  getExistingClassFromError,
+  type Institution,
+  validateClass,
+} from "./class_platform.ts";
+
+interface ClassPickerProps {
+  institution: Institution | null;
+  /** What is known of the course, for the check of its name. */
+  classContext: string;
+  initialText?: string;
+  /** A new class is made only when the form is sent. */
+  deferNewClassCreationUntilSubmit?: boolean;
+  value: ClassOption | null;
+  onChange(option: ClassOption | null): void;
+}
+
+const TYPING_PAUSE_MS = 400;
+
+/** Finds the class that others attend too, or makes it. */
+export function JoinOrCreateClassPicker({
+  classContext,
+  deferNewClassCreationUntilSubmit = false,
+  initialText = "",
+  institution,
+  onChange,
+  value,
+}: ClassPickerProps): ReactElement {
+  const [typed, setTyped] = useState(initialText);
+  const [offered, setOffered] = useState<readonly SuggestedClass[]>([]);
+  const [error, setError] = useState<string>();
+  const [creating, setCreating] = useState<string>();
+  const name = typed.trim();
+
+  useEffect(() => {
+    setOffered([]);
+    if (!institution || !name || value) return;
+    let isWanted = true;
+    const timer = setTimeout(async () => {
+      const asked = { institutionId: institution._id, className: name, courseCode: null, classContext };
+      const reply = await validateClass(asked).catch((failure) => getClassSharingErrorMessage(failure));
+      if (!isWanted) return;
+      const found = typeof reply === "string" ? [] : suggestionsOf(name, reply);
+      setOffered(found);
+      const message = typeof reply === "string" ? reply : reply.message;
+      setError(found.length === 0 ? (message ?? undefined) : undefined);
+    }, TYPING_PAUSE_MS);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [institution, name, classContext, value]);
+
+  const choose = async ({ className, classRecord, courseCode }: SuggestedClass) => {
+    if (classRecord) return onChange(optionOfClass(classRecord));
+    if (!institution) return setError(translate("Select an institution first"));
+    const wanted = { className: className.trim(), courseCode: courseCode?.trim() || null };
+    setError(undefined);
+    if (deferNewClassCreationUntilSubmit) return onChange(makePendingClassOption(institution, wanted));
+    setCreating(formatClassLabel(wanted));
+    try {
+      onChange(optionOfClass(await createClass({ institutionId: institution._id, ...wanted, classContext })));
+    } catch (refusal) {
+      const existing = getExistingClassFromError(refusal);
+      const canonical = getCanonicalClassSuggestions(refusal);
+      if (canonical.length === 0 && existing) return onChange(optionOfClass(existing));
+      setTyped(formatClassLabel(wanted));
+      setOffered(canonical);
+      setError(getClassSharingErrorMessage(refusal));
+    } finally {
+      setCreating(undefined);
+    }
+  };
+
+  if (value) {
+    return (
+      <div className="flex items-center gap-2 text-ui">
+        <BookFilledIcon size={16} className="zq-clr-content-secondary" />
+        <span className="min-w-0 flex-1 truncate font-medium">{value.label}</span>
+        <Button size="small" onClick={() => onChange(null)}>
+          {translate("Change")}
+        </Button>
+      </div>
+    );
+  }
+  return (
+    <div className="flex flex-col gap-1">
+      <TextField
+        label={translate("Class")}
+        hint={creating ? translate("Creating “{{name}}”…", { name: creating }) : translate("That others attend too")}
+        value={typed}
+        error={error}
+        disabled={!institution || !!creating}
+        onChange={setTyped}
+      />
+      {offered.map((suggestion) => (
+        <button
+          key={formatClassLabel(suggestion)}
+          type="button"
+          className="flex h-8 items-center gap-2 rounded-sm px-2 text-start text-ui hover:zq-clr-background-secondary"
+          onClick={() => void choose(suggestion)}
+        >
+          <span className="min-w-0 flex-1 truncate font-medium">{formatClassLabel(suggestion)}</span>
+          <span className="text-sm zq-clr-content-secondary">
+            {suggestion.classRecord ? translate("Join") : translate("New class")}
+          </span>
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,221 @@
+import { type FormEvent, type ReactElement, useEffect, useRef, useState } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
+import { FileIcon, RenameIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { joinClassOnce, linkCourseToClass } from "../classes/class_folder.ts";
+import { type ClassOption, makePendingClassOption, optionOfClass } from "../classes/class_options.ts";
+import { JoinOrCreateClassPicker } from "../classes/class_picker.tsx";
+import { formatClassLabel, type Institution } from "../classes/class_platform.ts";
+import { SchoolLookupField } from "../classes/school_lookup.tsx";
+import { readSyllabusFileText } from "../files/file_text.ts";
+import { saveSyllabusToCourse } from "../files/save_syllabus.ts";
+import { courseTools } from "../needs.ts";
+import { createCourse } from "../record/course_writes.ts";
+import { ChoiceCard, openCourseScheduleUpload } from "./schedule_upload.tsx";
+import {
+  analyzeSyllabusInput,
+  createSyllabusClass,
+  type SyllabusPrefill,
+  type SyllabusProgress,
+} from "./syllabus_identity.ts";
+
+/** A new course begins with its syllabus, or only with a name. */
+export function openSyllabusUpload(): void {
+  setPopupContent(<SyllabusUploadForm />, { title: translate("New course"), size: "md" });
+}
+
+type Step =
+  | { kind: "choose" | "paste"; error?: string }
+  | { kind: "reading"; progress: SyllabusProgress }
+  | { kind: "form"; prefill: SyllabusPrefill };
+
+const emptyPrefill: SyllabusPrefill = {
+  file: null,
+  text: "",
+  courseName: "",
+  courseCode: "",
+  school: null,
+  institution: null,
+  existingClass: null,
+  suggestedClass: null,
+  classContext: "",
+  hasLectureSchedule: false,
+};
+
+function SyllabusUploadForm(): ReactElement {
+  const [step, setStep] = useState<Step>({ kind: "choose" });
+  const [pasted, setPasted] = useState("");
+  const input = useRef<HTMLInputElement>(null);
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  const read = async (given: { file: File } | { text: string }) => {
+    const show = (next: Step) => isShown.current && setStep(next);
+    const kind = "file" in given ? "choose" : "paste";
+    try {
+      const found = await analyzeSyllabusInput(given, (progress) => show({ kind: "reading", progress }));
+      show(found.kind === "found" ? { kind: "form", prefill: found.prefill } : { kind, error: found.message });
+    } catch (error) {
+      // Without AI the user names the course, and the syllabus is kept all the same.
+      const text = "file" in given ? await readSyllabusFileText(given.file).catch(() => undefined) : given.text;
+      if (text === undefined) return show({ kind, error: messageOf(error) });
+      show({ kind: "form", prefill: { ...emptyPrefill, text, file: "file" in given ? given.file : null } });
+    }
+  };
+
+  if (step.kind === "form") return <NewCourseForm prefill={step.prefill} />;
+  if (step.kind === "reading") {
+    const { progress } = step;
+    return (
+      <div className="flex h-60 flex-col items-center justify-center gap-3 text-ui zq-clr-content-secondary">
+        <CenteredSpinner />
+        <p className="pb-10">
+          {progress.stage === "reading"
+            ? translate("Reading your syllabus…")
+            : translate("Looking for {{course}} at {{school}}…", { ...progress })}
+        </p>
+      </div>
+    );
+  }
+  return (
+    <div className="flex flex-col gap-3">
+      {step.kind === "choose" ? (
+        <>
+          <ChoiceCard
+            icon={FileIcon}
+            title={translate("Choose your syllabus")}
+            description={translate("A PDF, a saved web page or a text. Name, exams and lectures are taken from it.")}
+            onClick={() => input.current!.click()}
+          />
+          <ChoiceCard
+            icon={TextDocumentIcon}
+            title={translate("Paste its text")}
+            onClick={() => setStep({ kind: "paste" })}
+          />
+          <ChoiceCard
+            icon={RenameIcon}
+            title={translate("Begin with a name")}
+            onClick={() => setStep({ kind: "form", prefill: emptyPrefill })}
+          />
+          <input
+            ref={input}
+            type="file"
+            hidden
+            accept=".pdf,.html,.htm,.txt,.md,text/plain,text/html"
+            data-test="syllabus-file"
+            onChange={({ target }) => {
+              const [file] = target.files ?? [];
+              target.value = "";
+              if (file) void read({ file });
+            }}
+          />
+        </>
+      ) : (
+        <TextArea label={translate("Syllabus")} value={pasted} onChange={setPasted} rows={12} autoFocus />
+      )}
+      {step.error && (
+        <p role="alert" className="text-ui zq-clr-content-danger">
+          {step.error}
+        </p>
+      )}
+      {step.kind === "paste" && (
+        <div className="flex justify-end gap-2">
+          <Button onClick={() => setStep({ kind: "choose" })}>{translate("Back")}</Button>
+          <Button kind="primary" disabled={!pasted.trim()} onClick={() => void read({ text: pasted })}>
+            {translate("Read it")}
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function NewCourseForm({ prefill }: { prefill: SyllabusPrefill }): ReactElement {
+  const [name, setName] = useState(formatClassLabel({ className: prefill.courseName, courseCode: prefill.courseCode }));
+  const [school, setSchool] = useState<Institution | null>(prefill.institution);
+  const [option, setOption] = useState(() => firstOptionOf(prefill));
+  const [isBusy, setBusy] = useState(false);
+  const create = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!name.trim() || isBusy) return;
+    setBusy(true);
+    try {
+      const course = await createCourse(name.trim());
+      await closePopup();
+      courseTools().openCourse(course);
+      if (option) await joinClassOf(course, option, prefill.classContext);
+      if (!prefill.text) return;
+      const syllabus = await saveSyllabusToCourse(course, prefill);
+      openScheduleUploadAfterSyllabus(course, syllabus, prefill.hasLectureSchedule);
+    } catch (error) {
+      toast.error(messageOf(error));
+      setBusy(false);
+    }
+  };
+  return (
+    <form onSubmit={create} className="flex flex-col gap-4">
+      <TextField label={translate("Name of the course")} value={name} onChange={setName} autoFocus />
+      <SchoolLookupField
+        initialName={prefill.school?.name}
+        value={school}
+        onChange={(next) => {
+          setSchool(next);
+          setOption(null);
+        }}
+      />
+      {school && (
+        <JoinOrCreateClassPicker
+          key={school._id}
+          institution={school}
+          classContext={prefill.classContext}
+          initialText={prefill.courseName}
+          deferNewClassCreationUntilSubmit
+          value={option}
+          onChange={setOption}
+        />
+      )}
+      <Button type="submit" kind="primary" className="self-end" isLoading={isBusy} disabled={!name.trim() || isBusy}>
+        {translate("Create")}
+      </Button>
+    </form>
+  );
+}
+
+function firstOptionOf({ existingClass, institution, suggestedClass }: SyllabusPrefill): ClassOption | null {
+  if (existingClass) return optionOfClass(existingClass);
+  return institution && suggestedClass ? makePendingClassOption(institution, suggestedClass) : null;
+}
+
+/** The course is there in any case: that others attend it too can be said later. */
+async function joinClassOf(course: ZibObject, option: ClassOption, classContext: string): Promise<void> {
+  try {
+    const classRecord =
+      "classRecord" in option
+        ? option.classRecord
+        : await createSyllabusClass(option.pendingCreate.institutionId, option.pendingCreate, classContext);
+    if (!classRecord) throw new Error(translate("Failed to create course."));
+    await joinClassOnce(classRecord);
+    await linkCourseToClass(course, classRecord);
+  } catch (error) {
+    toast.error(translate("The class could not be joined: {{error}}", { error: messageOf(error) }));
+  }
+}
+
+function openScheduleUploadAfterSyllabus(
+  course: ZibObject,
+  { text, zib }: { zib: ZibObject; text: string },
+  hasLectureSchedule: boolean,
+): void {
+  if (hasLectureSchedule) openCourseScheduleUpload(course, { source: zib, text });
+  else openCourseScheduleUpload(course, { reason: "syllabusHasNoSchedule" });
+}

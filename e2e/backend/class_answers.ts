@@ -1,0 +1,54 @@
+import { randomUUID } from "node:crypto";
+import type { Answers } from "./answers.ts";
+import type { TestBackend } from "./test_backend.ts";
+
+/** Schools, and the classes that people attend together. Other answers come with `backend.reply` under the path. */
+export function classAnswers(backend: TestBackend): Answers {
+  const schools = [{ _id: "school1", name: "Example College" }];
+  const classes = [{ _id: "class1", institutionId: "school1", className: "Biology", courseCode: "BIO 1" }];
+  const base = "/api/platform/classes";
+  const has = (text: string, part: string) => text.toLowerCase().includes(part.toLowerCase());
+  const answers: Answers = {
+    "GET /api/platform/institutions": ({ query }) => ({
+      body: { data: schools.filter(({ name }) => has(name, query.get("s") ?? "")) },
+    }),
+    "/api/platform/institutions"({ body: { name } }) {
+      const school = { _id: randomUUID(), name };
+      schools.push(school);
+      return { body: { data: school } };
+    },
+    [`GET ${base}`]({ query }) {
+      const data = classes.filter(
+        ({ className, courseCode, institutionId }) =>
+          institutionId === query.get("institutionId") && has(`${courseCode} ${className}`, query.get("s") ?? ""),
+      );
+      return { body: { data, pagination: { endCursor: null, hasNextPage: false } } };
+    },
+    [base]({ body: { className, courseCode, institutionId } }) {
+      const created = { _id: randomUUID(), institutionId, className, courseCode: courseCode ?? "" };
+      classes.push(created);
+      return { body: { data: created } };
+    },
+    [`${base}/validate`]({ body: { className, institutionId } }) {
+      const existingClass = classes.find(
+        (each) => each.institutionId === institutionId && has(each.className, className),
+      );
+      return { body: { data: { decision: "allow", existingClass, suggestedClasses: [], message: "" } } };
+    },
+    [`GET ${base}/:id`]({ params }) {
+      const found = classes.find(({ _id }) => _id === params.id);
+      return found ? { body: { data: { ...found, lectures: [] } } } : { refuse: "NOT_FOUND" };
+    },
+    [`${base}/:id/membership`]: () => ({ body: { data: null } }),
+    [`DELETE ${base}/:id/membership`]: () => ({ body: { data: null } }),
+  };
+  return Object.fromEntries(
+    Object.entries(answers).map(([path, answer]) => [
+      path,
+      async (call) => {
+        const own = backend.replyTo(path, call);
+        return own === undefined ? answer(call) : { body: own };
+      },
+    ]),
+  );
+}
