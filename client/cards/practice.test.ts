@@ -345,6 +345,7 @@ test("a card that is learnt for the first time never shows as a step toward the 
   expect(cards.getQueueActionsTodayIncludingPending("userA")).toBe(0);
   await learnt;
   expect([card.notYetLearned, cards.getGoalCountingActionsToday("userA")]).toEqual([false, 0]);
+  expect(cards.getPracticedByScopeForToday("userA")).toEqual({});
   for (let i = 0; i < 4; i++) await cards.answerCard(item!, { score: AGAIN });
   expect(card.isLeech()).toBe(true);
   await addLeechInteraction(card);

@@ -42,7 +42,7 @@ export function getExamLabel(
 ): ExamLabel {
   const { _id, owner } = deck;
   const snapshot = deck.getExamProgressSnapshot() as ExamProgressSnapshot | undefined;
-  const practicedToday = getPracticedByScopeForTodayIncludingPending(owner)[_id] ?? 0;
+  const practicedToday = (getPracticedByScopeForTodayIncludingPending(owner)[_id] ?? 0) + (learned.today[_id] ?? 0);
   const percent = snapshot ? examProgressPercent(snapshot, practicedToday, dueCards) : 0;
   if (getVisibleExamWarningForExam(_id, "behind_on_schedule", owner)) {
     return { percent, statusLabel: translate("Needs attention"), isWarning: true };

@@ -44,17 +44,15 @@ export async function countAnswerTakenBack(answer: CountedAnswer): Promise<void>
 
 function countBy(answer: CountedAnswer, delta: number): Promise<void>[] {
   const { knowledgeBaseId: owner, practiceScopeKey, needToLearnPracticeScopeKeys } = answer;
-  const writes = [
-    getActionsInQueueCounter(owner).increment(delta),
-    addToScopes(goalSettings.practicedByScopeNested, owner, [practiceScopeKey], delta),
-  ];
-  if (answer.learnedNeedToLearnCardForFirstTime) {
-    writes.push(
-      getNeedToLearnLearnedCounter(owner).increment(delta),
-      addToScopes(goalSettings.needToLearnLearnedByExamNested, owner, needToLearnPracticeScopeKeys, delta),
-    );
-  }
-  return writes;
+  const action = getActionsInQueueCounter(owner).increment(delta);
+  // Whoever has learnt five new cards for an exam has not practised five of those that are due for it.
+  return answer.learnedNeedToLearnCardForFirstTime
+    ? [
+        action,
+        getNeedToLearnLearnedCounter(owner).increment(delta),
+        addToScopes(goalSettings.needToLearnLearnedByExamNested, owner, needToLearnPracticeScopeKeys, delta),
+      ]
+    : [action, addToScopes(goalSettings.practicedByScopeNested, owner, [practiceScopeKey], delta)];
 }
 
 async function addToScopes(

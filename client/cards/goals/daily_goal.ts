@@ -41,7 +41,7 @@ export function getStreakGoalForToday(owner: string = CURRENT_KNOWLEDGE_BASE): n
   return getTodaysDailyGoalInfo(owner)?.streakGoal;
 }
 
-/** By "active", "other" and exam deck. */
+/** By "active", "other" and exam deck. Without what was learnt for the first time. */
 export function getPracticedByScopeForToday(owner: string = CURRENT_KNOWLEDGE_BASE): Record<string, number> {
   const entries = goalSettings.practicedByScopeNested.getNestedDict({ owner });
   return sumScopeCountsByDateBucket(entries).get(getDateBucket()) ?? {};
@@ -51,7 +51,8 @@ export function getPracticedByScopeForTodayIncludingPending(
   owner: string = CURRENT_KNOWLEDGE_BASE,
 ): Record<string, number> {
   const counts = getPracticedByScopeForToday(owner);
-  for (const { practiceScopeKey: scope } of getPendingAnswers(owner)) counts[scope] = (counts[scope] ?? 0) + 1;
+  for (const { countsTowardDailyGoal, practiceScopeKey: scope } of getPendingAnswers(owner))
+    if (countsTowardDailyGoal) counts[scope] = (counts[scope] ?? 0) + 1;
   return counts;
 }
 

@@ -4,8 +4,10 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { sumScopeCountsByDateBucket } from "../goals/daily_goal_record.ts";
 import { goalSettings } from "../goals/goal_settings.ts";
+import { getStartOfDay } from "../learning_days.ts";
 import { computeLearningProjectStatus, isBehindPace, type LearningPace } from "./pace.ts";
 import { getZibTitle, type LearningProjectCard } from "./project_cards.ts";
+import type { LearningProjectSchedule } from "./schedule.ts";
 import { getDaysBetween, getToday, getWeekStart } from "./weeks.ts";
 
 /** What an exam asks to be learnt for the first time. All numbers are cards. */
@@ -40,12 +42,9 @@ export async function getLearnNewItem(
 ): Promise<LearnNewItem | undefined> {
   const status = await computeLearningProjectStatus(deck, options);
   if (!status || status.remainingCards.length === 0) return undefined;
-  const { currentWeek, isTodayStudyDay, todayCardsGoal, todaySchedule } = status.scheduleInfo;
+  const { currentWeek, todaySchedule } = status.scheduleInfo;
+  const { isTodayStudyDay, learnedToday, total: todaysTotal } = todaysLearning(status.scheduleInfo, getToday());
   const todaysCards = isTodayStudyDay ? (todaySchedule?.cards ?? []) : [];
-  const learnedToday = (currentWeek?.cards ?? []).filter(
-    (card) => card.isLearned && (card.learnedAt ?? 0) >= getToday().getTime(),
-  );
-  const todaysTotal = isTodayStudyDay ? Math.max(todaysCards.length + learnedToday.length, todayCardsGoal) : 0;
   const weeksTotal = currentWeek ? Math.max(currentWeek.cardsGoal, currentWeek.cards.length) : 0;
   const ofWeek = weeksTotal > 0 ? currentWeek!.cards : status.remainingCards;
   const unlearned = (cards: readonly LearningProjectCard[]) => cards.filter((card) => !card.isLearned);
@@ -57,7 +56,7 @@ export async function getLearnNewItem(
     ...status.estimate,
     deck,
     examName: deck.getKeyAsString() || translate("Untitled Deck"),
-    today: part(learnedToday.length, todaysTotal, Math.max(0, todaysTotal - learnedToday.length), todaysCards),
+    today: part(learnedToday, todaysTotal, Math.max(0, todaysTotal - learnedToday), todaysCards),
     thisWeek: part(
       currentWeek?.learnedCards ?? 0,
       weeksTotal || status.remainingCards.length,
@@ -67,6 +66,20 @@ export async function getLearnNewItem(
     totalRemainingTowardsExam: status.remainingCards.length,
     isTodayStudyDay,
   };
+}
+
+/**
+ * Today's part of the week as it was in the morning. The schedule spreads what is left over the days from today on: whoever
+ * learns would be given more and more.
+ */
+export function todaysLearning({ currentWeek, isTodayStudyDay }: LearningProjectSchedule, today: Date) {
+  if (!currentWeek) return { isTodayStudyDay, learnedToday: 0, total: 0 };
+  const isOfToday = ({ learnedAt }: LearningProjectCard) =>
+    learnedAt !== undefined && getStartOfDay(learnedAt).getTime() === today.getTime();
+  const learnedToday = currentWeek.cards.filter((card) => card.isLearned && isOfToday(card)).length;
+  const daysLeft = currentWeek.studyDays.filter((day) => day >= today).length;
+  const total = isTodayStudyDay ? Math.ceil((currentWeek.remainingCards + learnedToday) / Math.max(1, daysLeft)) : 0;
+  return { isTodayStudyDay, learnedToday, total };
 }
 
 function titleOf(card: LearningProjectCard | undefined, deck: ZibObject): string {

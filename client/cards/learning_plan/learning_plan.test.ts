@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
+import { todaysLearning } from "./exam_content.ts";
 import { buildPlanCardsPerWeek, redistributeRemainingCards } from "./plan_building.ts";
 import { getExpectedNewCardsLeft, makeLearningPlan } from "./plan_record.ts";
 import type { LearningProjectCard } from "./project_cards.ts";
@@ -71,6 +72,18 @@ test("a week's cards are split over its days, from the first one on", () => {
     [2, 3, 2],
     [1, 1, 0, 0, 0],
   ]);
+});
+
+test("today's part stays the same while it is learnt", () => {
+  // Ten cards of this week were learnt yesterday; from Wednesday on there are five days.
+  const left = Array.from({ length: 4 }, (_, learned) => {
+    const learningPlan = makeLearningPlan({ "2026-01-05": 20, "2026-01-12": 10 }, 0, 30);
+    const learnt = cards([...Array(10).fill(6), ...Array(learned).fill(7)], 20 - learned);
+    const schedule = scheduleLearning(project({ config: { learningPlan }, cards: learnt, today: day(7) }));
+    const { learnedToday, total } = todaysLearning(schedule, day(7));
+    return total - learnedToday;
+  });
+  expect(left).toEqual([2, 1, 0, -1]);
 });
 
 test("new cards are expected until they have come, or until learning ends", () => {

@@ -3,6 +3,7 @@ import { getUpcomingExamDecks } from "#client/cards/decks/exam_decks.ts";
 import {
   getLearnedByExam,
   getLearnNewItem,
+  getLearnNewSessionCapForExam,
   type LearnNewItem,
   progressOf,
 } from "#client/cards/learning_plan/exam_content.ts";
@@ -22,6 +23,15 @@ export function useLearnNewItems(): LearnNewItem[] | undefined {
     const found = await Promise.all((await getUpcomingExamDecks()).map((deck) => getLearnNewItem(deck)));
     return found.filter((item) => item !== undefined);
   }, []);
+}
+
+/** The earliest exam whose plan has new cards for today that are not learnt yet, with their number. */
+export async function nextExamToLearnFor(owner: string): Promise<{ exam: ZibObject; count: number } | undefined> {
+  for (const exam of await getUpcomingExamDecks(owner)) {
+    const count = await getLearnNewSessionCapForExam(exam);
+    if (count) return { exam, count };
+  }
+  return undefined;
 }
 
 /** Nothing without such cards. */

@@ -10,6 +10,7 @@ import { pages } from "#client/model/decks/needs.ts";
 import { openFilteredQueue } from "#client/model/decks/practice.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { shouldShowStudyReminder } from "#client/settings/study_reminders.ts";
@@ -20,6 +21,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, LayersIcon, TrophyIcon } from "#client/ui/icons/icons.ts";
 import { isGlobalQueue, type QueueProps } from "../controller/queue_props.ts";
 import { clearFilteredQueueFollowUp, getFilteredQueueFollowUp } from "../filtered_queue.ts";
+import { learnNewCards, nextExamToLearnFor } from "../home/new_exam_content.tsx";
 import type { Practice } from "../screen/practice.ts";
 import { QueueLoadingCardsMessage } from "./loading_slides.tsx";
 import { QueueSlide, type SlideAction, SlidePicture } from "./queue_slide.tsx";
@@ -111,7 +113,7 @@ function wayBack(practice: Practice): SlideAction {
   return { label, run: () => practice.handleExitQueue() };
 }
 
-function waysToGoOn(practice: Practice, { unlearnedCardIds }: Outlook, numLeft: number): SlideAction[] {
+function waysToGoOn(practice: Practice, { toLearn, unlearnedCardIds }: Outlook, numLeft: number): SlideAction[] {
   const { knowledgeBaseId, subQueueAllMode, subQueueId } = practice.props;
   if (numLeft > 0) return [{ label: translate("Go on"), run: () => void practice.queue.goOn() }];
   const unlearned = {
@@ -124,9 +126,18 @@ function waysToGoOn(practice: Practice, { unlearnedCardIds }: Outlook, numLeft: 
     run: () => pages().open("Flashcards.subQueueFull", { id: subQueueId }),
   };
   return [
+    ...(toLearn ? [wayToLearn(toLearn)] : []),
     ...(unlearnedCardIds.length > 0 ? [unlearned] : []),
     ...(subQueueAllMode ? [again] : subQueueId ? [everything] : []),
   ];
+}
+
+function wayToLearn({ count, exam }: NonNullable<Outlook["toLearn"]>): SlideAction {
+  const examName = exam.getExamName() || translate("your exam");
+  return {
+    label: translate("Learn {{count, number}} new for {{examName}}", { count, examName }),
+    run: () => void learnNewCards(exam, count),
+  };
 }
 
 function QueueNoCardsMessage({ practice }: { practice: Practice }): ReactElement {
@@ -193,6 +204,8 @@ interface Outlook {
   /** When the next card is due, in milliseconds. */
   nextPracticeTime?: number;
   unlearnedCardIds: readonly string[];
+  /** An exam with new cards for today: what is due does not include them. */
+  toLearn?: { exam: ZibObject; count: number };
 }
 
 const LOOK_INTERVAL_MS = 60_000;
@@ -228,7 +241,8 @@ async function outlookFor({ cardIds, knowledgeBaseId, subQueueId }: QueueProps):
   const deck = subQueueId && (await getZibCollection(knowledgeBaseId).findOneAsync(subQueueId));
   if (!deck) {
     const nextPracticeTime = cardIds ? undefined : graph.globalNextPracticeTime(0);
-    return { hasCards: graph.hasNonzeroPresentCards(), nextPracticeTime, unlearnedCardIds: [] };
+    const toLearn = cardIds ? undefined : await nextExamToLearnFor(knowledgeBaseId);
+    return { hasCards: graph.hasNonzeroPresentCards(), nextPracticeTime, unlearnedCardIds: [], toLearn };
   }
   const [numCards, nextPracticeTime, unlearnedCardIds] = await Promise.all([
     deck.countOfActiveCardsInDeckFromTinyGraphIncludePausedCards(),
