@@ -2,6 +2,7 @@ import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { filesElsewhere } from "#client/model/needs.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { fileImport, type UploadPlace } from "#client/ui/needs.ts";
@@ -23,6 +24,17 @@ export function provideImportExport(): void {
         },
       },
     },
+    sound: {
+      row: {
+        name: "Sound",
+        category: "Record Audio/Video",
+        quickCode: "snd",
+        when: "atCaret",
+        keywords: "audio file mp3 music pronunciation voice embed",
+        description: "In this line",
+      },
+      action: { run: async (lookup) => (await import("./uploads/sound_popup.tsx")).openSoundPopup(lookup) },
+    },
     export: {
       action: {
         run: async ({ document }) => (await import("./dialog/export_dialog.tsx")).openExportPopup(document),
@@ -38,6 +50,13 @@ export function provideImportExport(): void {
     getLabel: () => translate("Pictures"),
     endings: [".png", ".jpg", ".jpeg", ".gif", ".webp", ".avif", ".bmp", ".svg"],
     makeSource: async (...file) => (await import("./uploads/picture_document.ts")).makePictureDocument(...file),
+  });
+  importedFileKinds.add({
+    getLabel: () => translate("Word documents and slides"),
+    endings: [".docx", ".doc", ".pptx", ".ppt", ".odt", ".odp", ".rtf"],
+    // A server makes a PDF of them.
+    isAvailable: () => isBackendInReach() && SignInStore.get() !== undefined,
+    makeSource: async (...file) => (await import("./uploads/convert_to_pdf.ts")).makeConvertedSource(...file),
   });
   provide(fileImport, { uploadFiles: async (files, place) => (await dialog()).importFiles(files, { place }) });
   provide(filesElsewhere, {

@@ -31,6 +31,12 @@ export const settingsPage = service<{
   close(): Promise<void>;
 }>("settingsPage", { open() {}, async close() {} });
 
+/** Records a sound for a line. Without a microphone there is no such view. */
+export const inlineRecorder = service<{ View?: ComponentType<{ lineId: string; onDone?(): void }> }>(
+  "inlineRecorder",
+  {},
+);
+
 /** Asks where something new belongs. Without it nobody is asked, and it stays where it is. */
 export const folderQuestions = service<{
   /** On a phone. The upload is on screen in the end, whatever the answer. */

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
+import { writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -47,4 +48,16 @@ test("a picture comes to the other device of the account", async () => {
   await pastePicture(here);
   await expect.poll(() => widths(here)).toEqual([40]);
   await expect.poll(() => widths(there), { timeout: 60_000 }).toEqual([40]);
+});
+
+test("slides become a PDF to read where a server can make one", async () => {
+  const page = await applications[0].window();
+  await press(page, "Control+Shift+p");
+  await page.getByPlaceholder("Find a command").fill("Import");
+  await page.getByRole("option", { name: "Import" }).first().click();
+  const slides = { name: "Lungs.pptx", mimeType: "", buffer: await writtenPdf(["Lungs"]) };
+  await page.locator("[data-test=import-file]").setInputFiles(slides);
+  await page.getByRole("tab", { name: "Lungs" }).waitFor();
+  await page.locator("canvas").first().waitFor();
+  expect(backend.calls("file_conversion")[0].body.input.convertToFileType).toBe("pdf");
 });

@@ -146,8 +146,14 @@ function UploadAudio({ document }: { document: ZibObject }): ReactElement {
 }
 
 /** Records sound for a line, without any documents. */
-export function InlineRecordTab({ lineId }: { lineId: string }): ReactElement | null {
+export function InlineRecordTab({ lineId, onDone }: { lineId: string; onDone?(): void }): ReactElement | null {
   useRecorderOnScreen();
+  const { phase } = LectureRecordingSession.useRecordingState("InlineRecordTab");
+  const hasRecorded = useRef(false);
+  useEffect(() => {
+    if (phase !== "idle") hasRecorded.current = true;
+    else if (hasRecorded.current) onDone?.();
+  }, [phase, onDone]);
   if (!isLectureRecorderAvailable) return null;
   const start = async () => {
     if (!LectureRecordingSession.canStartRecording()) return;

@@ -2,7 +2,7 @@ import { recorderPlace } from "#client/audio/needs.ts";
 import { recorderDocumentId } from "#client/audio/recording_on_screen.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { folderQuestions } from "#client/ui/needs.ts";
+import { folderQuestions, inlineRecorder } from "#client/ui/needs.ts";
 import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { provideRecorderOnPhone } from "../phone/recorder_on_phone.ts";
@@ -22,6 +22,7 @@ const loadTab = () => import("#client/audio/recorder_screens/record_tab.tsx");
 /** The recorder stands beside the notes and never over them. */
 export function provideRecorderPlace(): void {
   provideFolderQuestion();
+  provide(inlineRecorder, { View: lazyComponent(async () => (await loadTab()).InlineRecordTab) });
   if (Env.mobile.mode.isPhone) provideRecorderOnPhone();
   else provideRecorderInSidebar();
 }

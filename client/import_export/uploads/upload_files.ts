@@ -9,7 +9,7 @@ import { createSetting } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import type { UploadPlace } from "#client/ui/needs.ts";
+import { fileImport, type UploadPlace } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 
@@ -22,9 +22,8 @@ export async function uploadFiles(files: readonly File[], place: UploadPlace): P
   const sources: ZibObject[] = [];
   for (const file of files) {
     try {
-      const kind = importedFileKinds.of(file);
-      if (!kind) throw new Error(reasonAgainst(file));
-      const source = await kind.makeSource(file, knowledgeBaseId);
+      const source = await makeSource(file, knowledgeBaseId);
+      if (!source) continue;
       await addSourceToDocumentOrFile(source, place);
       sources.push(source);
     } catch (error) {
@@ -33,6 +32,18 @@ export async function uploadFiles(files: readonly File[], place: UploadPlace): P
   }
   if (place.context !== "document") await sources.at(-1)?.zoomIntoZib();
   return sources;
+}
+
+async function makeSource(file: File, knowledgeBaseId: string): Promise<ZibObject | undefined> {
+  const kind = importedFileKinds.of(file);
+  if (kind) return kind.makeSource(file, knowledgeBaseId);
+  if (!/\.(md|markdown|txt)$/i.test(file.name)) throw new Error(reasonAgainst(file));
+  const { canConvertToPdf, confirmMarkdownUpload, makeConvertedSource } = await import("./convert_to_pdf.ts");
+  const answer = canConvertToPdf() ? await confirmMarkdownUpload() : "import";
+  if (answer === "annotate") return makeConvertedSource(file, knowledgeBaseId);
+  // In a place of its own it becomes notes.
+  if (answer === "import") await fileImport().uploadFiles?.([file], { context: "global" });
+  return undefined;
 }
 
 export function reasonAgainst({ name }: File): string {

@@ -8,16 +8,21 @@ export interface ImportedFileKind {
   getLabel(): string;
   /** In lower case, with their dot. */
   endings: readonly string[];
-  /** A document at the top level, which nobody has opened yet. A failure has a text for people, and leaves nothing. */
-  makeSource(file: File, knowledgeBaseId?: string): Promise<ZibObject>;
+  /** Reactive. Some need a server. */
+  isAvailable?(): boolean;
+  /**
+   * A document at the top level, which nobody has opened yet. Nothing when the person changes their mind. A failure has a text for
+   * people, and leaves nothing.
+   */
+  makeSource(file: File, knowledgeBaseId?: string): Promise<ZibObject | undefined>;
 }
 
 const kinds: ImportedFileKind[] = [];
 
 export const importedFileKinds = {
   add: (kind: ImportedFileKind): void => void kinds.push(kind),
-  all: (): readonly ImportedFileKind[] => kinds,
-  of: (file: File): ImportedFileKind | undefined => kinds.find((kind) => hasEnding(file, kind)),
+  all: (): readonly ImportedFileKind[] => kinds.filter(({ isAvailable }) => isAvailable?.() !== false),
+  of: (file: File): ImportedFileKind | undefined => importedFileKinds.all().find((kind) => hasEnding(file, kind)),
 };
 
 export const hasEnding = ({ name }: File, { endings }: Pick<ImportedFileKind, "endings">): boolean =>
