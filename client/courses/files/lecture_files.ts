@@ -11,11 +11,15 @@ import { syncCourseExamLectureRanges } from "../record/exam_coverage.ts";
 import { extractClassTodosIfEnabled } from "../schedule/extract_todos.ts";
 import { matchFileToLecture } from "./lecture_match.ts";
 
-/** Makes a source of the file that stands in the course. It is not opened. A failure has a text for people. */
-export async function uploadToCourse(course: ZibObject, file: File): Promise<ZibObject> {
+/**
+ * Makes a source of the file that stands in the course. It is not opened. Nothing when the person changes their mind. A failure
+ * has a text for people.
+ */
+export async function uploadToCourse(course: ZibObject, file: File): Promise<ZibObject | undefined> {
   const kind = importedFileKinds.of(file);
   if (!kind) throw new Error(translate("“{{name}}” is of no kind that can be read here.", { name: file.name }));
   const source = await kind.makeSource(file, course.owner);
+  if (!source) return undefined;
   await source.setIsDocument(true);
   await source.setParent(course);
   void recordUsage("createPDFFromFolderUploadSurface");
@@ -33,6 +37,7 @@ export async function addLectureFiles(
   for (const file of files) {
     try {
       const zib = await uploadToCourse(course, file);
+      if (!zib) continue;
       const target = lecture ?? matchFileToLecture({ name: file.name, zibId: zib._id }, lectures);
       if (target) await moveFileToLecture(zib, undefined, target.zib);
       extractClassTodosIfEnabled(zib);

@@ -19,7 +19,7 @@ export async function saveSyllabusToCourse(
 ): Promise<{ zib: ZibObject; text: string }> {
   const normal = normalizeText(text);
   if (file) refuseTooLarge(file);
-  const zib = file && isPdfFile(file) ? await uploadToCourse(courseFolder, file) : await saveText();
+  const zib = (file && isPdfFile(file) && (await uploadToCourse(courseFolder, file))) || (await saveText());
   await courseFolder.addSource(zib);
   return { zib, text: normal };
 
