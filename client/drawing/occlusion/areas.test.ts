@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { areasOfImage, boundsOfImage, coversFor, measuredDrawing } from "./areas.ts";
+import { areasOfImage, boundsOfImage, coversFor, coversOfCard, measuredDrawing } from "./areas.ts";
 
 const image = {
   i: "i",
@@ -41,9 +41,26 @@ test.each([
   expect([x, x / bounds.width]).toEqual(place);
 });
 
+test("what the area around the asked one says counts more than the note", () => {
+  const around = {
+    _id: "d",
+    type: "viewable_occlusion_area",
+    x: 0,
+    y: 0,
+    width: 400,
+    height: 200,
+    hideAllTestOne: true,
+  };
+  const surrounded = {
+    ...image,
+    drawingData: { items: [around, ...areas], bounds: boundsOfImage(image) },
+  } as ImageElement;
+  expect(coversOfCard({ image: surrounded, clozeId: "b", isRevealed: false, hidesOthers: false })).toHaveLength(3);
+});
+
 test.each([
   ["only what it asks for", {}, "b asked"],
   ["all others too", { hidesOthers: true }, "a hidden, b asked, c hidden"],
-  ["nothing with the answer", { hidesOthers: true, isRevealed: true }, "b shown: word b"],
+  ["all others with the answer too", { hidesOthers: true, isRevealed: true }, "a hidden, b shown: word b, c hidden"],
   ["in order what is still to come", { order: ["a", "b", "c"], isRevealed: true }, "b shown: word b, c hidden"],
 ])("a card covers %s", (_, practice, covers) => expect(looks(practice)).toBe(covers));

@@ -28,7 +28,7 @@ export function areasOfImage(image: ImageElement): DrawingItem[] {
 }
 
 /** What the area around the asked one says of its cards. It counts more than what the note says. */
-export function settingsAround(image: ImageElement, asked?: DrawingItem): ViewableOcclusionAreaItem | undefined {
+function settingsAround(image: ImageElement, asked?: DrawingItem): ViewableOcclusionAreaItem | undefined {
   const stored = (image.drawingData ?? image.drawing)?.items ?? [];
   const around = stored.flatMap((item) =>
     item.type === "viewable_occlusion_area" && !item.deletedAt ? (readItem(item) ?? []) : [],
@@ -105,15 +105,25 @@ export function coversFor(areas: readonly DrawingItem[], practice: Practice): Pr
       return [{ area, look: isRevealed ? "shown" : "asked", label: textOfLabel(text) }];
     }
     // In order, what was asked before is open, and what comes is still to be asked.
-    const isHidden = current >= 0 ? order!.indexOf(cId) > current : hidesOthers && !isRevealed;
+    const isHidden = current >= 0 ? order!.indexOf(cId) > current : hidesOthers;
     return isHidden ? [{ area, look: "hidden" }] : [];
   });
 }
 
-export function coversOfCard({ image, ...practice }: CoveredPictureProps): PictureCover[] {
-  const { width, height } = boundsOfImage(image);
+/** What a card asks of the image, by the settings that count for the asked area. */
+export function practiceOfImage({ image, clozeId, isRevealed, hidesOthers }: CoveredPictureProps) {
+  const areas = areasOfImage(image);
+  const asked = areas.find(({ occlusionCard }) => occlusionCard!.cId === clozeId);
+  const around = settingsAround(image, asked);
   const order = image.practiceInOrder ? clozeOrderForImageElement(image) : undefined;
-  return coversFor(areasOfImage(image), { ...practice, order }).map(({ area, ...cover }) => ({
+  const practice: Practice = { clozeId, order, isRevealed, hidesOthers: around?.hideAllTestOne ?? hidesOthers };
+  return { areas, practice, zoomsToAsked: around?.autoZoomInQueue };
+}
+
+export function coversOfCard(card: CoveredPictureProps): PictureCover[] {
+  const { width, height } = boundsOfImage(card.image);
+  const { areas, practice } = practiceOfImage(card);
+  return coversFor(areas, practice).map(({ area, ...cover }) => ({
     ...cover,
     left: area.x / width,
     top: area.y / height,

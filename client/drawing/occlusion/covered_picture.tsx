@@ -1,28 +1,24 @@
 import type { ReactElement } from "react";
 import type { CoveredPictureProps } from "#client/editor/images/needs.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
-import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { type Box, boxAround } from "../items/points.ts";
-import { areasOfImage, boundsOfImage, coversFor, type Practice, settingsAround } from "./areas.ts";
+import { boundsOfImage, coversFor, type Practice, practiceOfImage } from "./areas.ts";
 import { PractisedPicture } from "./practised_picture.tsx";
 
 /** The picture of a card, with what is asked for covered. */
-export function CoveredPicture({ image, clozeId, isRevealed, hidesOthers }: CoveredPictureProps): ReactElement {
+export function CoveredPicture(card: CoveredPictureProps): ReactElement {
+  const { image, clozeId } = card;
   const { width, height } = boundsOfImage(image);
-  const order = image.practiceInOrder ? clozeOrderForImageElement(image) : undefined;
-  const areas = areasOfImage(image);
-  const asked = areas.find(({ occlusionCard }) => occlusionCard!.cId === clozeId);
-  const around = settingsAround(image, asked);
-  const practice = { clozeId, order, isRevealed, hidesOthers: around?.hideAllTestOne ?? hidesOthers };
+  const { areas, practice, zoomsToAsked } = practiceOfImage(card);
   return (
     <PractisedPicture
       width={width}
       height={height}
       lineWidth={image.percent ? `${image.percent}%` : width}
       asked={placeOfAsked(areas, clozeId, { x: 0, y: 0, width, height })}
-      zoomsToAsked={around?.autoZoomInQueue}
+      zoomsToAsked={zoomsToAsked}
     >
       <img src={addressOfFile(image.url)} alt={image.title ?? ""} referrerPolicy="no-referrer" draggable={false} />
       <PictureCovers areas={areas} part={{ x: 0, y: 0, width, height }} practice={practice} />
