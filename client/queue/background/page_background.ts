@@ -78,7 +78,10 @@ export function getPageLook({ isPreview = false } = {}): PageLook | undefined {
   if (!isPreview && !isBeautifulQueueDisplayMode()) return undefined;
   const chosen = backgroundOfChoice(getBackgroundChoice(), isDarkMode() ? "dark" : "light");
   const { colorMode } = lookOnBackground({ isDarkMode: isDarkMode(), chosen });
-  return { isDark: colorMode === "dark", style: paintOf(chosen) };
+  const style = paintOf(chosen);
+  // What covers the page, such as a picture in the whole window, stands on the same.
+  const ground = { "--queue-page-ground": style.background };
+  return { isDark: colorMode === "dark", style: { ...style, ...ground } };
 }
 
 export function paintOf(background: ThemeBackground): CSSProperties {

@@ -12,8 +12,9 @@ import { ClustererCardProvider } from "../providers/clusterer.ts";
 import { InOrderCardProvider, RandomCardProvider } from "../providers/plain_orders.ts";
 import type { ChainRules } from "../providers/provider_chain.ts";
 import { addRecentlySeenCard, latestSpoilerSeenAt, wasSeenLast } from "../providers/spoilers.ts";
-import { type CardItem, isCardItem } from "../queue_items.ts";
+import { type CardItem, isCardItem, type QueueItem } from "../queue_items.ts";
 import { allClustersDisabled } from "../queue_settings.ts";
+import { practiceResults } from "../rewards/practice_results.ts";
 import { QueueCheckpointTracker } from "./checkpoint_tracker.ts";
 import { DeckPracticeRecorder } from "./deck_practice.ts";
 import { isForExamTomorrow, isTimeForExamWarnings, markExamsDoneWhenOnlyBuriedCardsLeft } from "./exam_goals.ts";
@@ -50,9 +51,11 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
     onNoCardsToStart: props.onNoCardsToStart,
   });
   const deck = subQueueId ? new DeckPracticeRecorder(queue, { ...props, subQueueId }) : undefined;
+  const results = practiceResults(props);
   const plugins = [
+    results,
     buryingWatcher(queue, props),
-    eventsForPlugins,
+    eventsForPlugins(),
     new QueueCheckpointTracker(),
     deck,
     finishedCards,
@@ -77,6 +80,7 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
       if (isCardItem(left) && !left.inLookbackMode) leftCardIds.set(run, left.cardId);
       else leftCardIds.delete(run);
       queue.stop();
+      results.close();
       stopFollowing();
       deck?.recount().catch((error) => captureException(error));
     },
@@ -113,12 +117,20 @@ function buryingWatcher(queue: QueueController, { knowledgeBaseId }: QueueProps)
   };
 }
 
-const eventsForPlugins: QueueControllerPlugin = {
-  onCurrentCardChanged: (item) =>
-    item && queueEvents().emit("QueueLoadCard", { cardId: isCardItem(item) ? item.cardId : undefined }),
-  onLeaveCard: ({ countAsPracticedCard, currentCard: { cardId }, extraBackData: { score } }) =>
-    countAsPracticedCard && queueEvents().emit("QueueCompleteCard", { cardId, score }),
-};
+/** A slide that the user has answered is over as a card is, without a grade. */
+function eventsForPlugins(): QueueControllerPlugin {
+  let shown: QueueItem | undefined;
+  return {
+    onCurrentCardChanged(item) {
+      const isSlide = shown && !isCardItem(shown) && shown.QueueType !== "Loading";
+      shown = item;
+      if (isSlide) queueEvents().emit("QueueCompleteCard", {});
+      if (item) queueEvents().emit("QueueLoadCard", { cardId: isCardItem(item) ? item.cardId : undefined });
+    },
+    onLeaveCard: ({ countAsPracticedCard, currentCard: { cardId }, extraBackData: { score } }) =>
+      countAsPracticedCard && queueEvents().emit("QueueCompleteCard", { cardId, score }),
+  };
+}
 
 /** Answers a function that ends it. */
 function followChanges(queue: QueueController, { knowledgeBaseId, subQueueAllMode }: QueueProps): () => void {

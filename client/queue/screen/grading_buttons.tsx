@@ -4,11 +4,12 @@ import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import type { Grade } from "#client/records/repetition_scores.ts";
 import { afterNextPaint } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { keysToText } from "#client/ui/controls/key_hint.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { CardAnswer, SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import type { QueueProps } from "../controller/queue_props.ts";
-import { gradeOf, grades } from "../grades.ts";
+import { type GradeDescription, gradeOf, grades } from "../grades.ts";
 import type { CardItem } from "../queue_items.ts";
 import type { Practice } from "./practice.ts";
 
@@ -43,7 +44,7 @@ export function GradingButtons({ card, intervals, practice }: GradingButtonsProp
   return (
     <>
       {buttons.map(({ isDisabled, isProposed, keys, label, name, score }) => (
-        <Tooltip key={name} label={translate(label)} shortcut={keyHintOf(keys[0])} placement="top" openDelay={900}>
+        <Tooltip key={name} label={pressTooltip(keys, isProposed)} placement="top" openDelay={900}>
           <button
             type="button"
             disabled={isDisabled}
@@ -60,6 +61,15 @@ export function GradingButtons({ card, intervals, practice }: GradingButtonsProp
       ))}
     </>
   );
+}
+
+/** Some have two keys, and what Space does, Enter does too. */
+function pressTooltip(actions: GradeDescription["keys"], isProposed: boolean): string {
+  const shortcuts = actions.flatMap((action) => keyHintOf(action) ?? []).map((keys) => keysToText(keys));
+  return translate("Press {{enterText}}{{shortcuts}}", {
+    enterText: isProposed ? `${translate("Enter")}, ` : "",
+    shortcuts: shortcuts.join(` ${translate("or")} `),
+  });
 }
 
 /** Buttons take each other's place: the second half of a double click was meant for the one that stood there before. */

@@ -15,6 +15,7 @@ import {
   ReplayIcon,
   SidebarEditLaterIcon,
   SidebarMoreIcon,
+  SkipForwardOutlineIcon,
   SparklesOneIcon,
   TargetIcon,
   TextCursorIcon,
@@ -42,7 +43,11 @@ export function QueueActions(): ReactElement | null {
 }
 
 function ActionsOfPractice({ practice }: { practice: Practice }): ReactElement {
-  const canGoBack = useReactive(() => practice.canGoBack && !practice.isEditing, [practice], "canGoBack");
+  const { canGoBack, canSkip } = useReactive(
+    () => ({ canGoBack: practice.canGoBack && !practice.isEditing, canSkip: !!practice.card && !practice.isEditing }),
+    [practice],
+    "queueActions",
+  );
   return (
     <span className="contents" data-queue-actions>
       <Progress practice={practice} />
@@ -52,6 +57,13 @@ function ActionsOfPractice({ practice }: { practice: Practice }): ReactElement {
         shortcut={keyHintOf("QueueGoBackCard")}
         disabled={!canGoBack}
         onClick={() => practice.back()}
+      />
+      <IconButton
+        icon={SkipForwardOutlineIcon}
+        label={translate("Skip Card")}
+        shortcut={keyHintOf("QueueSkip")}
+        disabled={!canSkip}
+        onClick={() => void practice.skip()}
       />
       <Menu placement="bottom-end" options={() => menuOf(practice)}>
         <IconButton icon={SidebarMoreIcon} label={translate("More")} />
