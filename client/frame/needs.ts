@@ -107,12 +107,5 @@ export const plugins = service<{
   installed(pluginId: string): InstalledPlugin | undefined;
 }>("plugins", { installed: () => undefined });
 
-/** What the law of a country asks before anything is measured. Nothing where nothing is. */
-export const consentRules = service<{
-  /** Looks the country up, unless it is stored. */
-  findCountryCode?(): Promise<string>;
-  configurationOf(countryCode: string): "FullConfig" | "BiasedConfig" | "NoConsentConfig";
-}>("consentRules", { configurationOf: () => "NoConsentConfig" });
-
 /** Greets who comes back after a long time. */
 export const welcomeBack = service<{ show(): Promise<void> }>("welcomeBack", { async show() {} });

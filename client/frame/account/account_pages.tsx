@@ -8,6 +8,7 @@ import { router } from "../routes/page_router.ts";
 import { setPathToRedirectToAfterLogin } from "../routes/path_after_login.ts";
 import type { RouteParams } from "../routes/route_table.ts";
 import { ForgotPasswordPage } from "./forgot_password_page.tsx";
+import { PrivacyHub } from "./privacy_hub.tsx";
 import { signOut } from "./session.ts";
 import { SignInPage } from "./sign_in_page.tsx";
 import { SignUpPage } from "./sign_up_page.tsx";
@@ -36,6 +37,8 @@ export function showSignUp({ email }: RouteParams, query: RouteParams): void {
 }
 
 export const showForgotPassword = (): void => mount(ForgotPasswordPage as ComponentType, {});
+
+export const showPrivacyHub = (): void => mount(PrivacyHub as ComponentType, {});
 
 /** A link from anywhere can lead here. */
 export async function askToLogOut(): Promise<void> {

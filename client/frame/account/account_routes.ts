@@ -24,6 +24,12 @@ const ofAccounts: RouteDefinition[] = [
     title: "Forgot your password?",
     action: async () => (await pages()).showForgotPassword(),
   },
+  {
+    name: "PrivacyHub",
+    path: "/privacy",
+    title: "Privacy",
+    action: async () => (await pages()).showPrivacyHub(),
+  },
   { name: "LogOutManager", path: "/log-out", action: async () => (await pages()).askToLogOut() },
   {
     name: "AcceptInviteRoute",

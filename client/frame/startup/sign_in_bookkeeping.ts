@@ -1,5 +1,5 @@
 import { signedUpOnThisDevice } from "#client/settings/account/account_facts.ts";
-import { PrivacyConsentKeys, PrivacySettingsStore } from "#client/settings/privacy_settings.ts";
+import { isAnalyticsTrackingBlocked } from "#client/settings/privacy_settings.ts";
 import { captureAnalyticsEvent } from "#client/settings/usage/analytics.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
@@ -22,7 +22,7 @@ export async function trackSignUpOrSignIn(): Promise<void> {
   const inviteUserId = readLocalStorage("INVITE_SENDER_ID") ?? undefined;
   for (const event of eventsOf({ isSignUp: signedUpOnThisDevice && !lastUserId, isInvited: Boolean(inviteUserId) })) {
     await recordUsage(event, { inviteUserId });
-    if (PrivacySettingsStore.get(PrivacyConsentKeys.AnalyticsConsent) === true) await captureAnalyticsEvent(event);
+    if (!isAnalyticsTrackingBlocked()) await captureAnalyticsEvent(event);
   }
 }
 
