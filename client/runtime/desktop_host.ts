@@ -75,6 +75,7 @@ export const ipcShowSaveDialog = (options: SaveDialogRequest) => askHost("SHOW_S
 export const ipcRestart = () => askHost("RESTART_APP");
 export const ipcQuit = () => askHost("QUIT_APP");
 export const ipcPrintToPdf = () => askHost("PRINT_TO_PDF");
+export const ipcRunSupportScript = (script: string) => askHost("RUN_SUPPORT_SCRIPT", script);
 export const ipcMinimize = () => askHost("MINIMIZE");
 export const ipcMaximize = () => askHost("MAXIMIZE");
 export const ipcClose = () => askHost("CLOSE");

@@ -24,6 +24,7 @@ import { hearSentences, LIVE_WORDS_PATH, liveWordsAnswers } from "./live_words.t
 import { pipelineAnswers } from "./pipeline_answers.ts";
 import { pluginAnswers } from "./plugin_answers.ts";
 import { sendAnswer } from "./send_answer.ts";
+import { supportAnswers } from "./support_answers.ts";
 import { SyncedDocuments } from "./synced_documents.ts";
 
 /**
@@ -66,6 +67,7 @@ export class TestBackend {
     ...classAnswers(this),
     ...fileAnswers(this),
     ...pluginAnswers(),
+    ...supportAnswers(this),
     ...jobAnswers(this),
     ...this.knowledgeBases.answers,
     ...pipelineAnswers(this),

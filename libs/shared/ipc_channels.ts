@@ -57,6 +57,11 @@ export interface HostRequests {
   SET_KESSARO_MCP_ACCESS_MODE(mode: KessaroMcpAccessMode): KessaroMcpSettings;
   /** The window as a PDF: what its style sheets show in print, on pages of the sizes that they ask for. */
   PRINT_TO_PDF(): Uint8Array;
+  /**
+   * Runs a mend that support has written for this user, in the window whose user has asked for it. The page may not run texts
+   * itself.
+   */
+  RUN_SUPPORT_SCRIPT(script: string): void;
   CLOSE(): void;
   MAXIMIZE(): void;
   MINIMIZE(): void;
@@ -106,6 +111,7 @@ export const IPC_CHANNEL = {
   SET_KESSARO_MCP_ENABLED: "ipc_set_kessaro_mcp_enabled",
   SET_KESSARO_MCP_ACCESS_MODE: "ipc_set_kessaro_mcp_access_mode",
   PRINT_TO_PDF: "ipc_print_to_pdf",
+  RUN_SUPPORT_SCRIPT: "ipc_run_support_script",
   CLOSE: "ipc_close",
   MAXIMIZE: "ipc_maximize",
   MINIMIZE: "ipc_minimize",

@@ -227,6 +227,12 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     return Buffer.from(data, "base64");
   }
 
+  async runScript(script: string): Promise<void> {
+    this.check();
+    if (!this.page) throw new Error("There is no page to run it in");
+    await this.page.session.evaluate(`(async () => {\n${script}\n})().then(() => undefined)`);
+  }
+
   async history(): Promise<NavigationHistory> {
     this.check();
     const { currentIndex = 0, entries = [] } = (await this.page?.session.send("Page.getNavigationHistory")) ?? {};

@@ -209,6 +209,7 @@ export class FakeWindow extends EventEmitter<WindowEvents> implements ShellWindo
   async printToPdf() {
     return new Uint8Array();
   }
+  async runScript() {}
   minimize() {
     this.setState("minimized");
   }

@@ -161,6 +161,8 @@ export interface ShellWindow extends Listens<WindowEvents> {
   setAccelerators(accelerators: string[]): void;
   /** With the page sizes and backgrounds of its style sheets. */
   printToPdf(): Promise<Uint8Array>;
+  /** In its page, whatever that page allows itself. Resolves when the script has ended, and fails as it does. */
+  runScript(script: string): Promise<void>;
   /** The browser's own history of this window. */
   history(): Promise<NavigationHistory>;
   clearHistory(): Promise<void>;

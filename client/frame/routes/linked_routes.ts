@@ -47,6 +47,15 @@ export const linkedRoutes = makeRouteDefinitionTable()
     action: () => router.redirect(router.coerce("OnboardingSlides")),
   })
   .route({
+    name: "RunSupportTicket",
+    path: "/support_ticket/:ticketId?",
+    disabled: withoutBackend,
+    async action({ ticketId = "" }) {
+      const { RunSupportTicket } = await import("#client/support/support_ticket.tsx");
+      showScreen(createElement(RunSupportTicket, { ticketId }));
+    },
+  })
+  .route({
     name: "AffiliatePartner",
     path: "/partner/:partnerPath",
     disabled: withoutBackend,

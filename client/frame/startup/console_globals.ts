@@ -1,10 +1,13 @@
 import { checkOrphansInBackground } from "#client/model/repairs/orphans.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { browserFocusEvents } from "#client/runtime/browser_focus.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { rebuildTinyGraph, recreateTinyGraph } from "#client/storage/tinygraph/graph_rebuild.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { FocusContext, type FocusStep } from "#client/ui/focus/focus_id.ts";
@@ -60,6 +63,14 @@ export function defineConsoleGlobals(): void {
     rewireAllZibsAndCards: async (skip?: boolean) => (await repairTools()).rewireAllZibsAndCards(skip),
     recreateTinyGraph: () => recreateTinyGraph("console", currentKnowledgeBaseId()),
     rebuildTinyGraph,
+    writeGuarantee,
+    flushAllBackgroundJobs,
+    async upgradeZib(zib: ZibObject) {
+      return (await import("#client/model/upgrades/powerup_format.ts")).upgradeZib(zib);
+    },
+    async getZibForPowerup(code: string, owner?: string) {
+      return (await import("#client/model/powerups/powerup_zibs.ts")).getZibForPowerup(code, owner);
+    },
     async recomputeScheduleForAllCards() {
       return (await repairs()).recomputeScheduleForAllCards(currentKnowledgeBaseId());
     },

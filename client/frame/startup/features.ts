@@ -17,6 +17,7 @@ import { providePlugins } from "#client/plugins/provide_plugins.ts";
 import { provideMending } from "#client/queue/mending/provide_mending.ts";
 import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
 import { provideReader } from "#client/reader/provide_reader.ts";
+import { provideSupport } from "#client/support/provide_support.ts";
 
 /**
  * Where features enter what they bring: commands, settings, views. One line each, `provide<Feature>()` from the feature's
@@ -43,4 +44,5 @@ export function provideFeatures(): void {
   provideCourses();
   providePlugins();
   provideReader();
+  provideSupport();
 }

@@ -16,6 +16,7 @@ import { troubledPage } from "#client/storage/jobs/needs.ts";
 import { surroundings } from "#client/storage/locks/needs.ts";
 import { desktopFolders, undoRecorder } from "#client/storage/needs.ts";
 import { refusedChanges } from "#client/storage/worker/needs.ts";
+import { supportSources } from "#client/support/needs.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { surroundingWindow } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -45,6 +46,11 @@ export function providePageServices(): void {
   provide(surroundings, { reloadPage, showErrorToast: (text) => void toast.error(text) });
   provide(troubledPage, { showDatabaseErrorPage: () => mount(StorageTrouble, {}) });
   provide(debugReport, { text: async () => (await loadDebugReport()).debugInfo() });
+  provide(supportSources, {
+    uploadDebugInfo: async () => (await import("../debug_report/copy_debug_info.ts")).getDebugInfoUploadedURL(),
+    exportDocument: async (zibId, knowledgeBaseId) =>
+      (await import("#client/import_export/export/export_documents.ts")).documentAsFile(zibId, knowledgeBaseId),
+  });
   provide(refusedChanges, { tell: tellOfRefusedChanges });
   provide(undoRecorder, undoHistory);
   provide(learningScreens, {

@@ -9,7 +9,7 @@ import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_ov
 import { ArchiveFile } from "./archive_file.ts";
 import { getExportFileBaseName } from "./export_names.ts";
 import { planExportFilePaths, resolveExportLink } from "./file_paths.ts";
-import type { FormatOptions, TreeFormatter } from "./tree_formatters.ts";
+import { type FormatOptions, htmlFormatter, type TreeFormatter } from "./tree_formatters.ts";
 
 /** Pages take over addresses that lead to others only. */
 const IN_ARCHIVE = "https://archive.invalid/";
@@ -81,6 +81,15 @@ async function topLevelDocuments(knowledgeBaseId: string): Promise<ZibObject[]> 
   const store = (await collection.getDatabaseStore())!;
   const records = await store.wherePropertyEquals(ZibFieldKeys.PARENT, null);
   return (await collection.findManyAsync(records.map(({ _id }) => _id))).filter(isExportableDocument);
+}
+
+/** A document with all that is in it as one page, to be sent. Its pictures stay behind their addresses. */
+export async function documentAsFile(zibId: string, knowledgeBaseId: string): Promise<File> {
+  const zib = await getZibCollection(knowledgeBaseId).findOneAsync(zibId);
+  if (!zib) throw new Error("The document is not there");
+  const text = await formatZibTree(zib, htmlFormatter, { knowledgeBaseId });
+  const name = getExportFileBaseName(htmlFormatter.fileFormat, RichTextStore.toString(zib.key, { knowledgeBaseId }));
+  return new File([text], `${name}.html`, { type: "text/html" });
 }
 
 /** The text of a whole file. What shows itself again within itself is written once. */

@@ -22,6 +22,7 @@ export function registerWindowOperations(options: WindowOperationsOptions): void
   const { ipc, shell, settings, windows, menus, shortcuts, nativeHistory, isQuitting } = options;
 
   ipc.handle("PRINT_TO_PDF", ({ window }) => window.printToPdf());
+  ipc.handle("RUN_SUPPORT_SCRIPT", ({ window }, script) => window.runScript(script));
   ipc.handle("MINIMIZE", ({ window }) => window.minimize());
   ipc.handle("MAXIMIZE", ({ window }) => (window.isMaximized() ? window.restore() : window.maximize()));
   // A page that had something to write has interrupted the quitting; its own closing resumes it.

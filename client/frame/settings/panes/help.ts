@@ -1,6 +1,7 @@
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { settingsPage } from "#client/ui/needs.ts";
+import { contactSupport, isSupportOffered } from "#client/ui/popups/contact_support.tsx";
 import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { router } from "../../routes/page_router.ts";
 
@@ -19,6 +20,12 @@ export function helpSettings(): SettingsGroup[] {
           buttons: [
             { settingButtonName: translate("Copy debug information"), action: copyDebugInformation },
             { settingButtonName: translate("Build the search index anew"), action: rebuildSearchIndex },
+            ...(isSupportOffered()
+              ? [
+                  { settingButtonName: translate("Contact support"), action: contactSupport },
+                  { settingButtonName: translate("Run Support Ticket"), action: openSupportTicket },
+                ]
+              : []),
           ],
         },
         {
@@ -35,6 +42,11 @@ export function helpSettings(): SettingsGroup[] {
 
 async function copyDebugInformation(): Promise<void> {
   await (await import("../../debug_report/copy_debug_info.ts")).copyDebugInfo();
+}
+
+async function openSupportTicket(): Promise<void> {
+  await settingsPage().close();
+  router.go("RunSupportTicket");
 }
 
 async function rebuildSearchIndex(): Promise<void> {

@@ -1,0 +1,102 @@
+import { type ReactElement, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { TextArea } from "#client/ui/controls/text_field.tsx";
+import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { supportSources } from "./needs.ts";
+
+export interface Attachment {
+  label: string;
+  /** Without one it is the report on how the application is, which is only made when the message is sent. */
+  url?: string;
+}
+
+export interface SupportReport {
+  kind: "question" | "problem";
+  /** What it is about: a lesson, a chat. */
+  anchor?: string;
+  attachments: readonly Attachment[];
+  /** The text with which the user begins. */
+  prepare(): Promise<string> | string;
+}
+
+/** Shows what goes to support, and sends it when the user wants that. */
+export function openSupportReport(report: SupportReport): Promise<{ opened: boolean }> {
+  return new Promise((resolve) => {
+    let isSent = false;
+    const onSent = () => {
+      isSent = true;
+      void closePopup();
+    };
+    setPopupContent(<SupportReportForm report={report} onSent={onSent} />, {
+      title: translate("Contact support"),
+      onClose: () => resolve({ opened: isSent }),
+    });
+  });
+}
+
+interface SupportReportFormProps {
+  report: SupportReport;
+  onSent(): void;
+  onBack?(): void;
+}
+
+export function SupportReportForm({ report, onSent, onBack }: SupportReportFormProps): ReactElement {
+  const prepared = useAsync(async () => report.prepare(), [report]);
+  const [typed, setTyped] = useState<string>();
+  const { isLoading, run } = useAsyncAction(async () => {
+    try {
+      const attachments = await Promise.all(report.attachments.map(withAddress));
+      await callServerApi("/support/send_message", {
+        method: "POST",
+        data: {
+          kind: report.kind,
+          anchor: report.anchor,
+          text: typed ?? prepared,
+          attachments: attachments.filter(({ url }) => url),
+        },
+        omitRequestBodyFromDebugLog: true,
+      });
+    } catch (error) {
+      console.warn("Nothing was sent to support", error);
+      toast.error(translate("Your message could not be sent. Please try again."));
+      return;
+    }
+    toast.success(translate("Your message was sent. The answer comes by e-mail."));
+    onSent();
+  });
+  if (prepared === undefined) return <CenteredSpinner />;
+  return (
+    <div className="flex flex-col gap-4">
+      <TextArea
+        label={translate("Message")}
+        rows={12}
+        autoFocus
+        value={typed ?? prepared}
+        onFocus={({ currentTarget }) => typed === undefined && currentTarget.setSelectionRange(1e9, 1e9)}
+        onChange={setTyped}
+      />
+      {report.attachments.length > 0 && (
+        <p className="text-sm zq-clr-content-secondary">
+          {translate("Sent along: {{attachments}}. Your notes are not part of it.", {
+            attachments: report.attachments.map(({ label }) => label).join(", "),
+          })}
+        </p>
+      )}
+      <div className="flex justify-end gap-2">
+        {onBack && <Button onClick={onBack}>{translate("Back")}</Button>}
+        <Button kind="primary" isLoading={isLoading} onClick={() => void run()}>
+          {translate("Send")}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+async function withAddress({ label, url }: Attachment): Promise<Attachment> {
+  return { label, url: url ?? (await supportSources().uploadDebugInfo?.()) };
+}
