@@ -63,7 +63,12 @@ export function openEventEditor(item: CalendarItem): void {
   const fields: EventFields = { title, day, startTime, endTime, recurrence };
   const save = (next: EventFields) => saveEvent(zib, isTask, fields, next);
   const editor = <EventEditor fields={fields} zib={zib} isTask={isTask} shownDay={item.day} onSave={save} />;
-  setPopupContent(editor, { title: isTask ? translate("To-do") : translate("Event"), size: "sm" });
+  setPopupContent(editor, { title: nameOfKind(kind), size: "sm" });
+}
+
+function nameOfKind(kind: CalendarItem["kind"]): string {
+  if (kind === "lecture") return translate("Lecture");
+  return kind === "task" ? translate("To-do") : translate("Event");
 }
 
 function saveEvent(zib: ZibObject, isTask: boolean, before: EventFields, next: EventFields): Promise<void> {

@@ -5,7 +5,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
-import type { CourseLecture } from "../record/course_items.ts";
+import { type CourseLecture, isCourse } from "../record/course_items.ts";
 import { moveFileToLecture } from "../record/course_writes.ts";
 import { syncCourseExamLectureRanges } from "../record/exam_coverage.ts";
 import { extractClassTodosIfEnabled } from "../schedule/extract_todos.ts";
@@ -47,8 +47,6 @@ export async function addLectureFiles(
       toast.error(messageOf(error));
     }
   }
-  if (added === 1) toast.success(translate("1 file added"));
-  else if (added > 1) toast.success(translate("{{count, number}} files added", { count: added }));
   if (added > 0) inBackground(syncCourseExamLectureRanges(course));
 }
 
@@ -58,10 +56,17 @@ export async function moveCourseLectureFile(
   from: CourseLecture | undefined,
   target: CourseLecture | undefined,
 ): Promise<void> {
+  const sync = () => inBackground(syncExamsAround(file));
   const undo = await moveFileToLecture(file, from?.zib, target?.zib);
+  sync();
   const name = file.getKeyAsString() || translate("Untitled");
   const text = target
     ? translate("Moved “{{file}}” to L{{number, number}}", { file: name, number: target.number })
     : translate("Took “{{file}}” off its lecture", { file: name });
-  toast.info(text, { action: { label: translate("Undo"), run: () => void undo() } });
+  toast.info(text, { action: { label: translate("Undo"), run: () => void undo().then(sync) } });
+}
+
+async function syncExamsAround(file: ZibObject): Promise<void> {
+  const course = await file.parentZibAsync();
+  if (course && isCourse(course)) await syncCourseExamLectureRanges(course);
 }

@@ -16,18 +16,19 @@ import { useToday } from "#client/ui/hooks/use_today.ts";
 import { BookFilledIcon, PlusIcon, UploadIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { classIdOf, unlinkCourseFromClass } from "../classes/class_folder.ts";
 import { leaveClass } from "../classes/class_platform.ts";
 import { addLectureFiles } from "../files/lecture_files.ts";
 import { courseTools } from "../needs.ts";
-import { type CourseItems, courseItemsOf, daysUntil } from "../record/course_items.ts";
+import { type CourseItems, type CourseLecture, courseItemsOf, daysUntil } from "../record/course_items.ts";
 import { CourseCalendar, daysLeft } from "./course_calendar.tsx";
 import { NextCourseSchedule } from "./course_schedule.tsx";
 import { NextCourseTodos } from "./course_todos.tsx";
+import { FileInput } from "./file_input.tsx";
 import { ImportScheduleButton } from "./import_schedule_button.tsx";
 import { colorOfExam, LectureList } from "./lecture_list.tsx";
 import { openNewCourseItem } from "./new_course_item.tsx";
+import { useFileDrop } from "./use_file_drop.ts";
 
 interface CoursePageProps {
   zibId: string;
@@ -50,14 +51,23 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
   );
   const [view, setView] = useState<View>(scheduleDate || eventId ? "schedule" : "lectures");
   const [day, setDay] = useState(scheduleDate);
+  const [shownEventId, setShownEventId] = useState(eventId);
+  const drop = useFileDrop({
+    onFiles: (files) => found && void addLectureFiles(found.course, files, found.items.lectures),
+  });
   if (!found) return <CenteredSpinner />;
   const { course, items, title } = found;
-  const showDay = (next: string) => {
+  const showDay = (next: string | undefined, eventId?: string) => {
     setDay(next);
+    setShownEventId(eventId);
     setView("schedule");
   };
+  const showLecture = ({ day, zib }: CourseLecture) => showDay(day, zib._id);
   return (
-    <div className="@container h-full overflow-y-auto">
+    <div
+      {...drop.handlers}
+      className={`@container h-full overflow-y-auto ${drop.isOver ? "outline-2 outline-dashed -outline-offset-8" : ""}`}
+    >
       <div className="mx-auto flex max-w-[1100px] flex-col gap-10 px-6 py-10 @2xl:flex-row @2xl:gap-12">
         <div className="min-w-0 flex-1">
           <div className="flex items-start justify-between gap-4">
@@ -72,12 +82,15 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
                 { value: "schedule", label: translate("Schedule") },
               ]}
               value={view}
-              onSelect={setView}
+              onSelect={(next) => {
+                setShownEventId(undefined);
+                setView(next);
+              }}
               aria-label={translate("View")}
             />
           </div>
           {view === "schedule" ? (
-            <NextCourseSchedule course={course} date={day} eventId={eventId} />
+            <NextCourseSchedule course={course} date={day} eventId={shownEventId} />
           ) : items.lectures.length === 0 && items.otherFiles.length === 0 ? (
             <EmptyState
               icon={BookFilledIcon}
@@ -87,11 +100,11 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
               {translate("Add them with their days, and put your files to each.")}
             </EmptyState>
           ) : (
-            <LectureList items={items} />
+            <LectureList course={course} items={items} onEdit={showLecture} />
           )}
         </div>
         {view === "lectures" && (
-          <aside className="w-full shrink-0 @2xl:w-[260px]">
+          <aside className="top-10 w-full shrink-0 self-start @2xl:sticky @2xl:w-[260px]">
             <div className="mb-4 flex h-[30px] items-center justify-between">
               <h2 className="font-semibold text-ui">{translate("Schedule")}</h2>
               <ImportScheduleButton course={course} />
@@ -145,20 +158,10 @@ function AddButtons({ course, items }: { course: ZibObject; items: CourseItems }
       <Button kind="primary" startEnhancer={UploadIcon} onClick={() => input.current!.click()}>
         {translate("Upload files")}
       </Button>
-      <input
+      <FileInput
         ref={input}
-        type="file"
-        accept={importedFileKinds
-          .all()
-          .flatMap(({ endings }) => endings)
-          .join()}
-        multiple
-        hidden
         data-test="course-files"
-        onChange={({ target }) => {
-          void addLectureFiles(course, [...(target.files ?? [])], items.lectures);
-          target.value = "";
-        }}
+        onFiles={(files) => void addLectureFiles(course, files, items.lectures)}
       />
     </div>
   );

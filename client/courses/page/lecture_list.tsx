@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useEffect, useRef } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { MasteryLevelKind } from "#client/records/card_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -6,29 +6,52 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
-import { FileIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { CalendarAltIcon, FileIcon, PlusIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
-import { moveCourseLectureFile } from "../files/lecture_files.ts";
+import { addLectureFiles, moveCourseLectureFile } from "../files/lecture_files.ts";
 import { courseTools } from "../needs.ts";
 import { type CourseItems, type CourseLecture, daysUntil } from "../record/course_items.ts";
 import { formatDay } from "./course_calendar.tsx";
+import { FileInput } from "./file_input.tsx";
+import { COURSE_FILE, useFileDrop } from "./use_file_drop.ts";
 
 /** Each exam of a course has one, where several are told apart. */
 const examColors = ["var(--warning)", "#7c4dd8", "var(--success)", "var(--danger)"];
 export const colorOfExam = (index: number): string => examColors[index % examColors.length]!;
 
+interface LectureListProps {
+  course: ZibObject;
+  items: CourseItems;
+  /** Shows it in the calendar, with what can be changed about it. */
+  onEdit(lecture: CourseLecture): void;
+}
+
 /** The lectures in the order of their days, each with its files, and below them what is in none. */
-export function LectureList({ items }: { items: CourseItems }): ReactElement {
+export function LectureList({ course, items, onEdit }: LectureListProps): ReactElement {
   const { lectures, otherFiles } = items;
+  const today = useToday();
+  const next = lectures.find(({ day }) => day !== undefined && day >= today);
+  const list = useRef<HTMLOListElement>(null);
+  // In a long course the first screen is long past. Only once: nothing jumps afterwards.
+  useEffect(() => {
+    list.current?.querySelector("[data-next]")?.scrollIntoView({ block: "nearest" });
+  }, []);
   return (
     <>
-      <ol className="mt-8 flex flex-col gap-3">
+      <ol ref={list} className="mt-8 flex flex-col gap-3">
         {lectures.map((lecture) => (
-          <LectureRow key={lecture.zib._id} lecture={lecture} items={items} />
+          <LectureRow
+            key={lecture.zib._id}
+            course={course}
+            lecture={lecture}
+            items={items}
+            isNext={lecture === next}
+            onEdit={onEdit}
+          />
         ))}
       </ol>
       {otherFiles.length > 0 && (
-        <section className={lectures.length > 0 ? "mt-6 border-t pt-6" : ""}>
+        <section className={lectures.length > 0 ? "mt-6 border-t pt-6" : "mt-6"}>
           <h3 className="mb-1 font-semibold text-ui">{translate("Not in a lecture")}</h3>
           {otherFiles.map((file) => (
             <FileRow key={file._id} file={file} lectures={lectures} />
@@ -39,15 +62,34 @@ export function LectureList({ items }: { items: CourseItems }): ReactElement {
   );
 }
 
-function LectureRow({ lecture, items }: { lecture: CourseLecture; items: CourseItems }): ReactElement {
+interface LectureRowProps extends LectureListProps {
+  lecture: CourseLecture;
+  isNext: boolean;
+}
+
+function LectureRow({ course, isNext, items, lecture, onEdit }: LectureRowProps): ReactElement {
   const today = useToday();
+  const input = useRef<HTMLInputElement>(null);
   const { day, files, number, title, zib } = lecture;
   const left = day === undefined ? undefined : daysUntil(day, today);
   // It is asked in the first exam after it.
   const exam = items.exams.findIndex((each) => day !== undefined && each.day >= day);
+  const add = (added: readonly File[]) => void addLectureFiles(course, added, items.lectures, lecture);
+  const drop = useFileDrop({
+    onFiles: add,
+    onCourseFile: (fileId) => {
+      const from = items.lectures.find(({ fileIds }) => fileIds.includes(fileId));
+      const file = [...items.otherFiles, ...(from?.files ?? [])].find(({ _id }) => _id === fileId);
+      if (file && from !== lecture) void moveCourseLectureFile(file, from, lecture);
+    },
+  });
   return (
-    <li className="flex gap-1">
-      <span className="w-8 shrink-0 pt-px text-ui zq-clr-content-tertiary">
+    <li
+      {...drop.handlers}
+      data-next={isNext || undefined}
+      className={`group/lecture flex gap-1 rounded-sm ${drop.isOver ? "zq-clr-background-accent" : ""}`}
+    >
+      <span className="w-8 shrink-0 pt-px text-ui zq-clr-content-secondary">
         {translate("L{{number, number}}", { number })}
       </span>
       <div className="min-w-0 flex-1">
@@ -59,6 +101,21 @@ function LectureRow({ lecture, items }: { lecture: CourseLecture; items: CourseI
           >
             {title}
           </button>
+          <span className="flex opacity-0 focus-within:opacity-100 group-hover/lecture:opacity-100">
+            <IconButton
+              icon={PlusIcon}
+              size="small"
+              label={translate("Add files to L{{number, number}}", { number })}
+              onClick={() => input.current!.click()}
+            />
+            <IconButton
+              icon={CalendarAltIcon}
+              size="small"
+              label={translate("Change L{{number, number}}", { number })}
+              onClick={() => onEdit(lecture)}
+            />
+          </span>
+          <FileInput ref={input} onFiles={add} />
           {exam >= 0 && <span className="size-2 rounded-full" style={{ background: colorOfExam(exam) }} />}
           <span
             className={`${day && day.slice(0, 4) !== today.slice(0, 4) ? "w-20" : "w-14"} whitespace-nowrap text-end text-sm ${left === 0 ? "font-semibold zq-clr-content-accent" : "zq-clr-content-tertiary"}`}
@@ -87,7 +144,15 @@ function FileRow({ file, lecture, lectures }: FileRowProps): ReactElement {
     "courseFile",
   );
   return (
-    <div className="group flex h-[30px] items-center gap-2 text-ui zq-clr-content-secondary">
+    // biome-ignore lint/a11y/noStaticElementInteractions: the menu beside it does the same
+    <div
+      draggable
+      className="group flex h-[30px] items-center gap-2 text-ui zq-clr-content-secondary"
+      onDragStart={({ dataTransfer }) => {
+        dataTransfer.setData(COURSE_FILE, file._id);
+        dataTransfer.effectAllowed = "move";
+      }}
+    >
       <FileIcon size={15} className="shrink-0" />
       <button type="button" className="min-w-0 flex-1 truncate text-start" onClick={() => courseTools().open(file)}>
         {name}
