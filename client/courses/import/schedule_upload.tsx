@@ -12,8 +12,8 @@ import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
-import { readSyllabusFileText } from "../files/file_text.ts";
-import { saveSyllabusToCourse } from "../files/save_syllabus.ts";
+import { normalizeText, readSyllabusFileText } from "../files/file_text.ts";
+import { type SyllabusInput, saveSyllabusToCourse } from "../files/save_syllabus.ts";
 import { analyzeCourseSchedule, type CourseScheduleAnalysis } from "../schedule/read_schedule.ts";
 import { CourseScheduleReviewSteps } from "./schedule_review.tsx";
 
@@ -44,6 +44,8 @@ function ScheduleUpload({ course, reason, source, text }: ScheduleUploadOptions 
   const [step, setStep] = useState<Step>({ kind: source ? "reading" : "choose" });
   const [pasted, setPasted] = useState("");
   const input = useRef<HTMLInputElement>(null);
+  // A second try reads the same note, and makes no other.
+  const saved = useRef<{ zib: ZibObject; text: string }>(undefined);
   // An answer that comes after the popup has closed is dropped.
   const isShown = useRef(true);
   useEffect(() => {
@@ -67,6 +69,10 @@ function ScheduleUpload({ course, reason, source, text }: ScheduleUploadOptions 
   useEffect(() => {
     if (source) void read("choose", async () => ({ zib: source, text }));
   }, []);
+  const save = async (given: SyllabusInput) => {
+    if (saved.current?.text !== normalizeText(given.text)) saved.current = await saveSyllabusToCourse(course, given);
+    return saved.current;
+  };
   const readFile = (file: File) =>
     read("choose", async () => {
       const text = await readSyllabusFileText(file);
@@ -75,7 +81,7 @@ function ScheduleUpload({ course, reason, source, text }: ScheduleUploadOptions 
           translate("We couldn’t read any text in that file. Try a text-based PDF, or paste the schedule text."),
         );
       }
-      return saveSyllabusToCourse(course, { file, text });
+      return save({ file, text });
     });
 
   if (step.kind === "reading") {
@@ -142,7 +148,7 @@ function ScheduleUpload({ course, reason, source, text }: ScheduleUploadOptions 
             <Button
               kind="primary"
               disabled={!pasted.trim()}
-              onClick={() => void read("paste", () => saveSyllabusToCourse(course, { text: pasted }))}
+              onClick={() => void read("paste", () => save({ text: pasted }))}
             >
               {translate("Read it")}
             </Button>

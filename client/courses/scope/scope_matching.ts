@@ -1,0 +1,80 @@
+import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
+import { categoriesToOffer } from "./scope_categories.ts";
+
+export type AskedQuestion = { question: string; answer: string };
+
+export interface MatchedRule {
+  text: string;
+  sourceQuestion: string;
+}
+
+const ENOUGH = 0.75;
+/** A list of questions and one of rules multiply. */
+const AT_ONCE = 6;
+
+const categoriesByQuestion = new Map<string, Promise<string[]>>();
+const matchesByQuestion = new Map<string, Promise<number[]>>();
+
+export function suggestCourseScopeCategories(
+  args: AskedQuestion & { courseName: string },
+  about: readonly ZibObject[],
+): Promise<string[]> {
+  return remembered(categoriesByQuestion, JSON.stringify(args), async () => {
+    const call = { promptName: "course_scope_categories", feature: AiFeature.LearnPDF, args, about };
+    return categoriesToOffer((await runAIDecisionCallAsync(call)).answers);
+  });
+}
+
+/**
+ * Which of the rules cover the question. The one that was made from it does without AI, and counts also when the others can't be asked.
+ * Rejects when nothing is known.
+ */
+export function matchCourseScopeRules(
+  { answer, question }: AskedQuestion,
+  rules: readonly MatchedRule[],
+  about: readonly ZibObject[],
+): Promise<number[]> {
+  const key = JSON.stringify([question, answer, rules]);
+  return remembered(matchesByQuestion, key, async () => {
+    const covers = ({ sourceQuestion, text }: MatchedRule): boolean | Promise<boolean> => {
+      if (sourceQuestion.trim() === question.trim()) return true;
+      const args = { question, answer, rule: text, ruleSourceQuestion: sourceQuestion };
+      const call = { promptName: "course_scope_rule_match", feature: AiFeature.LearnPDF, args, about };
+      return inPlace(async () => ((await runAIDecisionCallAsync(call)).answers.covered?.noul ?? 0) >= ENOUGH);
+    };
+    const results = await Promise.allSettled(rules.map(covers));
+    const found = results.flatMap((result, index) => (result.status === "fulfilled" && result.value ? index : []));
+    const failure = results.find((result) => result.status === "rejected");
+    if (failure && found.length === 0) throw failure.reason;
+    // Something may be missing: it is asked again next time.
+    if (failure) matchesByQuestion.delete(key);
+    return found;
+  });
+}
+
+/** For the life of the page. What has failed is asked again. */
+function remembered<T>(known: Map<string, Promise<T>>, key: string, ask: () => Promise<T>): Promise<T> {
+  const found = known.get(key);
+  if (found) return found;
+  const asked = ask();
+  known.set(key, asked);
+  asked.catch(() => known.delete(key));
+  return asked;
+}
+
+let running = 0;
+const waiting: (() => void)[] = [];
+
+async function inPlace<T>(run: () => Promise<T>): Promise<T> {
+  if (running >= AT_ONCE) await new Promise<void>((resolve) => waiting.push(resolve));
+  else running++;
+  try {
+    return await run();
+  } finally {
+    const next = waiting.shift();
+    if (next) next();
+    else running--;
+  }
+}
