@@ -8,7 +8,6 @@ import {
   computeTodaysGoal,
   type GlobalGoalInputs,
   type GoalDisplayInfo,
-  getGoalPhase,
   getQueueCountBadge,
   getRemainingTowardCurrentGoal,
 } from "./goal_display.ts";
@@ -53,9 +52,9 @@ test("one deck counts toward its exam, or for itself", () => {
   expect(exam).toMatchObject({ goalTarget: 10, displayCount: 6, isFirstGoalDone: false });
   const done = computeSubQueueGoalDisplay({ ...inputs, subQueueGoal, studiedInScope: 12 });
   expect([done.displayCount, getRemainingTowardCurrentGoal(done)]).toEqual([0, 20]);
-  expect([exam, done].map((info) => [getGoalPhase(info), getQueueCountBadge(20, info)])).toEqual([
-    ["exam", { count: 6, kind: "for_today" }],
-    ["due", { count: 20, kind: "due" }],
+  expect([exam, done].map((info) => getQueueCountBadge(20, info))).toEqual([
+    { count: 6, kind: "for_today" },
+    { count: 20, kind: "due" },
   ]);
   const plain = computeSubQueueGoalDisplay({ ...inputs, subQueueGoal: null });
   expect(plain).toMatchObject({ goalKind: "due", goalTarget: 23, studiedToday: 3, displayCount: 20 });
@@ -88,12 +87,15 @@ test("the parts of the goal: exams by their dates, and the rest as one where the
 });
 
 test("today's goal in figures: credit without cards goes no further than exams that were done early", () => {
-  const inputs = { mode: "empty_each_week", dueCards: 40, secondsPerCard: 10, segments: [] };
-  const of = (goal: object, more = {}) =>
-    computeTodaysGoal({ ...inputs, goal: { dailyTarget: 20, studiedToday: 5, ...goal }, ...more });
-  expect(of({})).toMatchObject({ credit: 5, remaining: 15, practiceMinutes: 3, isDone: false });
-  expect(of({ goalProgress: 12, satisfiedExamCredit: 4 })).toMatchObject({ credit: 9, remaining: 11 });
-  expect(of({ studiedToday: 30 })).toMatchObject({ remaining: 0, isDone: true, showSegmentBreakdown: false });
-  expect(of({ dailyTarget: null }, { dueCards: 0, mode: "empty_all_due_each_day" }).isDoneForToday).toBe(true);
-  expect(of({}, { dueCards: 3 }).practiceMinutes).toBe(1);
+  // A minute for each card that is left.
+  const inputs = { mode: "empty_each_week", dueCards: 40, secondsPerCard: 60, segments: [] };
+  const of = (goal: object, more = {}) => {
+    const figures = computeTodaysGoal({ ...inputs, goal: { dailyTarget: 20, studiedToday: 5, ...goal }, ...more });
+    return [figures.practiceMinutes, figures.isDoneForToday];
+  };
+  expect(of({})).toEqual([15, false]);
+  expect(of({ goalProgress: 12, satisfiedExamCredit: 4 })).toEqual([11, false]);
+  expect(of({ studiedToday: 30 })).toEqual([0, true]);
+  expect(of({ dailyTarget: null }, { dueCards: 0, mode: "empty_all_due_each_day" })).toEqual([0, true]);
+  expect(of({}, { dueCards: 3 })).toEqual([3, false]);
 });

@@ -35,16 +35,10 @@ export interface GoalSegment {
 /** Today's goal in figures, for whoever shows it outside of practice. */
 export interface TodaysGoal {
   goalTarget: number;
-  /** What counts toward it. */
-  credit: number;
-  remaining: number;
-  isDone: boolean;
   /** Also when nothing is left to practise that the goal could ask for. */
   isDoneForToday: boolean;
   practiceMinutes: number;
   segments: readonly GoalSegment[];
-  /** One part alone says no more than the goal itself. */
-  showSegmentBreakdown: boolean;
 }
 
 export interface TodaysGoalInputs {
@@ -60,19 +54,14 @@ export function computeTodaysGoal({ dueCards, goal, mode, secondsPerCard, segmen
   const goalTarget = Math.max(0, Math.ceil(dailyTarget ?? 0));
   const credit = Math.min(goalProgress ?? studiedToday, studiedToday + satisfiedExamCredit);
   const remaining = Math.max(0, goalTarget - credit);
-  const isDone = goalTarget > 0 && credit >= goalTarget;
   // There are days on which fewer are due than the goal asks for.
   const toPractise = Math.min(remaining, dueCards);
   const whole = { scopeKey: "all", label: translate("Today's Cards"), target: goalTarget, studied: credit };
   return {
     goalTarget,
-    credit,
-    remaining,
-    isDone,
-    isDoneForToday: isDone || (mode === "empty_all_due_each_day" && dueCards === 0),
+    isDoneForToday: (goalTarget > 0 && remaining === 0) || (mode === "empty_all_due_each_day" && dueCards === 0),
     practiceMinutes: toPractise > 0 ? Math.max(1, Math.round((toPractise * secondsPerCard) / 60)) : 0,
     segments: segments.length > 0 ? segments : [whole],
-    showSegmentBreakdown: segments.length > 1 || segments.some(({ examId }) => examId),
   };
 }
 
@@ -186,13 +175,6 @@ export function getRemainingTowardCurrentGoal(info: GoalDisplayInfo): number {
   return Math.min(info.totalDue, Math.max(0, getCurrentGoalTarget(info) - info.studiedToday));
 }
 
-/** What the user is working towards. */
-export function getGoalPhase(info: GoalDisplayInfo): "exam" | "active" | "dailyGoal" | "stretch" | "due" {
-  const { goalKind, isFirstGoalDone, stretchTargets, studiedToday } = info;
-  if (!isFirstGoalDone) return goalKind === "global" ? "dailyGoal" : goalKind;
-  return stretchTargets.some((target) => target > studiedToday) ? "stretch" : "due";
-}
-
 export function isScopeGoalReached({ displayCount, goalKind }: GoalDisplayInfo): boolean {
   return (goalKind === "exam" || goalKind === "active") && displayCount <= 0;
 }
@@ -200,22 +182,6 @@ export function isScopeGoalReached({ displayCount, goalKind }: GoalDisplayInfo):
 /** The present target as far as today's cards go: a small collection has days on which fewer are due than the goal asks for. */
 export function getReachableTarget({ displayCount, studiedToday }: GoalDisplayInfo): number {
   return studiedToday + displayCount;
-}
-
-/** Whether a deck has a goal of its own worth showing. */
-export function hasGoalToShow({ firstGoalTarget, goalKind }: GoalDisplayInfo, dueCount = 0): boolean {
-  return goalKind === "due" ? dueCount > 0 : goalKind !== "global" && firstGoalTarget > 0;
-}
-
-/** For where the goal that all studied decks share would be taken for that of one of them. */
-export function demoteActiveGoalToDue({
-  dueCount,
-  info,
-}: {
-  dueCount?: number;
-  info: GoalDisplayInfo;
-}): GoalDisplayInfo {
-  return info.goalKind === "active" ? { ...info, ...dueDisplay(Math.max(0, dueCount ?? info.totalDue), 0) } : info;
 }
 
 /** The number beside a deck: what its exam still wants today, or else what is due. */

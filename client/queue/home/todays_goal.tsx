@@ -15,6 +15,7 @@ export function TodaysGoal(): ReactElement {
   const { due, remainingToDailyTarget: remaining } = useQueueCount();
   const {
     goalTarget,
+    isDoneForToday,
     practiceMinutes: minutes,
     segments,
   } = useReactive(() => getTodaysGoal(currentKnowledgeBaseId(), due), [due], "FlashcardsHomeProgressWidgetGoal");
@@ -29,7 +30,7 @@ export function TodaysGoal(): ReactElement {
             </>
           ) : (
             <span className="self-center">
-              {due > 0 ? translate("You're done for today 🎉") : translate("Nothing is due now")}
+              {due > 0 || isDoneForToday ? translate("You're done for today 🎉") : translate("Nothing is due now")}
             </span>
           )}
         </h1>

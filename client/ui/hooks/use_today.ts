@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useSyncExternalStore } from "react";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 
@@ -6,12 +6,22 @@ const A_MINUTE_MS = 60_000;
 
 const readToday = () => toDayText(new Date(currentTimeMs()));
 
+/** One timer for all who show the day: a course has a lecture in each of its rows. */
+const listeners = new Set<() => void>();
+let timer: ReturnType<typeof setInterval> | undefined;
+
 /** The day where the user is, "YYYY-MM-DD". Pages stay open overnight, and timers stand still while the computer sleeps. */
-export function useToday(): string {
-  const [today, setToday] = useState(readToday);
-  useEffect(() => {
-    const timer = setInterval(() => setToday(readToday()), A_MINUTE_MS);
-    return () => clearInterval(timer);
-  }, []);
-  return today;
+export const useToday = (): string => useSyncExternalStore(listen, readToday);
+
+function listen(listener: () => void): () => void {
+  listeners.add(listener);
+  timer ??= setInterval(() => {
+    for (const tell of listeners) tell();
+  }, A_MINUTE_MS);
+  return () => {
+    listeners.delete(listener);
+    if (listeners.size > 0) return;
+    clearInterval(timer);
+    timer = undefined;
+  };
 }
