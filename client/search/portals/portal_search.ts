@@ -22,7 +22,7 @@ export class PortalSearch {
   private constructor(
     readonly portal: ZibObject,
     readonly index: TinyGraph,
-    /** Nothing when the portal looks for words. */
+    /** Nothing when the portal looks for words, or lists the tables of a tag. */
     readonly query: SearchQuery | undefined,
     private readonly matcher: QueryMatcher | undefined,
     private readonly words: RichText,
@@ -35,7 +35,7 @@ export class PortalSearch {
     await Promise.all([portal.parentZibAsync(), portal.zibsBeingReferencedInPowerupSlotsAsync()]);
     const { query: text, typeParents } = portal.getSearchPortalQuery(given);
     const index = await getTinyGraphAsync(portal.owner);
-    const query = parseQueryTextToSearchQuery(text);
+    const query = listsTagViews(portal) ? undefined : parseQueryTextToSearchQuery(text);
     const matcher = query && (await openMatcher(portal.owner, query, { onlyDirectTags: listsOnlyDirect(portal) }));
     return new PortalSearch(portal, index, query, matcher, isInQueryLanguage(text) ? [] : text, typeParents);
   }
@@ -43,6 +43,10 @@ export class PortalSearch {
   /** All of them where they have to be sorted first, and no more than the portal shows where not. */
   async find(onFirst?: (found: readonly number[]) => Promise<void>): Promise<number[]> {
     const { portal, query } = this;
+    if (listsTagViews(portal)) {
+      const { getTagViewSearchResults } = await import("./tag_views.ts");
+      return (await getTagViewSearchResults(portal)).flatMap((view) => view[X_NUMBER_ID] ?? []);
+    }
     const limit = this.isOrdered ? undefined : portal.getMaxSearchPortalResults();
     if (!query) return this.findWords(limit);
     const isListed = (zib: number) => this.mayList(zib);
@@ -90,6 +94,9 @@ export class PortalSearch {
 
 export const isGrouped = (order: SearchPortalOrder | null | undefined): boolean =>
   order === SearchPortalOrder.DOCUMENT || order === SearchPortalOrder.CREATION_DATE || order === SearchPortalOrder.SLOT;
+
+const listsTagViews = (portal: ZibObject): boolean =>
+  portal[EMBEDDED_SEARCH_ID] === EmbeddedSearchKind.DEPRECATED_ALL_TAG_VIEWS;
 
 const listsOnlyDirect = (portal: ZibObject): boolean =>
   portal.getPowerupPropertyBoolean(SearchPortal, PowerupSlotCodes.SearchPortal.DontIncludeNestedDescendants);

@@ -1,10 +1,13 @@
 import { beforeAll, expect, test } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { closeModels, openModel } from "#client/model/test_model.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
+import type { DateCondition } from "#client/records/search_query.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { makeZibMatchSearchQuery } from "./match_making.ts";
 import { zibMatchesSearchQuery } from "./matching/matches.ts";
 import { parseQueryTextToSearchQuery } from "./query_text.ts";
@@ -71,3 +74,39 @@ test.each(["not #{T}", '{size} slot number lessThan "-5"', "^^{D}", "zibType: co
     expect(await zibMatchesSearchQuery(zib("new"), parse(text))).toBe(true);
   },
 );
+
+test("a cell gets a day for which the condition holds", async () => {
+  const server = await TestServer.start();
+  const { createZib, getZibCollection } = await openModel(server);
+  const { createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const { makeZibMatchSearchQuery } = await import("./match_making.ts");
+  const { dayMatches } = await import("./matching/value_tests.ts");
+  const { dayOfDailyDocument } = await import("#client/model/daily/daily_documents.ts");
+  const column = await createChildZib(await createZib("userA"), { field_type: FieldType.DATE });
+  await column.setIsSlot(true);
+  const conditions: Omit<DateCondition, "refType">[] = [
+    { matcherType: "isBefore", date: "2026-03-10" },
+    { matcherType: "isBetween", date: "2026-03-10", optionalDate: "2026-03-10" },
+    { matcherType: "isBetween", date: "2026-03-10", optionalDate: "2026-03-12" },
+    {
+      matcherType: "isRelativeToToday",
+      relativeDateModifier: "past",
+      relativePeriodOffset: 2,
+      relativeDatePeriod: "week",
+    },
+    { matcherType: "isNotEmpty" },
+  ];
+  const days: (string | undefined)[] = [];
+  for (const condition of conditions) {
+    const row = await createZib("userA");
+    const exps = { exp: "Expression", refType: "Date", ...condition } as const;
+    await makeZibMatchSearchQuery(row, { exp: "GetSlot", slotZibId: column._id, exps });
+    const [item] = (await row.getSlotValueAsync(column._id)) ?? [];
+    const document = await getZibCollection("userA").findOneAsync((item as { _id: string })._id);
+    days.push(dayOfDailyDocument(document!));
+    expect(dayMatches(exps, days.at(-1))).toBe(true);
+  }
+  expect(days.slice(0, 3)).toEqual(["2026-03-09", "2026-03-10", "2026-03-11"]);
+  await closeModels();
+  await server.stop();
+});

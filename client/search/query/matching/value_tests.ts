@@ -93,8 +93,11 @@ export function dayMatches(condition: DateCondition, day: string | undefined): b
 export function dayThatMatches(condition: DateCondition): Date | undefined {
   if (condition.matcherType === DateMatcherType.IsEmpty) return undefined;
   const range = wantedDays(condition, condition.matcherType ?? DateMatcherType.Is);
-  const isPast = condition.relativeDateModifier === "past" || range?.first === EARLIEST;
-  return range ? parseDayText(isPast ? range.last : range.first) : today();
+  if (!range) return today();
+  const isPast = condition.relativeDateModifier === "past" || range.first === EARLIEST;
+  const day = parseDayText(isPast ? range.last : range.first);
+  const isBetween = condition.matcherType === DateMatcherType.IsBetween && range.first < range.last;
+  return day && isBetween ? addDays(day, 1) : day;
 }
 
 interface DayRange {
