@@ -99,6 +99,8 @@ export function provideAudio(): void {
   }
   provide(readingAloud, {
     isEnabledFor: isTextToSpeechEnabledFor,
+    isEnabledForAll: () => speechSettings.globalTextToSpeech.getNonReactive(),
+    setForAll: (isOn) => speechSettings.globalTextToSpeech.set(isOn),
     startsByItself: () => speechSettings.autoPlayTextToSpeech.get() || speechSettings.readContentAloud.get(),
     read: async (request) => (await import("./speech/speech_control.tsx")).readAloud(request),
     stop: async (key) => (await import("./speech/read_aloud_player.ts")).readAloudPlayer.stop(key),

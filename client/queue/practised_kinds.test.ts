@@ -242,6 +242,26 @@ test("the cells of a table are asked in its rows, and a row that is taken out co
   expect(waiting()).toEqual(asked);
 });
 
+test("a voice reads what a line stands below, and lines and options one by one", async () => {
+  const { addLines, createChildZib, open, write } = await openPractice();
+  const { spokenTexts } = await import("./card/spoken_card.ts");
+  const { cardFace } = await import("./card/card_text.ts");
+  const planets = await write("Planets");
+  await addLines(await createChildZib(planets, { key: ["outer ones"] }), ["Uranus", "Neptune"]);
+  const iron = await write("Iron", undefined, { type: ZibType.CONCEPT });
+  await createChildZib(iron, { key: ["symbol"], value: ["Fe"], type: ZibType.DESCRIPTOR });
+  const { next } = open();
+  const heard: string[] = [];
+  for (let card = await next(); card; card = await next()) {
+    const say = () => spokenTexts(card!, cardFace(card!.item.q, card!.item.cardType)).join(", ");
+    const question = say();
+    card.handleRevealAnswer();
+    heard.push(`${question}? ${say()}`);
+    card.answerCard(GOOD);
+  }
+  expect(heard.toSorted()).toEqual(["Iron, symbol? Fe", "Planets, outer ones? Uranus, Neptune"]);
+});
+
 test("a card that was forgotten too often is looked at once, and stays due when it was", async () => {
   const { open, write } = await openPractice();
   await write("Capital of Australia", "Canberra");

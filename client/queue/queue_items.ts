@@ -36,7 +36,7 @@ export interface ClusterTable {
   columns: readonly ZibObject[];
   tag: ZibObject;
   rows: readonly { row: ZibObject; cells: ReadonlyMap<string, ZibObject> }[];
-  /** By the ids of the notes in its cells. */
+  /** By the ids of the notes in its cells. Those in one cell have the same entry. */
   cellByZibId: ReadonlyMap<string, { row: number; columnId: string }>;
 }
 

@@ -67,6 +67,8 @@ export const fileImport = service<{ uploadFiles?(files: File[], place: UploadPla
 export const readingAloud = service<{
   /** Whether the user wants this note read: it, its document, its column or all of them. Reactive. */
   isEnabledFor(zib: ZibObject | undefined): boolean;
+  isEnabledForAll(): boolean;
+  setForAll(isOn: boolean): Promise<void>;
   /** Without being asked. Reactive. */
   startsByItself(): boolean;
   /** One text after the other. Whatever was read before falls silent. `key` names what is read, `label` says it to the user. */
@@ -78,8 +80,17 @@ export const readingAloud = service<{
     languageIso?: string;
     /** Its turn has come. */
     onText?(index: number): void;
+    /** The texts must not leave this computer. */
+    isPrivate?: boolean;
     onDone?(): void;
   }): void;
   /** With a key only when it is that which is read. */
   stop(key?: string): void;
-}>("readingAloud", { isEnabledFor: () => false, startsByItself: () => false, read() {}, stop() {} });
+}>("readingAloud", {
+  isEnabledFor: () => false,
+  isEnabledForAll: () => false,
+  async setForAll() {},
+  startsByItself: () => false,
+  read() {},
+  stop() {},
+});

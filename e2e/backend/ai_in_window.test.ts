@@ -72,7 +72,8 @@ test("a typed answer in other words counts when an AI says so", async () => {
   await page.locator("aside").getByText("Flashcards").click();
   await page.locator(".queue-card").waitFor();
   await page.getByRole("button", { name: "More" }).last().click();
-  await page.getByText("Type my answers").click();
+  await page.getByText("Type in Answer").click();
+  await page.getByRole("button", { name: "For all cards", exact: true }).click();
   await page.getByRole("textbox", { name: "Type your answer" }).fill("its small power stations");
   await press(page, "Enter");
   await page.locator("[data-verdict=match-typos]").waitFor();

@@ -19,6 +19,8 @@ export interface DeviceSpeechOptions {
   volume?: number;
   /** Such as "es". */
   languageIso?: string;
+  /** Some voices of the browser send the text to its maker. */
+  isPrivate?: boolean;
   onStart?(): void;
   /** Places in the text as it was given. */
   onWord?(start: number, end: number): void;
@@ -45,8 +47,9 @@ export function speakOnDevice(text: string, options: DeviceSpeechOptions = {}): 
     options.onEnd?.(how);
   };
   globalThis.speechSynthesis?.cancel();
-  void voicesOfDevice().then((voices) => {
+  void voicesOfDevice().then((all) => {
     if (!isLatest()) return;
+    const voices = options.isPrivate ? all.filter((voice) => voice.localService) : all;
     if (voices.length === 0) return finish("no-voice");
     speechSynthesis.speak(makeUtterance(text, voices, options, finish));
   });

@@ -25,6 +25,8 @@ export interface ReadAloudRequest {
   key: string;
   label: string;
   blocks: readonly SpokenBlock[];
+  /** The texts must not leave this computer. */
+  isPrivate?: boolean;
   onStart?(): void;
   /** Once, however it ends, unless something else is read in its place. */
   onDone?(): void;
@@ -103,12 +105,13 @@ export class ReadAloudPlayer {
     this.speak(reading);
   }
 
-  private speak(reading: Reading, voice: Speak = canUseServerVoice() ? speakFromServer : speakOnDevice): void {
-    const { index, place: from } = reading;
+  private speak(reading: Reading, voice: Speak = voiceFor(reading)): void {
+    const { index, isPrivate, place: from } = reading;
     const { text, languageIso, onWord } = reading.blocks[index]!;
     const isCurrent = () => this.reading === reading && reading.index === index;
     reading.speech = voice(text.slice(from), {
       languageIso,
+      isPrivate,
       rate: speechSettings.textToSpeechRate.getNonReactive(),
       onStart: () => {
         if (!isCurrent()) return;
@@ -160,5 +163,8 @@ export class ReadAloudPlayer {
     this.shown.set({ status, progress, label: this.reading?.label ?? "" });
   }
 }
+
+const voiceFor = ({ isPrivate }: Reading): Speak =>
+  !isPrivate && canUseServerVoice() ? speakFromServer : speakOnDevice;
 
 export const readAloudPlayer = new ReadAloudPlayer();

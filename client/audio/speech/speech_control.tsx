@@ -20,6 +20,7 @@ interface TextsToRead {
   texts: readonly string[];
   languageIso?: string;
   onText?(index: number): void;
+  isPrivate?: boolean;
   onDone?(): void;
 }
 

@@ -1,14 +1,11 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
-import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { readingAloud, settingsPage } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { QueueController } from "../controller/queue_controller.ts";
 import { isOcclusionCard } from "../providers/spoilers.ts";
@@ -103,20 +100,4 @@ function disabledText({ cardType, q }: CardItem): string {
   if (cardType === BACKWARD_CARD_TYPE) return translate("Disabled backward card");
   if (isOcclusionCard(q, cardType)) return translate("Disabled current image occlusion card");
   return translate("Disabled current cloze card");
-}
-
-/** Off means off: also where the whole document, or every card, is read aloud. */
-export async function toggleTextToSpeech(zib: ZibObject): Promise<void> {
-  const { TextToSpeech } = BuiltInPowerupCode;
-  if (!readingAloud().isEnabledFor(zib)) {
-    await writeGuarantee("enableTextToSpeech", () => zib.addPowerupByCode(TextToSpeech));
-    return;
-  }
-  await writeGuarantee("disableTextToSpeech", async () => {
-    for (const each of [zib, zib.ancestorThatIsADocument()]) {
-      if (each?.hasPowerup(TextToSpeech)) await each.removePowerupByCode(TextToSpeech);
-    }
-  });
-  // What is left is the choice for all cards.
-  if (readingAloud().isEnabledFor(zib)) settingsPage().open("Queue", { group: "readAloud" });
 }

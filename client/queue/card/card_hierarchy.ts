@@ -45,7 +45,7 @@ export function hiddenAncestorOf({ cardType, q }: CardOfNote): ZibObject | undef
   return ancestorsOf(q).findLast((zib) => !isDescriptor(zib) && !shouldSkipRenderingQueueHierarchyZib(zib));
 }
 
-const isDescriptor = (zib: ZibObject): boolean => zib.getType() === ZibType.DESCRIPTOR;
+export const isDescriptor = (zib: ZibObject): boolean => zib.getType() === ZibType.DESCRIPTOR;
 
 function shouldSkipRenderingQueueHierarchyZib(zib: ZibObject): boolean {
   return zib.isEmpty() || zib.getIsSlot() || zib.isPortal();

@@ -1,5 +1,4 @@
 import type { Answer } from "#client/cards/practice.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type Grade, isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
@@ -8,7 +7,7 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import type { QueueController } from "../controller/queue_controller.ts";
 import type { QueueProps } from "../controller/queue_props.ts";
 import type { BackData, CardItem, LookbackModeInfo } from "../queue_items.ts";
-import { queueSettings } from "../queue_settings.ts";
+import { typeInAnswer } from "./card_features.ts";
 import { isRight, type TypedAnswer } from "./typed_answer.ts";
 import { type ListItemsAround, TypedAnswerGrading } from "./typed_answer_grading.ts";
 
@@ -67,12 +66,7 @@ export abstract class SpacedRepetitionBase {
 
   /** How many fields there are to type in: 0 when the user only thinks of the answer. */
   get numTypedAnswers(): number {
-    const { q } = this.item;
-    const isWanted =
-      queueSettings.queueTypeAnswer.get() ||
-      q.hasRecursivePowerup(BuiltInPowerupCode.TypeInAnswer) ||
-      q.getSlotThisRepresents()?.enable_type_in_answer_for_column;
-    const answers = isWanted ? this.correctAnswers : [];
+    const answers = typeInAnswer.isOnFor(this.item.q) ? this.correctAnswers : [];
     return answers.every((text) => text !== "") ? answers.length : 0;
   }
 

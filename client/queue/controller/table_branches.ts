@@ -40,7 +40,10 @@ export async function loadTableBranch(
   // A new table has some that nobody has written in yet.
   const rows = loaded.filter(({ row, shown }) => [row, ...shown.map(({ zib }) => zib)].some((zib) => !isBlank(zib)));
   const placed = rows.flatMap(({ lines, shown }, row) =>
-    shown.flatMap(({ columnId }, i) => lines[i]!.map((zib) => ({ zib, cell: { row, columnId } }))),
+    shown.flatMap(({ columnId }, i) => {
+      const cell = { row, columnId };
+      return lines[i]!.map((zib) => ({ zib, cell }));
+    }),
   );
   const zibs = placed.map(({ zib }) => zib);
   const places = new Map(zibs.map(({ _id }, place) => [_id, place]));

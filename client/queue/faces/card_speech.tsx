@@ -1,12 +1,13 @@
 import { type ReactElement, useEffect } from "react";
-import { toString as textOf } from "#client/model/rich_text/rich_text_store.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { TextToSpeechIcon } from "#client/ui/icons/icons.ts";
 import { readingAloud } from "#client/ui/needs.ts";
-import { answerOfFace, type CardFace } from "../card/card_text.ts";
+import type { CardFace } from "../card/card_text.ts";
+import { ListCard } from "../card/list_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { spokenTexts } from "../card/spoken_card.ts";
 
 interface CardSpeechProps {
   card: SpacedRepetitionBase;
@@ -16,26 +17,25 @@ interface CardSpeechProps {
 
 /** Reads the question aloud, and once it is revealed the answer, where the user wants that. */
 export function CardSpeech({ card, getFace }: CardSpeechProps): ReactElement | null {
-  const { isOn, startsByItself, isRevealed, text } = useReactive(
-    () => {
-      const isRevealed = card.revealedAnswer;
-      const face = getFace();
-      return {
-        isOn: readingAloud().isEnabledFor(card.item.q),
-        startsByItself: readingAloud().startsByItself(),
-        isRevealed,
-        text: isRevealed ? textOf(answerOfFace(face)) : questionOf(face),
-      };
-    },
+  const { isOn, isPrivate, isRevealed, startsByItself, step, texts } = useReactive(
+    () => ({
+      isOn: readingAloud().isEnabledFor(card.item.q),
+      isPrivate: card.item.q.getHasAncestorWithPrivatePowerup(),
+      isRevealed: card.revealedAnswer,
+      startsByItself: readingAloud().startsByItself(),
+      step: card instanceof ListCard ? card.currentLine?.zib._id : "",
+      texts: spokenTexts(card, getFace()),
+    }),
     [card, getFace],
     "CardSpeech",
   );
-  const key = `${card.item.cardId} ${isRevealed ? "answer" : "question"}`;
+  const key = `${card.item.cardId} ${step} ${isRevealed ? "answer" : "question"}`;
   const label = isRevealed ? translate("Answer") : translate("Question");
   const isAsked = isOn && startsByItself;
+  const read = () => readingAloud().read({ key, label, texts, isPrivate });
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each side, whatever becomes of its text
   useEffect(() => {
-    if (isAsked) readingAloud().read({ key, label, texts: [text] });
+    if (isAsked) read();
     return () => readingAloud().stop(key);
   }, [key, isAsked]);
   if (!isOn) return null;
@@ -48,12 +48,8 @@ export function CardSpeech({ card, getFace }: CardSpeechProps): ReactElement | n
       onClick={(event) => {
         // A click on the card reveals it.
         event.stopPropagation();
-        readingAloud().read({ key, label, texts: [text] });
+        read();
       }}
     />
   );
 }
-
-/** What is asked for is a pause. */
-const questionOf = ({ question }: CardFace): string =>
-  question.map(({ kind, text }) => (kind === "blank" || kind === "hiddenCloze" ? " … " : textOf(text))).join("");

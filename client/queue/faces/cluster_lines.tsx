@@ -117,7 +117,7 @@ const placeOf = ({ cards }: CardCluster, { item }: SpacedRepetitionBase) =>
   cards.findIndex(({ cardId }) => cardId === item.cardId);
 
 /** What the rest of the slide asks of that note. */
-export function laterTypesOf(cluster: CardCluster, card: SpacedRepetitionBase, zib: ZibObject): string[] {
+function laterTypesOf(cluster: CardCluster, card: SpacedRepetitionBase, zib: ZibObject): string[] {
   const later = cluster.cards.slice(placeOf(cluster, card) + 1).filter(({ q }) => q._id === zib._id);
   if (later.length === 0) return [];
   // One that is taken out of practice is not asked any more.

@@ -1,4 +1,5 @@
-import { type CSSProperties, type ReactElement, useEffect, useRef, useState } from "react";
+import { type CSSProperties, memo, type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { cardTypesInZib } from "#client/cards/card_set/card_types.ts";
 import { fieldTypeOf, isSimpleTable } from "#client/model/tables/table_data.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -17,7 +18,7 @@ import { clusterCell, isDrawnInCluster } from "../card/cluster_text.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import type { CardCluster, ClusterTable as Table } from "../queue_items.ts";
 import { CardText } from "./card_text_view.tsx";
-import { AskedAnswer, askedTypeOf, ClusterLine, laterTypesOf, lookOfAnswered } from "./cluster_lines.tsx";
+import { AskedAnswer, askedTypeOf, ClusterLine, lookOfAnswered } from "./cluster_lines.tsx";
 
 const WIDTH = { simple: 120, tag: 225, widest: 256 };
 /** Around the asked one. They change only when it comes to the last of them, so the others keep their places. */
@@ -68,6 +69,24 @@ export function ClusterTable({ card, cluster, table }: ClusterTableProps): React
     shownCell.current = cell ?? undefined;
   }, [card, isRevealed, isWhole]);
 
+  const askedZibIds = useMemo(() => new Set(cluster.cards.map(({ q }) => q._id)), [cluster]);
+  const later = new Set(cluster.cards.slice(cluster.cards.findIndex(({ cardId }) => cardId === card.item.cardId) + 1));
+  const asked = useMemo(() => ({ card, cluster, table }), [card, cluster, table]);
+  const cellProps = (row: number, column: ZibObject): CellProps => {
+    const { cells, row: rowZib } = table.rows[row]!;
+    const isName = column === table.tag;
+    const isOfRow = isName || fieldTypeOf(column, table.tag) === FieldType.DEFINITION;
+    const zib = isOfRow ? rowZib : cells.get(column._id);
+    const cards = !isName && zib && askedZibIds.has(zib._id) ? cluster.cards.filter(({ q }) => q._id === zib._id) : [];
+    return {
+      zib,
+      isName,
+      column,
+      laterCards: cards.flatMap((each) => (later.has(each) ? each.cardType : [])).join(),
+      look: cards.length > 0 ? lookOfAnswered(cluster, card, zib!) : "",
+      asked: row === askedRow || (!isOfRow && zib?.hasChildren()) ? asked : undefined,
+    };
+  };
   const askedRow = table.cellByZibId.get(card.item.q._id)?.row ?? 0;
   const first = Math.max(0, Math.floor(rows.indexOf(askedRow) / STEP) * STEP - STEP);
   const drawn = isWhole ? rows : rows.slice(first, first + ROWS_AT_ONCE);
@@ -97,7 +116,7 @@ export function ClusterTable({ card, cluster, table }: ClusterTableProps): React
             {drawn.map((row) => (
               <tr key={table.rows[row]!.row._id}>
                 {table.columns.map((column) => (
-                  <Cell key={column._id} card={card} cluster={cluster} table={table} row={row} column={column} />
+                  <Cell key={column._id} {...cellProps(row, column)} />
                 ))}
               </tr>
             ))}
@@ -130,31 +149,36 @@ const isSeen = (row: ZibObject) =>
   row.reactOnUpdates() !== undefined &&
   (FastSession.shouldDisplayPrivateZib.get() || !row.getHasAncestorWithPrivatePowerup());
 
-interface CellProps extends ClusterTableProps {
-  row: number;
+interface CellProps {
+  /** Nothing for an empty cell. */
+  zib: ZibObject | undefined;
+  /** Shows the name of its row. */
+  isName: boolean;
+  /** By their types, with commas. */
+  laterCards: string;
+  look: string;
+  /** Only where the cell shows something of it: the others stay as they are from card to card. */
+  asked?: ClusterTableProps;
   column: ZibObject;
 }
 
-function Cell(props: CellProps): ReactElement {
-  const { card, cluster } = props;
-  const { below, isAsked, isBeingTested, isRevealed, look, text, zib } = useReactive(
-    () => cellIn(props),
+const Cell = memo(function Cell(props: CellProps): ReactElement {
+  const { asked, look, zib } = props;
+  const { below, isAsked, isBeingTested, isRevealed, text } = useReactive(
+    () => cellContent(props),
     Object.values(props),
     "clusterCell",
   );
   return (
     <td data-being-tested={isBeingTested || undefined}>
       {zib && text.length > 0 && <CardText zib={zib} text={text} revealed={isRevealed} className={look} />}
-      {isAsked && <AskedAnswer card={card} isRevealed={isRevealed} />}
-      {below.map((line) => (
-        <ClusterLine key={line._id} card={card} cluster={cluster} zib={line} />
-      ))}
+      {asked && isAsked && <AskedAnswer card={asked.card} isRevealed={isRevealed} />}
+      {asked && below.map((line) => <ClusterLine key={line._id} {...asked} zib={line} />)}
     </td>
   );
-}
+});
 
 interface CellContent {
-  zib?: ZibObject;
   text: readonly QuestionPart[];
   /** The lines in it, but those that it is asked for. */
   below: readonly ZibObject[];
@@ -162,44 +186,37 @@ interface CellContent {
   isAsked: boolean;
   isBeingTested: boolean;
   isRevealed: boolean;
-  look: string;
 }
 
-const covered: readonly QuestionPart[] = [{ kind: "hiddenCloze", text: [] }];
+const nothing: CellContent = { text: [], below: [], isAsked: false, isBeingTested: false, isRevealed: false };
+const covered: CellContent = { ...nothing, text: [{ kind: "hiddenCloze", text: [] }] };
 
 /** Reactive. */
-function cellIn({ card, cluster, column, row, table }: CellProps): CellContent {
-  const { cells, row: rowZib } = table.rows[row]!;
-  const { q } = card.item;
-  const isName = column === table.tag;
-  const isOfRow = isName || fieldTypeOf(column, table.tag) === FieldType.DEFINITION;
-  const zib = isOfRow ? rowZib : cells.get(column._id);
+function cellContent({ asked, column, isName, laterCards, zib }: CellProps): CellContent {
   const current = zib?.reactOnUpdates();
-  const nothing = { text: [], below: [], isAsked: false, isBeingTested: false, isRevealed: false, look: "" };
   if (!zib || !current) return nothing;
-  if (isName) return { ...nothing, zib, text: [{ kind: "text", text: plainLine(current.key) }] };
-
-  const tested = table.cellByZibId.get(q._id);
-  const isBeingTested = tested?.row === row && tested.columnId === column._id;
-  const isAsked = isBeingTested && q._id === zib._id;
-  const isRevealed = tested?.row === row && card.revealedAnswer;
-  const later = laterTypesOf(cluster, card, zib);
+  if (isName) return { ...nothing, text: [{ kind: "text", text: plainLine(current.key) }] };
+  const q = asked?.card.item.q;
+  const tested = asked?.table.cellByZibId.get(q!._id);
+  const isBeingTested = tested !== undefined && tested === asked?.table.cellByZibId.get(zib._id);
+  const isAsked = isBeingTested && q!._id === zib._id;
+  const isRevealed = !!asked?.card.revealedAnswer;
+  // One that was taken out of practice is not asked any more.
+  const practised = laterCards ? cardTypesInZib(current, { ignorePausing: true }) : [];
+  const later = laterCards.split(",").filter((type) => practised.includes(type));
+  const isOfRow = !zib.getSlotThisRepresentsId();
   const answerLines = isOfRow ? [] : answerLinesOf(zib);
-  const isLater = later.includes(FORWARD_CARD_TYPE) && !isAsked;
-  if (isLater && answerLines.length > 0) return { ...nothing, zib, text: covered };
-  if (!isRevealed && tested?.row === row && !isBeingTested && isShownWithAnswer(table, tested.columnId, column)) {
-    return { ...nothing, zib, text: covered };
-  }
-  const asked = isAsked ? askedTypeOf(card) : undefined;
-  const lines = isOfRow ? [] : zib.childrenZibAsyncReactive().filter(isDrawnInCluster);
+  if (answerLines.length > 0 && !isAsked && later.includes(FORWARD_CARD_TYPE)) return covered;
+  const isForBack = tested && !isBeingTested && !isRevealed && isShownWithAnswer(asked!.table, tested.columnId, column);
+  if (isForBack) return covered;
+  const type = isAsked ? askedTypeOf(asked!.card) : undefined;
+  const lines = isOfRow || !asked ? [] : zib.childrenZibAsyncReactive().filter(isDrawnInCluster);
   return {
-    zib,
-    text: clusterCell(current, { asked, later, isAnswerBelow: answerLines.length > 0 }),
-    below: asked === FORWARD_CARD_TYPE ? lines.filter((line) => !line.getIsCardItem()) : lines,
+    text: clusterCell(current, { asked: type, later, isAnswerBelow: answerLines.length > 0 }),
+    below: type === FORWARD_CARD_TYPE ? lines.filter((line) => !line.getIsCardItem()) : lines,
     isAsked,
     isBeingTested,
     isRevealed,
-    look: lookOfAnswered(cluster, card, zib),
   };
 }
 

@@ -1,5 +1,6 @@
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -19,29 +20,32 @@ import {
   SkipForwardOutlineIcon,
   TableIcon,
   TagIcon,
+  TextCursorIcon,
   TextToSpeechIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
-import { readingAloud } from "#client/ui/needs.ts";
 import {
   disableDescendantCards,
   practiceBackwardsToo,
   setCurrentZibForget,
   tagAsEditLater,
   toggleCurrentCardPractice,
-  toggleTextToSpeech,
 } from "../card/card_actions.ts";
+import { type CardFeature, switchOff, textToSpeech, typeInAnswer } from "../card/card_features.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { type PartOfTable, toggleTableCardPractice } from "../card/table_practice.ts";
 import { tagChooser } from "../needs.ts";
 import { viewOrDisableAncestors } from "./ancestors_popup.tsx";
 import { askForNote } from "./ask_for_note.tsx";
+import { openFeatureScope } from "./feature_scope.tsx";
 import type { Practice } from "./practice.ts";
 
 export interface CardAction {
   label: string;
   icon: Icon;
   key?: ShortcutActionId;
+  /** For what is switched on and off. */
+  isOn?: boolean;
   run(): unknown;
 }
 
@@ -84,12 +88,8 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
         editLaterWithNote,
       ),
       action(translate("Add a tag…"), TagIcon, "QueueAddTag", () => tagChooser().showSetTagPopup([q._id])),
-      action(
-        readingAloud().isEnabledFor(q) ? translate("Don't read it aloud") : translate("Read it aloud"),
-        TextToSpeechIcon,
-        undefined,
-        () => toggleTextToSpeech(q),
-      ),
+      featureSwitch(typeInAnswer, TextCursorIcon, q),
+      featureSwitch(textToSpeech, TextToSpeechIcon, q),
       action(translate("Change its schedule…"), CalendarAltIcon, undefined, manageSRSData),
       isOneWay &&
         action(translate("Ask backwards too"), ArrowBothIcon, "QueuePracticeBackwards", () =>
@@ -125,4 +125,14 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
     ],
   ];
   return groups.map((group) => group.filter((each) => each !== false));
+}
+
+function featureSwitch(feature: CardFeature, icon: Icon, zib: ZibObject): CardAction {
+  const isOn = feature.isOnFor(zib);
+  return {
+    label: feature.name,
+    icon,
+    isOn,
+    run: () => (isOn ? switchOff(feature, zib) : openFeatureScope(feature, zib)),
+  };
 }

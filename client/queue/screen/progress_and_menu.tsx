@@ -18,7 +18,6 @@ import {
   SkipForwardOutlineIcon,
   SparklesOneIcon,
   TargetIcon,
-  TextCursorIcon,
   UndoIcon,
 } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
@@ -28,7 +27,6 @@ import { openBeautifulQueueBackgroundPopup } from "../background/background_sett
 import { isBeautifulQueueDisplayMode, setQueueDisplayMode } from "../display_mode.ts";
 import { getReachableTarget } from "../goal/goal_display.ts";
 import { openPractices } from "../open_practices.ts";
-import { queueSettings } from "../queue_settings.ts";
 import { cardActionGroups } from "./card_menu.ts";
 import type { Practice } from "./practice.ts";
 
@@ -75,26 +73,18 @@ function ActionsOfPractice({ practice }: { practice: Practice }): ReactElement {
 function menuOf(practice: Practice): MenuEntry[] {
   const { card, isEditing, props, queue } = practice;
   const ofCard = (card && !isEditing ? cardActionGroups(card, practice) : []).flatMap((group): MenuEntry[] => [
-    ...group.map(({ icon, key, label, run }) => {
-      return { label, artwork: icon, shortcut: key && keyHintOf(key), action: () => void run() };
+    ...group.map(({ icon, isOn, key, label, run }) => {
+      const state = isOn === undefined ? {} : { isSelected: isOn, isSwitch: true };
+      return { label, artwork: icon, shortcut: key && keyHintOf(key), action: () => void run(), ...state };
     }),
     "divider",
   ]);
-  const { queueTypeAnswer } = queueSettings;
-  const isTyping = queueTypeAnswer.getNonReactive();
   const isBeautiful = isBeautifulQueueDisplayMode();
   const hasFourGrades = practice.offeredGrades.length > 2;
   const chooseTopic = async () => {
     if (!(await practice.offerTopics())) toast.info(translate("There are no topics to choose from."));
   };
   const ofQueue: (MenuEntry | false)[] = [
-    {
-      label: translate("Type my answers"),
-      artwork: TextCursorIcon,
-      isSelected: isTyping,
-      isSwitch: true,
-      action: () => void queueTypeAnswer.set(!isTyping),
-    },
     {
       label: translate("Four grading buttons"),
       artwork: CardConfigureIcon,

@@ -1,0 +1,47 @@
+import { toString as textOf } from "#client/model/rich_text/rich_text_store.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { ancestorsOf, isDescriptor } from "./card_hierarchy.ts";
+import { answerOfFace, type CardFace, plainLine } from "./card_text.ts";
+import { ListCard } from "./list_card.ts";
+import { MultipleChoiceCard } from "./multiple_choice_card.ts";
+import { OutlineQueueCard } from "./outline_queue_card.ts";
+import type { SpacedRepetitionBase } from "./spaced_repetition_base.ts";
+
+/** What a voice says of the side of the card that is shown, one text after the other. Reactive. */
+export function spokenTexts(card: SpacedRepetitionBase, face: CardFace): string[] {
+  const texts = card.revealedAnswer ? answerTexts(card, face) : [...contextTexts(card), questionOf(face)];
+  if (card instanceof MultipleChoiceCard && !card.revealedAnswer) texts.push(...card.options.map(lineText));
+  return texts.filter((text) => text.trim() !== "");
+}
+
+function answerTexts(card: SpacedRepetitionBase, face: CardFace): string[] {
+  if (card instanceof MultipleChoiceCard) return card.options.filter((option) => card.isCorrect(option)).map(lineText);
+  if (card instanceof ListCard) return card.currentLine ? [lineText(card.currentLine.zib)] : [];
+  if (card instanceof OutlineQueueCard) return card.askedLines.map(({ zib }) => lineText(zib));
+  return [textOf(answerOfFace(face))];
+}
+
+/** Where a line makes sense only below others, they are read first, as far up as one that stands for itself. */
+function contextTexts({ item: { cardType, q } }: SpacedRepetitionBase): string[] {
+  const { CardCluster } = BuiltInPowerupCode;
+  if (q.hasPowerup(CardCluster)) return [];
+  const above = ancestorsOf(q);
+  const from = above.findLastIndex((zib) => !isDescriptor(zib) || zib.hasPowerup(CardCluster));
+  const context = above.slice(Math.max(0, from));
+  const [top] = context;
+  if (!top) return [];
+  const areConcepts = top.getType() === ZibType.CONCEPT && q.getType() === ZibType.CONCEPT;
+  const isLeftOut = !isDescriptor(q) && (top.isTaggedAsDocument() || areConcepts);
+  // Backwards, it is what is asked for.
+  const isAskedFor = isDescriptor(q) && cardType === BACKWARD_CARD_TYPE;
+  return context.slice(isLeftOut || isAskedFor ? 1 : 0).map((zib) => textOf(plainLine(zib.key)));
+}
+
+const lineText = (zib: ZibObject) => textOf(plainLine(zib.key, zib.value));
+
+/** What is asked for is a pause. */
+const questionOf = ({ question }: CardFace): string =>
+  question.map(({ kind, text }) => (kind === "blank" || kind === "hiddenCloze" ? " … " : textOf(text))).join("");
