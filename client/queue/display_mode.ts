@@ -37,6 +37,13 @@ export function setQueueDisplayMode(mode: QueueDisplayMode): void {
   displayMode.set(mode);
 }
 
+/** The user has come to the new design since the last practice. */
+export function isIntroPopupDue(): boolean {
+  const pendingFor = beautifulIntroPopupPendingForUser.get();
+  const isForUser = pendingFor !== null && pendingFor === Accounts.userId();
+  return isForUser && isBeautifulQueueDisplayMode() && !queueSettings.hasSeenBeautifulQueueIntroPopup.get();
+}
+
 export function getQueueContentMode(): QueueContentMode {
   if (!isBeautifulQueueDisplayMode()) return "legacy";
   return getBeautifulQueueContent() ? "beautiful" : "mixed";

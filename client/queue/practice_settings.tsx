@@ -6,6 +6,7 @@ import { coreUserSettings, getActiveDailyTargetMode } from "#client/settings/cor
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { choice, type SettingsGroup, type SwitchOption } from "#client/ui/registries/settings_rows.ts";
+import { isBeautifulQueueDisplayMode } from "./display_mode.ts";
 import { DailyGoalScope, DailyTargetModes } from "./goal/daily_goal_choices.tsx";
 import { queueSettings } from "./queue_settings.ts";
 
@@ -128,7 +129,8 @@ export function practiceSettings(): SettingsGroup[] {
           title: translate("Four grading buttons"),
           description: translate("Without them there are two: forgotten and known."),
           keywords: translate("grades again hard good easy"),
-          valueReactive: () => shouldShowFourGradeButtons({ subQueueAllMode: false }),
+          valueReactive: () =>
+            shouldShowFourGradeButtons({ isCompactQueue: !isBeautifulQueueDisplayMode(), subQueueAllMode: false }),
           onChange: setShowFourGradingButtons,
           alsoResets: [goalSettings.showFourButtons, goalSettings.onlyTwoFlashcardButtons],
         },

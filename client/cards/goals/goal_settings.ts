@@ -45,6 +45,11 @@ export const goalSettings = {
     syncType: SyncKB,
     defaultValue: "in-practice-all",
   }),
+  hasSeenMoreGradingsTooltip: createSetting<boolean>({
+    key: "hasSeenMoreGradingsTooltip",
+    syncType: Sync,
+    defaultValue: false,
+  }),
   showFourButtons: createSetting<boolean>({ key: "expandShowFourButtonsDec2025Experiment", syncType: Sync }),
 };
 

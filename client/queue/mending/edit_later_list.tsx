@@ -6,7 +6,11 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CheckIcon } from "#client/ui/icons/icons.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { moveActiveIndex, SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
 
@@ -22,8 +26,13 @@ export async function openEditLaterList(): Promise<void> {
   setPopupContent(<EditLaterList zibs={zibs} total={ids.length} />, { title: translate("Edit Later") });
 }
 
-function EditLaterList({ zibs, total }: { zibs: readonly ZibObject[]; total: number }): ReactElement {
+function EditLaterList({ zibs: found, total }: { zibs: readonly ZibObject[]; total: number }): ReactElement {
   const [activeIndex, setActiveIndex] = useState(0);
+  const zibs = useReactive(
+    () => found.filter((zib) => zib.reactOnUpdates()?.isInEditLater()),
+    [found],
+    "editLaterList",
+  );
   if (zibs.length === 0) {
     return (
       <EmptyState title={translate("Nothing is left to edit")}>
@@ -51,6 +60,17 @@ function EditLaterList({ zibs, total }: { zibs: readonly ZibObject[]; total: num
           id: zib._id,
           label: <FullZibViewerWithStub zib={zib} singleLine renderSmallImages preventClickingZibReferences />,
           description: messageOf(zib),
+          end: (
+            <IconButton
+              icon={CheckIcon}
+              size="small"
+              label={translate("Nothing is left to edit here")}
+              onClick={(event) => {
+                event.stopPropagation();
+                void finishEditing(zib);
+              }}
+            />
+          ),
         }))}
         activeIndex={activeIndex}
         onActivate={setActiveIndex}
@@ -63,6 +83,13 @@ function EditLaterList({ zibs, total }: { zibs: readonly ZibObject[]; total: num
       )}
     </div>
   );
+}
+
+/** Its cards are practised again. */
+async function finishEditing(zib: ZibObject): Promise<void> {
+  const hasMessage = !!zib.getPowerupProperty(EditLater, PowerupSlotCodes.EditLater.Message);
+  const question = translate("Remove from 'Edit Later' and delete your edit later message?");
+  if (!hasMessage || (await confirmUser(question))) await zib.setEditLater(false);
 }
 
 /** What is to be done tells of the text, so it is as private as that. */

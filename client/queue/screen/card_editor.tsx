@@ -1,19 +1,25 @@
-import { type ReactElement, useLayoutEffect, useRef } from "react";
+import { type ReactElement, useEffect, useLayoutEffect, useRef } from "react";
+import { pictureEditors } from "#client/editor/images/needs.ts";
 import { mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { imageElementHasClozeIdentifier } from "#client/model/rich_text/clozes.ts";
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import type { CardItem } from "../queue_items.ts";
 
 const focusId = [{ type: FocusContext.Queue }, { type: FocusContext.HierarchyEditorTree }];
 
-/** The line of the card with what is below it, to be written in place. */
-export function CardEditor({ onDone, zib }: { zib: ZibObject; onDone(): void }): ReactElement {
-  const { _id: zibId, owner } = zib;
+/** The line of the card with what is below it, to be written in place. A cell of a table stands in its row. */
+export function CardEditor({ item, onDone }: { item: CardItem; onDone(): void }): ReactElement {
+  const { cardType, q } = item;
+  const row = q.getSlotThisRepresents()?.parentZib()?.isTagStoredInTable() ? q.parentZib() : undefined;
+  const { _id: zibId, owner } = row ?? q;
   const scroller = useRef<HTMLElement>(null);
   const title = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);
@@ -27,7 +33,10 @@ export function CardEditor({ onDone, zib }: { zib: ZibObject; onDone(): void }):
       focusId,
       titleElement: title.current!,
     });
-    void opened.opened.then(() => opened.controller.focus.focusOn(opened.controller.tree.root));
+    void opened.opened.then(() => {
+      const { focus, tree } = opened.controller;
+      focus.focusOnZib(tree.root.portalId, q._id);
+    });
     const box = scroller.current!;
     const endEditing = (event: KeyboardEvent) => {
       event.preventDefault();
@@ -54,7 +63,15 @@ export function CardEditor({ onDone, zib }: { zib: ZibObject; onDone(): void }):
       box.removeEventListener("keydown", onEnter, { capture: true });
       opened.dispose();
     };
-  }, [latestOnDone, owner, zibId]);
+  }, [latestOnDone, owner, q, zibId]);
+
+  // What a picture is asked for is changed on the picture.
+  useEffect(() => {
+    const isAskedFor = (image: ImageElement) =>
+      image.imgId === cardType || imageElementHasClozeIdentifier(image, cardType);
+    const image = q.getText().find((each) => isRichTextImageItem(each) && isAskedFor(each));
+    if (image) pictureEditors().coverImage?.(q._id, image as ImageElement);
+  }, [cardType, q]);
 
   return (
     <>

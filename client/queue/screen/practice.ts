@@ -23,6 +23,7 @@ import type { QueueController } from "../controller/queue_controller.ts";
 import { isGlobalQueue, type QueueProps } from "../controller/queue_props.ts";
 import { isCardGone } from "../controller/stored_ports.ts";
 import { openStoredQueue, type StoredQueue } from "../controller/stored_queue.ts";
+import { isBeautifulQueueDisplayMode, isIntroPopupDue } from "../display_mode.ts";
 import type { GoalDisplayInfo } from "../goal/goal_display.ts";
 import { getQueueGoalDisplay } from "../goal/queue_goal.ts";
 import { type GradeDescription, grades } from "../grades.ts";
@@ -60,6 +61,7 @@ export class Practice {
       this.watchGoal(),
       this.watchCardOnScreen(),
       this.watchEndOfDay(),
+      this.greetOnce(),
       ...(isGlobalQueue(props) ? [this.tellCount()] : []),
     ];
     openPractices.set([...openPractices.getNonReactive(), this]);
@@ -99,8 +101,13 @@ export class Practice {
   }
 
   /** Reactive. */
+  get gradedQueue(): { isCompactQueue: boolean; subQueueAllMode: boolean } {
+    return { isCompactQueue: !isBeautifulQueueDisplayMode(), subQueueAllMode: !!this.props.subQueueAllMode };
+  }
+
+  /** Reactive. */
   get offeredGrades(): readonly GradeDescription[] {
-    return shouldShowFourGradeButtons({ subQueueAllMode: !!this.props.subQueueAllMode }) ? grades : twoGrades;
+    return shouldShowFourGradeButtons(this.gradedQueue) ? grades : twoGrades;
   }
 
   /** Reactive. */
@@ -227,6 +234,16 @@ export class Practice {
       if (!isCardItem(item) || this.isEditing || !isCardGone(item, this.props)) return;
       Tracker.nonreactive(() => this.queue.removeCardIfIncluded(item));
     }, "confirmCardStillExists");
+  }
+
+  /** Whoever has come to the beautiful practice sees what can be chosen there, beside the first card. */
+  private greetOnce(): Computation {
+    let hasGreeted = false;
+    return Tracker.autorun(() => {
+      if (hasGreeted || !isCardItem(this.queue.currentCard) || !isIntroPopupDue()) return;
+      hasGreeted = true;
+      void import("../grading_choice/intro_popup.tsx").then((intro) => intro.openBeautifulQueueIntroPopup());
+    }, "BeautifulQueueIntroPopupTrigger");
   }
 
   /** For the sidebar. */

@@ -1,5 +1,4 @@
 import type { ReactElement } from "react";
-import { setShowFourGradingButtons } from "#client/cards/grading_buttons.ts";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -80,17 +79,15 @@ function menuOf(practice: Practice): MenuEntry[] {
     "divider",
   ]);
   const isBeautiful = isBeautifulQueueDisplayMode();
-  const hasFourGrades = practice.offeredGrades.length > 2;
   const chooseTopic = async () => {
     if (!(await practice.offerTopics())) toast.info(translate("There are no topics to choose from."));
   };
   const ofQueue: (MenuEntry | false)[] = [
     {
-      label: translate("Four grading buttons"),
+      label: translate("Grading buttons…"),
       artwork: CardConfigureIcon,
-      isSelected: hasFourGrades,
-      isSwitch: true,
-      action: () => void setShowFourGradingButtons(!hasFourGrades),
+      action: async () =>
+        (await import("../grading_choice/grading_mode_picker.tsx")).openGradingButtonsPanel(practice.gradedQueue),
     },
     {
       label: translate("Beautiful practice"),

@@ -97,7 +97,7 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
         <div className="mx-auto flex min-h-full max-w-[640px] flex-col has-[.queue-table]:max-w-[960px] pt-[clamp(20px,30vh-152px,11vh)]">
           <CheckpointRefContext value={practice.checkpointRef}>
             {card && isEditing ? (
-              <CardEditor zib={card.item.q} onDone={() => practice.endEditing()} />
+              <CardEditor item={card.item} onDone={() => practice.endEditing()} />
             ) : card ? (
               <>
                 <SwipeStage card={card} practice={practice}>

@@ -1,12 +1,12 @@
 import type { ReactElement } from "react";
 import { getQueueActionsTodayIncludingPending } from "#client/cards/goals/daily_goal.ts";
-import { setShowFourGradingButtons } from "#client/cards/grading_buttons.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, LockIcon, OfflineIcon, TargetIcon } from "#client/ui/icons/icons.ts";
 import { localStorageIfAny } from "#libs/shared/local_storage.ts";
 import { nameOf } from "../faces/card_context.tsx";
+import { aboutGradingButtons, GradingModePicker } from "../grading_choice/grading_mode_picker.tsx";
 import { currentRoute, signUp } from "../needs.ts";
 import type { SelectTopicItem, SlideItem, WithheldCardsItem } from "../queue_items.ts";
 import { queueSettings } from "../queue_settings.ts";
@@ -150,23 +150,20 @@ function SelectTopicCheckpoint({ item: { topics }, practice }: SlideProps<Select
 }
 
 function GradingButtonsChoice({ practice }: { practice: Practice }): ReactElement {
-  const choice = (label: string, isFour: boolean): SlideAction => ({
-    label,
-    run() {
-      void setShowFourGradingButtons(isFour);
-      void queueSettings.hasChosenBeautifulQueueGradingButtons.set(true);
-      practice.queue.leaveSlide();
-    },
-  });
+  const goOn = () => {
+    void queueSettings.hasChosenBeautifulQueueGradingButtons.set(true);
+    practice.queue.leaveSlide();
+  };
   return (
     <QueueSlide
       title={translate("Grading buttons")}
-      text={translate(
-        "The grade you click determines when you'll see a card next. The spaced-repetition algorithm works well with two buttons, but four gives you more control over your schedule.",
-      )}
-      onContinue={choice(translate("Four buttons"), true)}
-      others={[choice(translate("Two buttons"), false)]}
-    />
+      text={aboutGradingButtons()}
+      onContinue={{ label: translate("Go on"), run: goOn }}
+    >
+      <div className="mt-6 w-full">
+        <GradingModePicker {...practice.gradedQueue} layout="side-by-side" />
+      </div>
+    </QueueSlide>
   );
 }
 

@@ -12,6 +12,8 @@ export interface RowTexts {
   description?: ReactNode;
   /** Marks the present choice among several. */
   isSelected?: boolean;
+  /** A control at its end. Clicks on it don't choose the row when they go no further. */
+  end?: ReactNode;
 }
 
 export const rowLook = "flex min-h-[34px] items-center gap-2.5 rounded-sm px-2 py-1.5 text-left";
@@ -23,6 +25,7 @@ export const RowContent = memo(function RowContent({
   shortcut,
   description,
   isSelected,
+  end,
   hasPictureColumn,
 }: RowTexts & { hasPictureColumn: boolean }): ReactElement {
   return (
@@ -39,6 +42,7 @@ export const RowContent = memo(function RowContent({
         )}
       </span>
       {shortcut && <KeyHint keys={shortcut} isPlain />}
+      {end}
     </>
   );
 });

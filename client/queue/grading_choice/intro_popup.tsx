@@ -1,0 +1,91 @@
+import { type ReactElement, useState } from "react";
+import { setShowFourGradingButtons, shouldShowFourGradeButtons } from "#client/cards/grading_buttons.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Accounts } from "#client/settings/account/accounts.ts";
+import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { BackgroundPresetPicker } from "../background/background_choice.tsx";
+import { BackgroundPreviewNavButton } from "../background/background_controls.tsx";
+import { CardSketch } from "../background/card_sketch.tsx";
+import { getPageLook } from "../background/page_background.ts";
+import { queueSettings } from "../queue_settings.ts";
+import { SelectionDot } from "./grading_mode_picker.tsx";
+
+/** Greets whoever comes to the beautiful practice, once. */
+export function openBeautifulQueueIntroPopup(): void {
+  const { beautifulIntroPopupPendingForUser } = LocalReactiveDataStore.queue;
+  void queueSettings.hasSeenBeautifulQueueIntroPopup.set(true);
+  if (beautifulIntroPopupPendingForUser.get() === (Accounts.userId() ?? null)) {
+    beautifulIntroPopupPendingForUser.set(null);
+  }
+  setPopupContent(<IntroPopup />, {
+    title: translate("Practice, one card at a time"),
+    size: "content",
+    maxWidth: "calc(100vw - 32px)",
+    allowClickOutsideToCancel: false,
+    allowCloseButtonToCancel: false,
+  });
+}
+
+function IntroPopup(): ReactElement {
+  const [isOutline, setIsOutline] = useState(false);
+  const { isFour, look } = useReactive(
+    () => ({
+      isFour: shouldShowFourGradeButtons({ isCompactQueue: false, subQueueAllMode: false }),
+      look: getPageLook({ isPreview: true }),
+    }),
+    [],
+    "beautifulQueueIntro",
+  );
+  const turn = () => setIsOutline(!isOutline);
+  return (
+    <div className="flex w-[420px] max-w-full flex-col gap-5">
+      <div
+        style={look?.style}
+        className={`relative grid h-[220px] place-items-center rounded-md pb-8 ${look?.isDark ? "dark" : ""}`}
+      >
+        <CardSketch isOutline={isOutline} />
+        <div className="absolute inset-x-0 bottom-3 flex justify-center gap-2">
+          <BackgroundPreviewNavButton direction="previous" onClick={turn} />
+          <BackgroundPreviewNavButton direction="next" onClick={turn} />
+        </div>
+      </div>
+      <div className="flex items-center justify-between gap-4">
+        <span id="intro-background" className="font-medium text-base">
+          {translate("Background")}
+        </span>
+        <BackgroundPresetPicker titleId="intro-background" />
+      </div>
+      <div className="flex flex-col gap-2">
+        <GradingButtonsOption fourButtons={false} selected={!isFour} />
+        <GradingButtonsOption fourButtons selected={isFour} />
+      </div>
+      <Button kind="primary" size="large" autoFocus onClick={() => void closePopup()}>
+        {translate("Start practising")}
+      </Button>
+    </div>
+  );
+}
+
+function GradingButtonsOption({ fourButtons, selected }: { fourButtons: boolean; selected: boolean }): ReactElement {
+  return (
+    <button
+      type="button"
+      aria-pressed={selected}
+      className={`flex w-full items-center gap-3 rounded-md border px-3 py-2 text-start ${selected ? "zq-clr-border-accent" : "hover:zq-clr-border-strong"}`}
+      onClick={() => void setShowFourGradingButtons(fourButtons)}
+    >
+      <SelectionDot selected={selected} />
+      <span>
+        <span className="block font-medium text-base">
+          {fourButtons ? translate("Four buttons") : translate("Two buttons")}
+        </span>
+        <span className="block text-ui zq-clr-content-secondary">
+          {fourButtons ? translate("More control over your schedule") : translate("Quick and simple")}
+        </span>
+      </span>
+    </button>
+  );
+}
