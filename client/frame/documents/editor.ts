@@ -4,6 +4,7 @@ import { provideCommands } from "#client/editor/provide_commands.ts";
 import { leftDocuments } from "#client/finder/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import { provideCourseTools } from "../startup/course_tools.ts";
+import { provideDeveloperTools } from "../startup/developer_tools.ts";
 import { provideExamScreens } from "../startup/exam_screens.ts";
 import { provideFeatures } from "../startup/features.ts";
 import { providePluginPlaces } from "../startup/plugin_places.ts";
@@ -21,6 +22,7 @@ export function provideEditor(): void {
   provideExamScreens();
   provideReaderPanes();
   provideCourseTools();
+  provideDeveloperTools();
   providePluginPlaces();
   provideRecorderPlace();
   provideOutline();
