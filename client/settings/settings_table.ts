@@ -174,6 +174,8 @@ export const settingsTable = {
   /** How the user wants to be called. */
   realUserNameForAi: createSetting<string>({ key: "realUserNameForAi", syncType: Sync, defaultValue: "" }),
   seenExperimentsNested: createNestedSetting<any>({ key: "seenExperimentsNested", syncType: Sync }),
+  /** The developer panel stands in the sidebar on the right. */
+  devToolsOpen: flag("devToolsOpen", Sync),
   /** "auto" shows the row of tabs as long as nobody has decided. */
   enableTabs: createSetting<boolean | "auto">({ key: "enableTabs", syncType: Sync, defaultValue: "auto" }),
   installedPlugins: {

@@ -1,3 +1,4 @@
+import { registerEditorDebugSnapshot } from "#client/diagnostics/debug_report/editor_snapshots.ts";
 import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import { outlineViews, richTextParser, undoFocus } from "#client/model/needs.ts";
@@ -45,6 +46,16 @@ export function provideOutline(): void {
   });
   outlineAdditions.add((outline) => new ReferenceBadges(outline));
   outlineAdditions.add((outline) => new DuplicateBadge(outline));
+  outlineAdditions.add(({ controller, view }) => ({
+    dispose: registerEditorDebugSnapshot(() => ({
+      lines: controller.tree.nodesAsList.length,
+      mountedLines: view.element.childElementCount,
+      width: view.element.clientWidth,
+      scrollTop: Math.round(view.scroller.scrollTop),
+      scrollHeight: view.scroller.scrollHeight,
+      hasFocus: view.element.contains(document.activeElement),
+    })),
+  }));
   outlineAdditions.add((outline) => new TodoDates(outline));
   outlineAdditions.add(async (outline) => new (await import("./search_portals.ts")).SearchPortals(outline));
   outlineAdditions.add(async (outline) => new (await import("./badges/card_frame.ts")).CardFrame(outline));

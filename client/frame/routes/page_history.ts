@@ -37,6 +37,13 @@ export class PageHistory {
     return visits[index];
   }
 
+  /** Reactive. The addresses before and after the present one, the nearest first. */
+  pathsAround(): { back: string[]; current: string; forward: string[] } {
+    const { visits, index } = this.state.get();
+    const paths = visits.map(({ path }) => path);
+    return { back: paths.slice(0, index).toReversed(), current: paths[index]!, forward: paths.slice(index + 1) };
+  }
+
   /** Reactive. */
   canStep(offset: -1 | 1): boolean {
     const { visits, index } = this.state.get();

@@ -108,7 +108,11 @@ export class Router {
     this.step(1);
   }
 
-  /** Reactive. */
+  /** Reactive, like the next two. */
+  get pathsAround(): ReturnType<PageHistory["pathsAround"]> {
+    return this.history.pathsAround();
+  }
+
   get canGoBack(): boolean {
     return this.history.canStep(-1);
   }

@@ -1,24 +1,47 @@
-import { openPractices } from "#client/queue/open_practices.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { pageInside } from "#client/devtools/needs.ts";
+import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { provide } from "#libs/shared/service.ts";
+import { router } from "../routes/page_router.ts";
 import { openRightSidebar, RightSidebarTabId, registerRightSidebarTab } from "../sidebar/right_sidebar_tabs.ts";
 
-const isWanted = new ReactiveVar<boolean>(false, Object.is, "queueDebugger");
+const { devToolsOpen } = UserDataStore;
 
-/** On the console `openQueueDebugger()` shows beside practice what the queue holds. */
+/** The developer panel beside the notes, for those who ask for it by name. */
 export function provideDeveloperTools(): void {
+  provide(pageInside, {
+    history: () => router.pathsAround,
+    goBack: () => router.back(),
+    goForward: () => router.forward(),
+    QueueView: lazyComponent(async () => (await import("#client/queue/debugging/queue_debugger.tsx")).QueueDebugger),
+    PluginsView: lazyComponent(async () => (await import("#client/plugins/host/plugins_view.tsx")).PluginsView),
+  });
   registerRightSidebarTab({
     id: RightSidebarTabId.DevTools,
-    title: () => translate("Queue Debugger"),
-    isListed: () => isWanted.get() && openPractices.get().length > 0,
-    View: lazyComponent(async () => (await import("#client/queue/debugging/queue_debugger.tsx")).QueueDebugger),
-    onClose: () => isWanted.set(false),
+    title: () => translate("Developer Panel"),
+    isListed: () => devToolsOpen.get() === true,
+    View: lazyComponent(async () => (await import("#client/devtools/dev_tool_box.tsx")).DevToolBox),
+    onClose: () => void devToolsOpen.set(false, NOT_FOR_UNDO),
   });
-  Object.assign(globalThis, {
-    openQueueDebugger() {
-      isWanted.set(true);
-      openRightSidebar(RightSidebarTabId.DevTools);
+  addCommands({
+    openDevToolBox: {
+      row: {
+        name: "Developer Panel",
+        category: "Settings",
+        quickCode: "",
+        when: "always",
+        keywords: "debug inspect state focus undo locks experiments",
+        isOmnibarOnly: true,
+      },
+      action: { run: openDevToolBox },
     },
   });
+}
+
+async function openDevToolBox(): Promise<void> {
+  await devToolsOpen.set(true, NOT_FOR_UNDO);
+  openRightSidebar(RightSidebarTabId.DevTools);
 }

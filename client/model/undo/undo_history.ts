@@ -75,6 +75,12 @@ export class UndoHistory {
     }
   }
 
+  /** The writes of each step, for those who look for faults. */
+  describe(): { undo: readonly (readonly RecordedWrite[])[]; redo: readonly (readonly RecordedWrite[])[] } {
+    const writesOf = (steps: readonly Step[]) => steps.map(({ writes }) => writes);
+    return { undo: writesOf(this.undoSteps), redo: writesOf(this.redoSteps) };
+  }
+
   /** What `undo` would take back, to be told from other steps. */
   get lastStep(): object | undefined {
     return this.undoSteps.at(-1);

@@ -1,0 +1,89 @@
+import type { ReactElement } from "react";
+import { type RecordedWrite, undoHistory } from "#client/model/undo/undo_history.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { getRecentTrackables } from "#client/settings/usage/record_usage.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { JsonViewer } from "#client/ui/display/json_viewer.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ArrowLeftIcon, ArrowRightIcon } from "#client/ui/icons/icons.ts";
+import { useRedrawing } from "./editor_sections.tsx";
+import { pageInside } from "./needs.ts";
+
+export function NavigationHistoryView(): ReactElement {
+  const { back, current, forward } = useReactive(() => pageInside().history(), [], "devToolHistory");
+  const lists = { "Back Stack": back, Current: [current], "Forward Stack": forward };
+  return (
+    <>
+      <span className="flex gap-1">
+        <IconButton size="small" icon={ArrowLeftIcon} label={translate("Back")} onClick={() => pageInside().goBack()} />
+        <IconButton
+          size="small"
+          icon={ArrowRightIcon}
+          label={translate("Forward")}
+          onClick={() => pageInside().goForward()}
+        />
+      </span>
+      {Object.entries(lists).map(([title, paths]) => (
+        <div key={title}>
+          <b>{title}</b>
+          <JsonViewer src={paths} displayArrayKey={false} />
+        </div>
+      ))}
+    </>
+  );
+}
+
+export function RecentTrackablesView(): ReactElement {
+  const events = useReactive(() => getRecentTrackables(), [], "devToolTrackables");
+  return (
+    <>
+      <b>Recent Trackables</b>
+      <p>Use this to set `recentTrackables` in in-app tutorials.</p>
+      <ol className="list-decimal ps-6">
+        {events.map((event, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the same event may come again
+          <li key={index}>{event}</li>
+        ))}
+      </ol>
+    </>
+  );
+}
+
+export function UndoStackView(): ReactElement {
+  useRedrawing();
+  const { undo, redo } = undoHistory.describe();
+  return (
+    <>
+      <Button size="small" className="self-start" onClick={() => undoHistory.clear()}>
+        Clear
+      </Button>
+      <b>Undo:</b>
+      {undo.toReversed().map((writes, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the newest is always the first
+        <Step key={index} writes={writes} />
+      ))}
+      <b>Redo:</b>
+      {redo.map((writes, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: as above
+        <Step key={index} writes={writes} />
+      ))}
+    </>
+  );
+}
+
+function Step({ writes }: { writes: readonly RecordedWrite[] }): ReactElement {
+  return (
+    <div className="border-s ps-2">
+      {writes.toReversed().map(({ id, before, after }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the writes of one step don't change
+        <div key={index}>
+          <b>{before ? (after ? "Update" : "Removal") : "Insert"}</b> {id} -
+          <JsonViewer src={after} collapsed />
+          <div className="zq-clr-content-tertiary">
+            <JsonViewer src={before} collapsed />
+          </div>
+        </div>
+      ))}
+    </div>
+  );
+}

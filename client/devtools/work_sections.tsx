@@ -1,0 +1,107 @@
+import { type ReactElement, useState } from "react";
+import { getHeldLockKeys } from "#client/runtime/named_locks.ts";
+import { AB_N_TESTS } from "#client/settings/experiments/ab_tests.ts";
+import { EXPERIMENTS } from "#client/settings/experiments/experiment_definitions.ts";
+import { type ExperimentKey, ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts";
+import { forceShowExperimentsFlag, setExperimentOverride } from "#client/settings/experiments/experiment_overrides.ts";
+import { useIsInExperiment } from "#client/settings/experiments/experiments.ts";
+import {
+  sortedCountPerBackgroundJobs,
+  sortedTimePerBackgroundJobs,
+} from "#client/storage/jobs/background_job_manager.ts";
+import { sortedTimePerConsumer } from "#client/storage/locks/consumer_runner.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { JsonViewer } from "#client/ui/display/json_viewer.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { ExperimentNameDisplay } from "#client/ui/usage/experiment_views.tsx";
+
+export function LocksView(): ReactElement {
+  const [keys, setKeys] = useState(getHeldLockKeys);
+  return (
+    <>
+      <p>
+        Note: This info can be obtained from users by asking them to press the "copy debug info" button on the
+        LongWriteIndicator.
+      </p>
+      <b>Held Lock Keys:</b>
+      <JsonViewer src={keys} displayArrayKey={false} />
+      <Button size="small" className="self-start" onClick={() => setKeys(getHeldLockKeys())}>
+        Look again
+      </Button>
+    </>
+  );
+}
+
+const sumOf = (entries: readonly [string, number][]) => entries.reduce((sum, [, value]) => sum + value, 0);
+let lastPrintedCount = 0;
+
+/** Only when something has run since the last time. */
+function printPerformanceToConsole(): void {
+  const counts = sortedCountPerBackgroundJobs();
+  const times = sortedTimePerBackgroundJobs();
+  const consumers = sortedTimePerConsumer();
+  if (sumOf(counts) === lastPrintedCount) return;
+  lastPrintedCount = sumOf(counts);
+  const ofOthers = times.filter(([name]) => !name.includes("updating-"));
+  console.log("Time per background job", sumOf(ofOthers), sumOf(times), times);
+  console.log("Count per background job", sumOf(counts), counts);
+  console.log("Time per consumer", sumOf(consumers), consumers);
+}
+
+export function PerformanceView(): ReactElement {
+  return (
+    <>
+      <b>Time per background job</b>
+      <JsonViewer src={Object.fromEntries(sortedTimePerBackgroundJobs())} />
+      <b>Count per background job</b>
+      <JsonViewer src={Object.fromEntries(sortedCountPerBackgroundJobs())} />
+      <Button size="small" className="self-start" onClick={printPerformanceToConsole}>
+        Print to console
+      </Button>
+    </>
+  );
+}
+
+export function ExperimentsView(): ReactElement {
+  const [isForced, setForced] = useState(forceShowExperimentsFlag.triggered);
+  return (
+    <>
+      <Checkbox
+        label="Force show experiments even if not in their active date ranges (must still be checked below)"
+        checked={isForced}
+        onChange={(next) => {
+          forceShowExperimentsFlag.set(next);
+          setForced(next);
+        }}
+      />
+      <JsonViewer name="AB_N_TESTS" src={Object.keys(AB_N_TESTS)} collapsed />
+      {Object.values(ExperimentKeys).map((key) => (
+        <Experiment key={key} experimentKey={key} />
+      ))}
+    </>
+  );
+}
+
+function Experiment({ experimentKey }: { experimentKey: ExperimentKey }): ReactElement {
+  const definition = EXPERIMENTS[experimentKey];
+  const isIn = useIsInExperiment(experimentKey);
+  if (!definition) return <span>missing</span>;
+  const copyLink = async () => {
+    await navigator.clipboard.writeText(`${location.origin}/try_onboarding/${experimentKey}`);
+    toast.info(
+      "Link copied to clipboard. Open in incognito. Or append to the cloudflare pages URL to share with someone else.",
+    );
+  };
+  return (
+    <div className="flex items-center gap-2">
+      <span className="min-w-0 flex-1 truncate">
+        <ExperimentNameDisplay experimentKey={experimentKey} /> ({definition.type})
+      </span>
+      <Checkbox label="Enabled" checked={isIn} onChange={(next) => setExperimentOverride(experimentKey, next)} />
+      <Button size="small" kind="quiet" onClick={() => void copyLink()}>
+        Copy Link
+      </Button>
+    </div>
+  );
+}
