@@ -47,12 +47,23 @@ export const recorderPlace = service<{
   close(): void;
 }>("recorderPlace", { open() {}, close() {} });
 
+/** On a phone a recording has pages of its own. */
+export const phoneScreens = service<{
+  /** Begins one. `folderId`: where its notes go. */
+  showStart?(folderId?: string): void;
+  /** How far it is on its way to a transcript. */
+  showProcessing?(recordingId: string): void;
+  goHome?(): void;
+  /** Flashcards are on screen. */
+  isPractising?(): boolean;
+}>("phoneScreens", {});
+
 /** Writes down what was said. Nobody does without a server. */
 export const recordingWords = service<{
   /** Begins with a segment of a recording and ends with it. */
   listen?(segment: { stream: MediaStream; audioFileName: string }): { stop(): Promise<void> };
-  /** What is in these files of a recording. Answers whether anybody speaks there. */
-  writeDown?(recording: ZibObject, audioFileNames: readonly string[]): Promise<boolean>;
+  /** What is in these files of a recording. */
+  writeDown?(recording: ZibObject, audioFileNames: readonly string[]): Promise<void>;
   /** Texts for the player, by the names of the files. */
   read?(recording: ZibObject, audioFileNames: readonly string[]): Promise<RecordedWords>;
 }>("recordingWords", {});

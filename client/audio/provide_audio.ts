@@ -2,6 +2,7 @@ import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { itemDrawings } from "#client/editor/line/needs.ts";
 import { drawWhenLoaded } from "#client/editor/line/view/loaded_drawing.ts";
 import { outlineAdditions } from "#client/editor/outline/needs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { onAppStarted } from "#client/runtime/app_start.ts";
@@ -14,7 +15,7 @@ import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts"
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
-import { backendBaseUrl } from "#libs/shared/env.ts";
+import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { recordingWords } from "./needs.ts";
 import { SOUND_FILE_ENDINGS } from "./player/sound_kinds.ts";
@@ -82,7 +83,7 @@ export function provideAudio(): void {
         keywords: "audio recording microphone new document",
       },
       action: {
-        run: async () => (await import("./recorder_screens/start_recording_popup.tsx")).openStartRecordingPopup(),
+        run: () => beginLecture(),
       },
     },
   });
@@ -114,7 +115,7 @@ export function provideAudio(): void {
     getLabel: () => translate("Recording"),
     icon: RecordLectureIcon,
     async create(initialDestination) {
-      (await import("./recorder_screens/start_recording_popup.tsx")).openStartRecordingPopup({ initialDestination });
+      await beginLecture(initialDestination);
       return undefined;
     },
   });
@@ -133,6 +134,16 @@ export function provideAudio(): void {
     const isLeft = left.length > 0 || sessionStorage.getItem("recordingUnderWay") !== null;
     if (isLeft) await (await import("./recording/recovery.ts")).recoverAndTell();
   });
+}
+
+/** Into notes that are still to be made. */
+async function beginLecture(folder?: ZibObject): Promise<void> {
+  if (Env.mobile.mode.isPhone) {
+    await (await import("./phone/start_page.tsx")).openMobileStartRecording(folder?._id);
+  } else {
+    const { openStartRecordingPopup } = await import("./recorder_screens/start_recording_popup.tsx");
+    openStartRecordingPopup({ initialDestination: folder });
+  }
 }
 
 const drawInlineAudio = drawWhenLoaded(async () => (await import("./player/inline_audio.ts")).InlineAudio);

@@ -3,10 +3,11 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { phoneScreens } from "../needs.ts";
 import { addPhotoHighlight } from "../recorder_screens/key_moments.ts";
 import { RecorderActions, SideRecorder } from "../recorder_screens/record_tab.tsx";
-import { GlobalAudioRecordingController } from "../recording/recording_controller.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
+import { recorderDocumentId } from "../recording_on_screen.ts";
 
 /** It comes from below, over whatever is on screen. Put away, it leaves the small bar. */
 export function openPhoneRecorder(): void {
@@ -21,19 +22,23 @@ export function openPhoneRecorder(): void {
   );
 }
 
-/** `from`: whether the recording stood still when somebody wanted to end it. */
-export async function openSaveSheet(from: "paused" | "stop"): Promise<void> {
-  const goOn =
-    from === "paused"
-      ? { label: translate("Resume recording"), action: () => void GlobalAudioRecordingController.unpauseRecording() }
-      : { label: translate("Continue recording"), action() {} };
-  const isOver = await confirmUser(translate("You find it among the sources of your notes."), {
-    title: translate("Save this recording?"),
-    acceptButtonLabel: translate("Save and finish"),
-    hasCancelButton: false,
-    extraButtons: [goOn],
+/** Answers whether a recording with notes runs. */
+export async function expandMobileRecorder(): Promise<boolean> {
+  const notesId = LectureRecordingSession.getUserNotesDocumentId();
+  if (!notesId || !(await confirmOpenRecorderWhilePracticing())) return false;
+  recorderDocumentId.set(notesId);
+  openPhoneRecorder();
+  return true;
+}
+
+/** Nobody is to lose the card that is in front of them. */
+export async function confirmOpenRecorderWhilePracticing(): Promise<boolean> {
+  if (!phoneScreens().isPractising?.()) return true;
+  return confirmUser(translate("Your flashcard practice will stay here."), {
+    title: translate("Open recording controls?"),
+    acceptButtonLabel: translate("Open Recorder"),
+    cancelButtonLabel: translate("Keep Practicing"),
   });
-  if (isOver) await GlobalAudioRecordingController.stopAndUploadRecording();
 }
 
 export async function capturePhotoHighlight(): Promise<void> {

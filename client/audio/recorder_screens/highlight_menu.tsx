@@ -3,7 +3,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { FlagIcon, LargeImageIcon, NotesIcon } from "#client/ui/icons/icons.ts";
 import { askForWord } from "#client/ui/popups/confirm_user.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
-import { addFlag, addPhotoHighlight } from "./key_moments.ts";
+import { Env } from "#libs/shared/env.ts";
+import { addFlag, addNote, addPhotoHighlight } from "./key_moments.ts";
 
 /** What one can mark while a lecture goes on. One click is enough: nobody has the time for more. */
 export function highlightMenu(notes: ZibObject, { leadsToNotes = false } = {}): MenuEntry[] {
@@ -16,6 +17,10 @@ export function highlightMenu(notes: ZibObject, { leadsToNotes = false } = {}): 
     ...(leadsToNotes
       ? [{ label: translate("Notes"), artwork: NotesIcon, action: () => void notes.zoomIntoZib() }]
       : []),
+    // There the recorder covers them.
+    ...(Env.mobile.mode.isPhone
+      ? [{ label: translate("Write a note…"), artwork: NotesIcon, action: () => void writeNote(notes) }]
+      : []),
   ];
 }
 
@@ -25,4 +30,12 @@ async function flagInOwnWords(notes: ZibObject): Promise<void> {
     acceptButtonLabel: translate("Add"),
   });
   if (text?.trim()) await addFlag(notes, text.trim());
+}
+
+async function writeNote(notes: ZibObject): Promise<void> {
+  const text = await askForWord(translate("What do you want to keep of it?"), {
+    title: translate("Note"),
+    acceptButtonLabel: translate("Add"),
+  });
+  if (text?.trim()) await addNote(notes, text.trim());
 }

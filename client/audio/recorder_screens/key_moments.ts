@@ -74,6 +74,10 @@ export function useKeyMoments(notes: ZibObject | undefined): readonly RecordingH
   return notes ? moments : [];
 }
 
+export async function addNote(notes: ZibObject, text: string): Promise<void> {
+  await writeGuarantee("addRecordingNote", () => addLine(notes, [text]));
+}
+
 /** At the end of the notes. The caret stays where the user writes. */
 export function addFlag(notes: ZibObject, text: string): Promise<void> {
   return writeGuarantee("addRecordingFlag", async () => {

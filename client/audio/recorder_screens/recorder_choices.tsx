@@ -1,7 +1,9 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useId } from "react";
+import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   AlignJustifyIcon,
@@ -17,6 +19,7 @@ import { GlobalAudioRecordingController } from "../recording/recording_controlle
 import { LectureRecordingSession } from "../recording/recording_session.ts";
 import {
   getLectureTranscriptionMode,
+  getRecordingLanguageCode,
   recordingSettings,
   type TranscriptionMode,
 } from "../recording/recording_settings.ts";
@@ -67,6 +70,38 @@ export function TranscriptionChoice({ look = "row" }: { look?: Look }): ReactEle
       icon={iconsByMode[mode]}
       label={transcriptionModeLabel(mode)}
     />
+  );
+}
+
+/** Live words need to know what they listen to. Afterwards a server finds out by itself. */
+export function LanguageChoice(): ReactElement | null {
+  const { isLive, language } = useReactive(
+    () => ({ isLive: getLectureTranscriptionMode() === "live", language: getRecordingLanguageCode() }),
+    [],
+    "LanguageChoice",
+  );
+  const captionId = useId();
+  if (!isLive) return null;
+  return (
+    <div>
+      <div id={captionId} className="mb-1.5 text-sm zq-clr-content-secondary">
+        {translate("Language")}
+      </div>
+      <SearchableSelect
+        aria-labelledby={captionId}
+        className="w-full"
+        placeholder={translate("Select language")}
+        searchPlaceholder={translate("Search languages")}
+        options={AiLanguages.map(({ iso, name }) => ({ value: iso, label: name }))}
+        value={language}
+        onChange={(code) => void recordingSettings.recordingLanguageCode.set(code ?? null)}
+      />
+      {!language && (
+        <p role="alert" className="mt-1 text-sm zq-clr-content-danger">
+          {translate("Select a language for live transcription, or switch to post-recording transcription.")}
+        </p>
+      )}
+    </div>
   );
 }
 

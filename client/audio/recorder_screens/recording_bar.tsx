@@ -13,6 +13,7 @@ import { GlobalAudioRecordingController, recordingWaveformTracker } from "../rec
 import { LectureRecordingSession } from "../recording/recording_session.ts";
 import { showRecorderOf } from "../recording_on_screen.ts";
 import { askToDeleteRecording } from "./delete_question.ts";
+import { finishRecording } from "./finish_recording.ts";
 import { highlightMenu } from "./highlight_menu.tsx";
 import { keepCaret, RecordingStatus, waveColour } from "./recording_panel.tsx";
 import { RecordingWaveform } from "./waveform.tsx";
@@ -76,11 +77,7 @@ function RecordingBar(): ReactElement | null {
           onClick={() => void GlobalAudioRecordingController.pauseRecording()}
         />
       )}
-      <Button
-        startEnhancer={StopIcon}
-        disabled={!state.canFinish}
-        onClick={() => void GlobalAudioRecordingController.stopAndUploadRecording()}
-      >
+      <Button startEnhancer={StopIcon} disabled={!state.canFinish} onClick={() => void finishRecording()}>
         {translate("Finish")}
       </Button>
     </section>

@@ -16,6 +16,7 @@ import { sourceReaders } from "../needs.ts";
 import { formatRecordingClock } from "../player/timeline.ts";
 import { GlobalAudioRecordingController, recordingWaveformTracker } from "../recording/recording_controller.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
+import { finishRecording } from "./finish_recording.ts";
 import { highlightMenu } from "./highlight_menu.tsx";
 import { type RecordingHighlight, useKeyMoments } from "./key_moments.ts";
 import { RecordingAudioSourcePicker, TranscriptionChoice } from "./recorder_choices.tsx";
@@ -98,7 +99,7 @@ function ActiveRecording({ notes }: { notes?: ZibObject }): ReactElement {
           label={translate("Finish")}
           icon={StopIcon}
           disabled={!state.canFinish}
-          onClick={() => void GlobalAudioRecordingController.stopAndUploadRecording()}
+          onClick={() => void finishRecording()}
         />
       </div>
       {notes && GlobalAudioRecordingController.getRecordingTranscriptionMode() === "live" && (

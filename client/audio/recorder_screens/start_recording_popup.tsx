@@ -1,15 +1,20 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useEffect, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { FolderOneIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
+import { FlagIcon, FolderOneIcon, RecordLectureIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { folderQuestions } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
+import { recordingSettings } from "../recording/recording_settings.ts";
 import { createAudioRecordingInFolder } from "../recording/start_recording.ts";
-import { RecordingAudioSourcePicker, TranscriptionChoice } from "./recorder_choices.tsx";
+import { LanguageChoice, RecordingAudioSourcePicker, TranscriptionChoice } from "./recorder_choices.tsx";
 import { purposeOfRecording } from "./recording_panel.tsx";
+
+const { hasOpenedLectureRecorder } = recordingSettings;
 
 interface StartRecordingOptions {
   /** The folder of the new notes. Nothing stands for the top level. */
@@ -18,30 +23,48 @@ interface StartRecordingOptions {
 }
 
 /** Records a lecture into notes that are still to be made. */
-export function openStartRecordingPopup(options: StartRecordingOptions = {}): void {
+export function openStartRecordingPopup({ focusId, initialDestination }: StartRecordingOptions = {}): void {
   void recordUsage("AudioViewerOpenedStartRecordingPopup");
-  setPopupContent(<StartRecordingPopup {...options} />, { title: translate("Record Lecture"), size: "sm" });
+  const form = (
+    <RecordingStartForm
+      initialFolder={initialDestination}
+      // The question takes the place of this popup, which comes back after it.
+      onFolderChosen={(folder) => openStartRecordingPopup({ initialDestination: folder, focusId })}
+      onStart={async (folder) => {
+        await closePopup(false);
+        await createAudioRecordingInFolder(folder, focusId, { openUserNotesDocumentInCurrentPane: true });
+      }}
+    />
+  );
+  setPopupContent(form, { title: translate("Record Lecture"), size: "sm" });
 }
 
-function StartRecordingPopup({ initialDestination: folder, focusId }: StartRecordingOptions): ReactElement {
-  const start = async () => {
-    await closePopup(false);
-    await createAudioRecordingInFolder(folder, focusId, { openUserNotesDocumentInCurrentPane: true });
-  };
+interface RecordingStartFormProps {
+  initialFolder?: ZibObject;
+  /** After the question for another folder, whether there is one or not. */
+  onFolderChosen?(folder: ZibObject | undefined): void;
+  onStart(folder: ZibObject | undefined): void;
+}
+
+/** What one chooses before a recording into new notes. */
+export function RecordingStartForm({ initialFolder, onFolderChosen, onStart }: RecordingStartFormProps): ReactElement {
+  const [folder, setFolder] = useState(initialFolder);
+  const [isFirst] = useState(() => !hasOpenedLectureRecorder.getNonReactive());
+  useEffect(() => () => void hasOpenedLectureRecorder.set(true, NOT_FOR_UNDO), []);
   const chooseFolder = () => {
-    // The question takes the place of this popup, which comes back after it.
     let chosen = folder;
     folderQuestions().ofRecording?.({
       initialFolder: folder,
       onSelectFolder: (next) => {
         chosen = next;
+        setFolder(next);
       },
-      onBack: () => openStartRecordingPopup({ initialDestination: chosen, focusId }),
+      onBack: () => onFolderChosen?.(chosen),
     });
   };
   return (
     <div className="flex flex-col gap-4 text-ui">
-      <p className="zq-clr-content-secondary">{purposeOfRecording()}</p>
+      {isFirst ? <RecordingBenefits /> : <p className="zq-clr-content-secondary">{purposeOfRecording()}</p>}
       <div>
         <div className="mb-1.5 text-sm zq-clr-content-secondary">{translate("Save to")}</div>
         <Button className="w-full justify-start!" startEnhancer={FolderOneIcon} onClick={chooseFolder}>
@@ -49,6 +72,7 @@ function StartRecordingPopup({ initialDestination: folder, focusId }: StartRecor
         </Button>
       </div>
       <TranscriptionChoice look="field" />
+      <LanguageChoice />
       <RecordingAudioSourcePicker look="field" />
       <Button
         kind="primary"
@@ -56,10 +80,31 @@ function StartRecordingPopup({ initialDestination: folder, focusId }: StartRecor
         className="mt-1 w-full"
         startEnhancer={RecordLectureIcon}
         data-autofocus
-        onClick={() => void start()}
+        onClick={() => onStart(folder)}
       >
         {translate("Start Recording")}
       </Button>
     </div>
+  );
+}
+
+/** For who has never recorded anything. */
+function RecordingBenefits(): ReactElement {
+  const benefits = [
+    { icon: RecordLectureIcon, text: translate("Never miss a key detail.") },
+    ...(backendBaseUrl
+      ? [{ icon: SparklesOneIcon, text: translate("Get AI transcript, study guide, flashcards, quizzes, and more.") }]
+      : []),
+    { icon: FlagIcon, text: translate("Optionally take photos or notes while recording.") },
+  ];
+  return (
+    <ul className="flex flex-col gap-2 rounded-md p-3 zq-clr-background-secondary">
+      {benefits.map(({ icon: BenefitIcon, text }) => (
+        <li key={text} className="flex gap-2.5">
+          <BenefitIcon size={16} className="mt-0.5 shrink-0 zq-clr-content-accent" />
+          {text}
+        </li>
+      ))}
+    </ul>
   );
 }

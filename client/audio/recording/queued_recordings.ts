@@ -1,6 +1,4 @@
 import { readStoredFile } from "#client/model/files/stored_files.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
@@ -8,6 +6,7 @@ import { onlineFlag } from "#client/storage/sync/online.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
 import { recordingWords } from "../needs.ts";
 import { setRecordingProcessingState } from "../transcripts/processing.ts";
+import { recordingOf } from "./open_recording.ts";
 import { urlOfAudioFile } from "./recorded_files.ts";
 import { type QueuedRecording, recordingQueue } from "./recording_queue.ts";
 import { LectureRecordingSession } from "./recording_session.ts";
@@ -66,18 +65,13 @@ async function writeDownQueuedRecordings(): Promise<void> {
       if (!recording) return;
       try {
         const names = entries.map(({ audioFileName }) => audioFileName);
-        const hasSpeech = await recordingWords().writeDown?.(recording, names);
-        if (hasSpeech === false) await (await import("../viewer/silent_recording.ts")).askToDeleteIfSilent(recording);
+        await recordingWords().writeDown?.(recording, names);
       } catch (error) {
         reportAudioError("post-transcription", error, { recordingDocumentId: id }, isBackendInReach());
-        if (!isBackendInReach()) for (const entry of entries) await recordingQueue.put(entry);
+        if (isBackendInReach()) return;
+        for (const entry of entries) await recordingQueue.put(entry);
+        void finishQueuedRecordings();
       }
     });
   }
 }
-
-export const recordingOf = async ({
-  audioRecordingDocumentId: id,
-  knowledgeBaseId,
-}: QueuedRecording): Promise<ZibObject | undefined> =>
-  id ? getZibCollection(knowledgeBaseId).findOneAsync(id) : undefined;

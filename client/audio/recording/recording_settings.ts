@@ -1,6 +1,6 @@
+import { getAiGenerationLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 
 /** When the words of a recording are written down. */
@@ -21,6 +21,18 @@ export const recordingSettings = {
     syncType: Local,
     defaultValue: "microphone",
   }),
+  /** In which a lecture is heard live. Nothing while it is that in which AI writes. */
+  recordingLanguageCode: createSetting<string | null>({
+    key: "recordingLanguageCode",
+    syncType: Sync,
+    defaultValue: null,
+  }),
+  /** Nobody needs to be told twice what it is for. */
+  hasOpenedLectureRecorder: createSetting<boolean>({
+    key: "hasOpenedLectureRecorderV2",
+    syncType: Sync,
+    defaultValue: false,
+  }),
   /** Nothing for the input that the system uses. */
   selectedAudioInputDeviceId: createSetting<string | null>({
     key: "selectedAudioInputDeviceId",
@@ -39,7 +51,6 @@ export function getLectureTranscriptionMode(): TranscriptionMode {
   return chosen === "live" && Env.mobile.mode.isPhone ? "post" : chosen;
 }
 
-export const transcriptionFlagsForMode = (mode: TranscriptionMode) => ({
-  transcribeWithStreamingAudio: mode === "live",
-  transcribeAfterRecording: mode === "post",
-});
+/** Reactive. Of a live lecture. Nothing when nobody has said it. */
+export const getRecordingLanguageCode = (): string | undefined =>
+  recordingSettings.recordingLanguageCode.get() ?? getAiGenerationLanguage();

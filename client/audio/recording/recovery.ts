@@ -1,6 +1,6 @@
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { openRecording } from "./after_recording.ts";
+import { openRecording, recordingOf } from "./open_recording.ts";
 import { finishQueuedRecordings } from "./queued_recordings.ts";
 import { recoverRecordings } from "./recorded_files.ts";
 import { recordingLock, recordingUnderWay } from "./recording_queue.ts";
@@ -21,7 +21,7 @@ export async function recoverAndTell(): Promise<void> {
   } else if (last?.audioRecordingDocumentId) {
     toast.info(translate("Your last recording was cut off. It is safe until its last second."), {
       ...NOTICE,
-      action: { label: translate("Open recording"), run: () => void openRecording(last) },
+      action: { label: translate("Open recording"), run: async () => openRecording(await recordingOf(last)) },
     });
   }
   // What another window records now is its own to finish.

@@ -1,14 +1,15 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { sleep } from "#client/runtime/sleep.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
 import { recordingQueue } from "../recording/recording_queue.ts";
 import { LectureRecordingSession as session } from "../recording/recording_session.ts";
+import { getRecordingLanguageCode } from "../recording/recording_settings.ts";
 import { LiveTurns, liveTurns, SampleConverter } from "./live_turns.ts";
 import { keepWords, markAsWritten } from "./written_words.ts";
 
@@ -105,7 +106,7 @@ async function listenOnce(
   end: AbortSignal,
   onReady: () => void,
 ): Promise<void> {
-  const languageCode = UserDataStore.overrideAiGenerationLanguage.getNonReactive();
+  const languageCode = Tracker.nonreactive(getRecordingLanguageCode) ?? "en";
   const { url, token, sampleRate } = await callServerApi<ListeningPlace>("/ai_agent/transcription_token", {
     method: "POST",
     data: { languageCode, useMultilingual: languageCode !== "en" },

@@ -11,7 +11,7 @@ export type RecordingProcessingStep = (typeof recordingProcessingSteps)[number];
 export interface RecordingProcessingState {
   documentId: string;
   status: "idle" | "processing" | "waiting-for-connection" | "success" | "failure";
-  /** "background": the user has turned to something else, and is told when it is done. */
+  /** "screen": the user watches it. Else they are told when it is done. */
   presentation: "screen" | "background";
   activeStep?: RecordingProcessingStep;
   completedSegmentCountByStep: Readonly<Record<RecordingProcessingStep, number>>;
@@ -27,7 +27,7 @@ const NOTHING_DONE = { saving: 0, transcription: 0, cleanup: 0, summary: 0 };
 const idleStateOf = (documentId: string): RecordingProcessingState => ({
   documentId,
   status: "idle",
-  presentation: "screen",
+  presentation: "background",
   completedSegmentCountByStep: NOTHING_DONE,
   totalSegmentCount: 1,
   recordingDurationSeconds: 60,
@@ -83,11 +83,11 @@ export function completeSegment(documentId: string, step: RecordingProcessingSte
   });
 }
 
-export function failProcessing(documentId: string, reason: string): void {
+export function failProcessing(documentId: string, reason: string, step?: RecordingProcessingStep): void {
   setRecordingProcessingState(documentId, (before) => ({
     ...before,
     status: "failure",
-    failure: { step: before.activeStep ?? "transcription", reason },
+    failure: { step: step ?? before.activeStep ?? "transcription", reason },
   }));
 }
 

@@ -1,4 +1,4 @@
-import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { getStandardAiErrorMessage, silentAiErrors, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -14,6 +14,7 @@ import { getCurrentAudioPlayer } from "../player/current_player.ts";
 import type { RecordedWords, TranscriptTurn } from "../player/recorded_words.ts";
 import { uploadAllQueuedAudioRecordings } from "../recording/queued_recordings.ts";
 import { type RecordedFile, recordedFilesOf, titleOfRecording } from "../recording/recording_document.ts";
+import { askToDeleteIfSilent } from "../viewer/silent_recording.ts";
 import {
   chunksOf,
   finalTurns,
@@ -32,6 +33,7 @@ import {
   type RecordingProcessingStep,
   setRecordingProcessingState,
 } from "./processing.ts";
+import { tellOfProcessedRecording } from "./tell_result.ts";
 import { readWords, urlOfUserFile, writeWords } from "./transcript_files.ts";
 
 const { AudioRecording } = BuiltInPowerupCode;
@@ -63,10 +65,10 @@ export async function readRecordedWords(
   return { files: words.some(Boolean) ? words.map((file) => file ?? EMPTY) : [], turns };
 }
 
-/** Has the server listen to the files, and keeps what it heard. Answers whether anybody speaks; fails in words for the user. */
-export async function writeDownRecording(recording: ZibObject, audioFileNames: readonly string[]): Promise<boolean> {
+/** Has the server listen to the files, and keeps what it heard. Its state says to the user how it went. */
+export async function writeDownRecording(recording: ZibObject, audioFileNames: readonly string[]): Promise<void> {
   const { _id: id } = recording;
-  if (Tracker.nonreactive(() => processingStateOf(id)).status === "processing") return true;
+  if (Tracker.nonreactive(() => processingStateOf(id)).status === "processing") return;
   const files = recordedFilesOf(recording).filter(({ name }) => audioFileNames.includes(name));
   beginProcessing(
     id,
@@ -74,15 +76,22 @@ export async function writeDownRecording(recording: ZibObject, audioFileNames: r
     files.reduce((sum, { seconds = 0 }) => sum + seconds, 0),
   );
   try {
-    const hasSpeech = await writeDown(recording, files);
-    setRecordingProcessingState(id, (before) => ({ ...before, status: hasSpeech ? "success" : "idle" }));
-    return hasSpeech;
+    if (await writeDown(recording, files)) {
+      setRecordingProcessingState(id, (before) => ({ ...before, status: "success" }));
+    } else {
+      failProcessing(id, translate("Nobody speaks in this recording."), "transcription");
+      void askToDeleteIfSilent(recording);
+    }
   } catch (error) {
-    failProcessing(id, messageOf(error));
+    const isFromServer = error instanceof DomainError;
+    failProcessing(id, isFromServer ? getStandardAiErrorMessage(toAiCallError(error)) : messageOf(error));
     throw error;
+  } finally {
+    tellOfProcessedRecording(recording);
   }
 }
 
+/** Answers whether anybody speaks. */
 async function writeDown(recording: ZibObject, files: readonly RecordedFile[]): Promise<boolean> {
   const complete = (step: RecordingProcessingStep) => completeSegment(recording._id, step);
   await uploadAllQueuedAudioRecordings();

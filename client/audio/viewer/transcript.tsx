@@ -23,7 +23,6 @@ import { isBeingProcessed, processingStateOf, restoreRecordingProcessingState } 
 import { RecordingProcessingStepList } from "../transcripts/processing_steps.tsx";
 import { VoiceFollower } from "./follow_voice.ts";
 import { isHeardLive, LiveText } from "./live_text.tsx";
-import { askToDeleteIfSilent } from "./silent_recording.ts";
 import { Block, typeOfTranscript } from "./transcript_block.tsx";
 import { blocksOfRecording, copyOfBlocks, type TranscriptView, transcriptViews } from "./transcript_text.ts";
 
@@ -160,13 +159,10 @@ function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement
       </div>
     );
   }
-  const write = async () => {
-    try {
-      const names = recordedFilesOf(recording).map(({ name }) => name);
-      if (!(await writeDown(recording, names))) await askToDeleteIfSilent(recording);
-    } catch {
-      // Its reason is shown here.
-    }
+  const write = () => {
+    const names = recordedFilesOf(recording).map(({ name }) => name);
+    // The reason of a failure is shown here.
+    void writeDown(recording, names).catch(() => {});
   };
   if (state.status === "processing") {
     return (
@@ -186,7 +182,7 @@ function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement
           {state.failure.reason}
         </p>
       )}
-      <Button kind="primary" onClick={() => void write()}>
+      <Button kind="primary" onClick={write}>
         {translate("Generate Transcript")}
       </Button>
     </section>

@@ -1,8 +1,9 @@
-import { recorderPlace } from "#client/audio/needs.ts";
+import { phoneScreens, recorderPlace } from "#client/audio/needs.ts";
 import { LectureRecordingSession as session } from "#client/audio/recording/recording_session.ts";
 import { recorderDocumentId } from "#client/audio/recording_on_screen.ts";
 import { closePopup } from "#client/ui/popups/popup_hosts.ts";
 import { provide } from "#libs/shared/service.ts";
+import { router } from "../routes/page_router.ts";
 import { recordingBar } from "./shell/recording_bar.ts";
 
 const load = () => import("#client/audio/phone/phone_recorder.tsx");
@@ -18,6 +19,12 @@ export function provideRecorderOnPhone(): void {
       recorderDocumentId.set(undefined);
     },
   });
+  provide(phoneScreens, {
+    showStart: (folderId) => router.go("MobileStartRecording", undefined, folderId ? { folderId } : undefined),
+    showProcessing: (documentId) => router.go("MobileRecordingProcessing", { documentId }),
+    goHome: () => router.go("MobileHome"),
+    isPractising: () => /^\/flashcards(\/|$)/.test(router.current().path),
+  });
   provide(recordingBar, {
     hidesTabs: () => false,
     phase() {
@@ -30,15 +37,9 @@ export function provideRecorderOnPhone(): void {
     pause: async () => (await loadController()).pauseRecording(),
     resume: async () => (await loadController()).unpauseRecording(),
     capturePhoto: async () => (await load()).capturePhotoHighlight(),
-    async openRecorder() {
-      const notesId = session.getUserNotesDocumentId();
-      if (!notesId) return false;
-      recorderDocumentId.set(notesId);
-      (await load()).openPhoneRecorder();
-      return true;
-    },
+    openRecorder: async () => (await load()).expandMobileRecorder(),
     async openSaveSheet(from) {
-      void (await load()).openSaveSheet(from);
+      void (await import("#client/audio/recorder_screens/finish_recording.ts")).openSaveSheet(from);
       return true;
     },
   });

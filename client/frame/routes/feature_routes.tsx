@@ -11,6 +11,12 @@ const CalendarPage = lazyComponent<object>(
 );
 const LearningHub = lazyComponent(async () => (await import("#client/courses/hub/learning_hub.tsx")).LearningHub);
 const SearchPage = lazyComponent<object>(async () => (await import("#client/finder/search_page.tsx")).SearchPage);
+const MobileStartRecording = lazyComponent<{ folderId?: string }>(
+  async () => (await import("#client/audio/phone/start_page.tsx")).MobileStartRecordingPage,
+);
+const RecordingProcessing = lazyComponent<{ documentId: string }>(
+  async () => (await import("#client/audio/phone/processing_screen.tsx")).RecordingProcessingScreen,
+);
 const ReloadSearchCache = lazyComponent<object>(
   async () => (await import("#client/finder/reload_search_page.tsx")).ReloadSearchCache,
 );
@@ -65,6 +71,28 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
       showScreen(
         <Suspense>
           <ReloadSearchCache />
+        </Suspense>,
+      ),
+  })
+  .route({
+    name: "MobileStartRecording",
+    path: "/record",
+    title: "Record Lecture",
+    action: (_, { folderId }) =>
+      showScreen(
+        <Suspense>
+          <MobileStartRecording key={folderId} folderId={folderId} />
+        </Suspense>,
+      ),
+  })
+  .route({
+    name: "MobileRecordingProcessing",
+    path: "/recording-processing/:documentId",
+    title: "Recording",
+    action: ({ documentId }) =>
+      showScreen(
+        <Suspense>
+          <RecordingProcessing key={documentId} documentId={documentId} />
         </Suspense>,
       ),
   })
