@@ -1,4 +1,4 @@
-import { addressOfFile } from "#client/model/files/stored_files.ts";
+import { addressOfFile, isFileWithinReach } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { type Computation, Tracker } from "#client/runtime/tracker.ts";
@@ -195,11 +195,11 @@ export class AudioPlayerController {
       return;
     }
     const loaded = await Promise.all(
-      files.map(async ({ name, startTime, seconds }) => ({
-        name,
-        startTime,
-        seconds: seconds ?? (await measure(addressOf(name, recording))),
-      })),
+      files.map(async ({ name, startTime, seconds }) => {
+        // It may have been recorded on another device.
+        if (!isAddress(name)) await isFileWithinReach(urlOfAudioFile(name), recording.owner);
+        return { name, startTime, seconds: seconds ?? (await measure(addressOf(name, recording))) };
+      }),
     );
     if (version !== this.loadVersion) return;
     this.files = loaded;
@@ -306,8 +306,10 @@ const isBeingRecorded = (audioFileName: string): boolean =>
     .getNonReactive()
     .some(({ fileName, endTime }) => fileName === audioFileName && endTime === undefined);
 
+const isAddress = (audioFileName: string) => /^https?:/.test(audioFileName);
+
 function addressOf(audioFileName: string, { owner }: ZibObject): string {
-  return /^https?:/.test(audioFileName) ? audioFileName : addressOfFile(urlOfAudioFile(audioFileName), owner);
+  return isAddress(audioFileName) ? audioFileName : addressOfFile(urlOfAudioFile(audioFileName), owner);
 }
 
 /** For sound that was brought in: its seconds. 0 for what cannot be played. */

@@ -1,5 +1,5 @@
 import "./inline_audio.css";
-import { addressOfFile } from "#client/model/files/stored_files.ts";
+import { addressOfFile, isFileThere, isFileWithinReach, nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import type { AudioElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { formatRecordingClock } from "./timeline.ts";
@@ -30,8 +30,10 @@ export class InlineAudio {
     audio.preload = "metadata";
     audio.ondurationchange = audio.ontimeupdate = () => this.showTime();
     audio.onplay = audio.onpause = () => this.showState();
-    audio.onerror = () => {
-      this.button.textContent = translate("This sound cannot be played.");
+    audio.onerror = async () => {
+      const isLate = nameOfStoredFile(url) && !(await isFileThere(url)) && (await isFileWithinReach(url));
+      if (isLate && this.audio === audio) this.update({ url } as AudioElement);
+      else this.button.textContent = translate("This sound cannot be played.");
     };
     this.audio = audio;
     this.showState();

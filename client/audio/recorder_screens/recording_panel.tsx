@@ -102,6 +102,16 @@ function ActiveRecording({ notes }: { notes?: ZibObject }): ReactElement {
           onClick={() => void finishRecording()}
         />
       </div>
+      {!notes && (
+        <Button
+          kind="quiet"
+          className="mt-4 w-full"
+          disabled={!state.canFinish}
+          onClick={() => void GlobalAudioRecordingController.discardRecording()}
+        >
+          {translate("Discard")}
+        </Button>
+      )}
       {notes && GlobalAudioRecordingController.getRecordingTranscriptionMode() === "live" && (
         <Button className="mt-5 w-full" onClick={() => void viewTranscript(notes)}>
           {translate("View Transcript")}

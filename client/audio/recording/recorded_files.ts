@@ -1,4 +1,4 @@
-import { LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { fileKept, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -43,8 +43,13 @@ export async function settleRecordedFile(
     return seconds;
   }
   await waitUntilChangesAreStored("recording");
-  if (backendBaseUrl) await recordingQueue.put({ ...entry, uploadReady: true });
-  else await recordingQueue.remove(entry.audioFileName);
+  if (backendBaseUrl && entry.shouldAutoTranscribe) {
+    await recordingQueue.put({ ...entry, uploadReady: true });
+  } else {
+    await recordingQueue.remove(entry.audioFileName);
+    // The other devices of an account get it as they get all files.
+    fileKept.dispatchEvent({ url: urlOfAudioFile(entry.audioFileName), knowledgeBaseId: entry.knowledgeBaseId });
+  }
   return seconds;
 }
 

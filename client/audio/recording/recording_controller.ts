@@ -259,7 +259,8 @@ class RecordingController {
     capture.onChunk(() => this.noAudioTimer.startOrRestart());
     this.noAudioTimer.startOrRestart();
     recordingWaveformTracker.attach(stream);
-    session.allowPausing.set(true);
+    // Each stretch would be a sound of its own in the line.
+    session.allowPausing.set(!zibToStoreInlineAudioInAfterUpload);
     session.segmentStarted(entry.audioFileName, entry.startTime);
     if (source === "microphone") void this.refreshAudioInputDevices();
     if (this.options.transcriptionMode === "live") segment.words = this.listenTo(segment);
