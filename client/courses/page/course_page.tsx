@@ -1,4 +1,6 @@
 import { type ReactElement, useRef, useState } from "react";
+import { formatExamCountdown } from "#client/cards/exams/exam_countdown.ts";
+import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -20,8 +22,8 @@ import { classIdOf, unlinkCourseFromClass } from "../classes/class_folder.ts";
 import { leaveClass } from "../classes/class_platform.ts";
 import { addLectureFiles } from "../files/lecture_files.ts";
 import { courseTools } from "../needs.ts";
-import { type CourseItems, type CourseLecture, courseItemsOf, daysUntil } from "../record/course_items.ts";
-import { CourseCalendar, daysLeft } from "./course_calendar.tsx";
+import { type CourseItems, type CourseLecture, courseItemsOf } from "../record/course_items.ts";
+import { CourseCalendar } from "./course_calendar.tsx";
 import { NextCourseSchedule } from "./course_schedule.tsx";
 import { NextCourseTodos } from "./course_todos.tsx";
 import { FileInput } from "./file_input.tsx";
@@ -189,22 +191,16 @@ async function leaveClassOf(course: ZibObject, classId: string): Promise<void> {
 
 function ExamCountdowns({ items }: { items: CourseItems }): ReactElement | null {
   const today = useToday();
-  const coming = items.exams.map((exam, index) => ({
-    exam,
-    color: colorOfExam(index),
-    left: daysUntil(exam.day, today),
-  }));
-  const shown = coming.filter(({ left }) => left >= 0);
+  const coming = items.exams.map((exam, index) => ({ exam, color: colorOfExam(index) }));
+  const shown = coming.filter(({ exam }) => exam.day >= today);
   if (shown.length === 0) return null;
   return (
     <ul className="mt-2 flex flex-wrap gap-x-4 text-ui zq-clr-content-secondary">
-      {shown.map(({ exam, color, left }) => (
+      {shown.map(({ exam, color }) => (
         <li key={exam.id} className="flex items-center gap-2">
           <span className="size-2 rounded-full" style={{ background: color }} />
           <button type="button" onClick={() => courseTools().open(exam.zib)}>
-            {left > 1
-              ? translate("{{exam}} in {{count, number}} days", { exam: exam.title, count: left })
-              : `${exam.title}: ${daysLeft(left)}`}
+            {exam.title} <span className="lowercase">{formatExamCountdown(parseDayText(exam.day)!)}</span>
           </button>
         </li>
       ))}

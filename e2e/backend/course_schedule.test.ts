@@ -1,0 +1,66 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Application } from "../application.ts";
+import { startSignedInApplication } from "./signed_in_application.ts";
+import { TestBackend } from "./test_backend.ts";
+
+let backend: TestBackend;
+let application: Application;
+let page: Page;
+
+beforeAll(async () => {
+  backend = await TestBackend.start();
+  ({ application, page } = await startSignedInApplication(backend));
+});
+afterAll(async () => {
+  await application?.stop();
+  await backend?.stop();
+});
+
+const nextYear = new Date().getFullYear() + 1;
+const scheduleWith = (dueDate: string) => {
+  const exam = { title: "Midterm", evidence: "Midterm", kind: "exam", dueDate: `${nextYear}-${dueDate}` };
+  const biology = { title: "Biology", days: ["fri"], startTime: "9:00", endTime: "10:15" };
+  const term = { termStartDate: `${nextYear}-10-04`, termEndDate: `${nextYear}-12-17` };
+  return JSON.stringify({ todos: [exam], weeklyClasses: [biology], ...term });
+};
+
+const addToCalendar = async () => {
+  await page.getByRole("button", { name: "Add to the calendar" }).click();
+  await page.getByText("What we found").waitFor({ state: "detached" });
+};
+
+test("a syllabus becomes a course with its classes, and the exam that another schedule has moved stays one", async () => {
+  backend.reply("extract_class_todos", scheduleWith("11-12"));
+  await page.getByRole("button", { name: "New document or folder" }).last().click();
+  await page.getByRole("menuitem", { name: "New course" }).click();
+  // In the way of an old editor: the ä is one byte, and "12." is no number of a list.
+  const buffer = Buffer.from("BIO 1 Biology\n12. M\xe4rz", "latin1");
+  await page.setInputFiles("[data-test=syllabus-file]", { name: "Syllabus.txt", mimeType: "text/plain", buffer });
+  await page.getByRole("button", { name: "Create", exact: true }).click();
+  await addToCalendar();
+  expect(backend.calls("extract_class_todos")[0]!.body.args.text).toContain("BIO 1 Biology\n12. März");
+  await expect
+    .poll(() =>
+      page
+        .getByRole("main")
+        .getByText(/^L\d+$/)
+        .count(),
+    )
+    .toBe(11);
+
+  backend.reply("extract_class_todos", scheduleWith("11-25"));
+  await page.getByRole("button", { name: "Import schedule" }).click();
+  await page.getByRole("button", { name: "Paste the text" }).click();
+  await page.getByRole("dialog").getByRole("textbox").fill("Midterm on 25 November");
+  await page.getByRole("button", { name: "Read it" }).click();
+  await addToCalendar();
+  await page.getByRole("group", { name: "View" }).getByText("Schedule").click();
+  await page.getByRole("button", { name: "Month" }).click();
+  const exams = page.getByRole("button", { name: "Midterm", exact: true });
+  for (let month = new Date().getMonth() + 1; month < 12 + 11; month++) {
+    await page.getByRole("button", { name: "Later", exact: true }).click();
+  }
+  await exams.waitFor();
+  await expect.poll(async () => (await exams.locator("xpath=..").innerText()).split("\n")[0]).toBe("25");
+});
