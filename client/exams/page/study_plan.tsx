@@ -104,7 +104,12 @@ function Weeks({ content, dueCount, exam, examDate }: StudyPlanProps & { content
       {weeks.map((week) => (
         <section key={week.start.getTime()} className="mb-6">
           <h3 className="mb-1 font-semibold text-ui">{nameOfWeek(week)}</h3>
-          <DueReviewsRow exam={exam} week={week} isDone={week.isCurrent && dueCount === 0} />
+          <DueReviewsRow
+            exam={exam}
+            // This week one card after the other comes due. What counts is what is there now.
+            reviewCount={week.isCurrent ? dueCount : week.reviews}
+            isDone={week.isCurrent && dueCount === 0}
+          />
           {week.documents.map(({ cards, documentId }) => (
             <NeedToLearnRow key={documentId} exam={exam} document={documents.get(documentId)!} cards={cards} />
           ))}
@@ -127,16 +132,16 @@ function nameOfWeek({ isCurrent, start }: PlanWeek): string {
 
 interface DueReviewsRowProps {
   exam: ZibObject;
-  week: PlanWeek;
+  reviewCount: number;
   isDone: boolean;
 }
 
 /** Later weeks can be begun early: then whatever is due is practised. */
-function DueReviewsRow({ exam, isDone, week }: DueReviewsRowProps): ReactElement {
+function DueReviewsRow({ exam, isDone, reviewCount }: DueReviewsRowProps): ReactElement {
   return (
     <Row icon={<LayersIcon size={16} className="zq-clr-content-secondary" />} name={translate("Due Reviews")}>
       <span className="text-sm tabular-nums zq-clr-content-secondary">
-        {translate("{{reviewCount, number}} Cards", { reviewCount: week.reviews })}
+        {translate("{{reviewCount, number}} Cards", { reviewCount })}
       </span>
       <span className="flex w-16 justify-end">
         {isDone ? (
