@@ -4,8 +4,8 @@ import { service } from "#libs/shared/service.ts";
 
 /** Files and their sections, from which cards are still to be learnt. The set-up of an exam asks for them where they are. */
 export const learningContent = service<{
-  /** Lets the user choose files, and adds them to what the exam is on. */
-  upload?(deck: ZibObject): Promise<void>;
+  /** Adds files to what the exam is on. What can't be read is told to the user. */
+  upload?(deck: ZibObject, files: readonly File[]): Promise<void>;
   /** What there is, with a way to put it on the exam's plan. */
   ContentList?: ComponentType<{ deck: ZibObject; availableContentOnly: boolean }>;
 }>("learningContent", {});

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { normalizeExamConfig } from "#client/records/exam_config.ts";
-import { layOutExamChart, ticksFor } from "./chart_layout.ts";
+import { layOutExamChart, practiceLinesOf, ticksFor } from "./chart_layout.ts";
 
 const today = new Date(2026, 2, 2);
 const plot = { width: 400, height: 180 };
@@ -23,6 +23,17 @@ test("a bar stacks its cards by how often they were practised, and one card is n
   expect(bars.map(({ parts }) => parts.map(({ times }) => times))).toEqual([[3, 1], [], []]);
   expect(bars[0]!.parts[0]!.height).toBe(2);
   expect(labels.map(({ day }) => day.getDate())).toEqual([2, 5]);
+});
+
+test("of many practices of a day the first ten have a line each, and the others one together", () => {
+  const parts = Array.from({ length: 12 }, (_, index) => ({ times: 12 - index, cards: 2, height: 1 }));
+  const lines = practiceLinesOf(parts);
+  expect([lines.length, lines[0], lines[9], lines[10]]).toEqual([
+    11,
+    { from: 1, to: 1, cards: 2 },
+    { from: 10, to: 10, cards: 2 },
+    { from: 11, to: 12, cards: 4 },
+  ]);
 });
 
 test("an exam without practice has axes, and a goal far above the bars does not press them flat", () => {

@@ -41,6 +41,7 @@ export interface PlotSize {
 
 const LOWEST_PART = 2;
 const GAP = 1;
+const MOST_LINES = 10;
 const SHORTEST_LABEL_DISTANCE = 90;
 
 export type ScheduleToDraw = Pick<ExamScheduleInfo, "practiceCountPerDay">;
@@ -97,6 +98,14 @@ export function layOutExamChart(
       })),
     labels: labelledDays(today, dayCount, barWidth + GAP),
   };
+}
+
+/** Cards that were practised for the first, second, … time, the fewest first. What comes after the tenth stands together. */
+export function practiceLinesOf(parts: ChartBar["parts"]): { from: number; to: number; cards: number }[] {
+  const byTimes = parts.toReversed().map(({ cards, times }) => ({ from: times, to: times, cards }));
+  const rest = byTimes.splice(MOST_LINES);
+  const cards = rest.reduce((sum, line) => sum + line.cards, 0);
+  return rest.length > 0 ? [...byTimes, { from: rest[0]!.from, to: rest.at(-1)!.to, cards }] : byTimes;
 }
 
 /** Round numbers, three or four steps high. */

@@ -6,7 +6,7 @@ import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useElementSize } from "#client/ui/hooks/use_resize_observer.ts";
 import { ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
-import { type ChartBar, layOutExamChart, type ScheduleToDraw } from "./chart_layout.ts";
+import { type ChartBar, layOutExamChart, practiceLinesOf, type ScheduleToDraw } from "./chart_layout.ts";
 
 /** As wide as there is room, but not more. */
 const USUAL_SIZE = { width: 590, height: 180 };
@@ -123,17 +123,22 @@ interface BarProps {
 function Bar({ bar, isMissed, onToggle, width }: BarProps): ReactElement {
   const { change, day, parts } = bar;
   const date = new Intl.DateTimeFormat(getInterfaceLocale(), { weekday: "short", month: "short", day: "numeric" });
-  const lines = parts.toReversed().map(({ cards, times }) =>
-    translate("{{cardCount, number}} cards for the {{practiceOrdinal}} time", {
-      cardCount: cards,
-      practiceOrdinal: ordinal(times),
-    }),
-  );
+  const lines = practiceLinesOf(parts).map(practiceWords);
   const missed = isMissed ? [translate("missed")] : [];
   const words = change ? [changeWords(change)] : [...missed, ...lines];
   const label = `${date.format(day)}: ${words.join(", ") || translate("nothing to practise")}`;
   return (
-    <Tooltip label={label}>
+    <Tooltip
+      openDelay={0}
+      label={
+        <>
+          <div className="font-semibold">{date.format(day)}</div>
+          {(words.length > 0 ? words : [translate("nothing to practise")]).map((line) => (
+            <div key={line}>{line}</div>
+          ))}
+        </>
+      }
+    >
       <button
         type="button"
         aria-label={label}
@@ -165,6 +170,23 @@ function Bar({ bar, isMissed, onToggle, width }: BarProps): ReactElement {
       </button>
     </Tooltip>
   );
+}
+
+function practiceWords({ cards: cardCount, from, to }: ReturnType<typeof practiceLinesOf>[number]): string {
+  if (from < to) {
+    return translate("Practice {{cardCount, number}} cards for the {{fromOrdinal}}-{{toOrdinal}} time", {
+      cardCount,
+      fromOrdinal: ordinal(from),
+      toOrdinal: ordinal(to),
+    });
+  }
+  const practiceOrdinal = ordinal(from);
+  return cardCount === 1
+    ? translate("Practice {{cardCount, number}} card for the {{practiceOrdinal}} time", { cardCount, practiceOrdinal })
+    : translate("Practice {{cardCount, number}} cards for the {{practiceOrdinal}} time", {
+        cardCount,
+        practiceOrdinal,
+      });
 }
 
 function changeWords({ added, existing }: NonNullable<ChartBar["change"]>): string {

@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useRef } from "react";
 import { getToday, getWeekId, getWeekStart } from "#client/cards/learning_plan/weeks.ts";
 import { addDays, parseDayText } from "#client/model/todos/calendar_days.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
@@ -8,6 +8,7 @@ import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { DatePicker } from "#client/ui/pickers/date_picker.tsx";
+import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { formatRoundedCardCount } from "../card_count_text.ts";
 import { learningContent } from "../needs.ts";
 import { WaitingBox } from "./goal_table.tsx";
@@ -152,16 +153,28 @@ function FinishDateSlide({ answers: { examDate }, changeLearning, next, plans }:
 }
 
 function UploadSlide({ deck, next }: SlideProps): ReactElement {
-  const uploading = useAsyncAction(async () => learningContent().upload?.(deck));
+  const input = useRef<HTMLInputElement>(null);
+  const uploading = useAsyncAction(async () => learningContent().upload?.(deck, [...(input.current?.files ?? [])]));
   return (
     <SlideFrame
       title={translate("Do you have files to learn from?")}
       subtitle={translate("Slides, scripts and papers can be part of your plan.")}
       onContinue={next}
     >
-      <Button isLoading={uploading.isLoading} onClick={() => void uploading.run()}>
+      <Button isLoading={uploading.isLoading} onClick={() => input.current!.click()}>
         {translate("Add files…")}
       </Button>
+      <input
+        ref={input}
+        type="file"
+        multiple
+        hidden
+        accept={importedFileKinds
+          .all()
+          .flatMap(({ endings }) => endings)
+          .join()}
+        onChange={({ target }) => void uploading.run().then(() => (target.value = ""))}
+      />
     </SlideFrame>
   );
 }

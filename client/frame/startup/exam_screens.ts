@@ -1,4 +1,4 @@
-import { examPageTools } from "#client/exams/needs.ts";
+import { examPageTools, learningContent } from "#client/exams/needs.ts";
 import { openExamSetup, openSemesterPriorities } from "#client/exams/provide_exams.ts";
 import { examProgress, flashcardScreens } from "#client/queue/needs.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
@@ -19,6 +19,10 @@ export function provideExamScreens(): void {
     ExamToday: lazyComponent(async () => (await import("#client/queue/home/exam_today.tsx")).ExamToday, null),
     learnNewCards: async (exam, count) =>
       (await import("#client/queue/home/new_exam_content.tsx")).learnNewCards(exam, count),
+  });
+  provide(learningContent, {
+    upload: async (deck, files) =>
+      (await import("#client/courses/files/lecture_files.ts")).addLectureFiles(deck, files, []),
   });
   provide(examProgress, {
     checkIfBehindOnExams: () => inBackground(checkExams()),
