@@ -10,7 +10,11 @@ import { findZib } from "./documents.ts";
 /** Where the parts around an open document stand. */
 export function positionEntries(zib: ZibObject): MenuEntry[] {
   const isSource = zib.isDrawing() || zib.isLearningSourceFile();
-  return [toolbarPositionEntry(), ...(isSource ? [editorPositionEntry(zib)] : [])];
+  const configuration: MenuOption = {
+    label: translate("Configure Toolbar"),
+    action: async () => (await import("../toolbar/toolbar_configuration.tsx")).openToolbarConfiguration(),
+  };
+  return [toolbarPositionEntry(), configuration, ...(isSource ? [editorPositionEntry(zib)] : [])];
 }
 
 function toolbarPositionEntry(): MenuOption {

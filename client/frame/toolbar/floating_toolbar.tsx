@@ -32,6 +32,7 @@ import { floatingToolbarInsertActions, type InsertAction } from "./insert_action
 import {
   floatingToolbarCollapsed,
   floatingToolbarPosition,
+  hiddenToolbarActions,
   type ToolbarPosition,
   useIsToolbarCollapsed,
 } from "./toolbar_place.ts";
@@ -81,12 +82,13 @@ function writtenOutline(paneId: string): HierarchyEditorTreeController | undefin
 }
 
 function Buttons({ outline }: OutlineProps): ReactElement {
-  const actions = useReactive(floatingToolbarInsertActions, [], "floatingToolbarInsertActions");
+  const actions = useReactive(shownActions, [], "floatingToolbarInsertActions");
   const buttonsOf = (...groups: InsertAction["group"][]) =>
     actions
       .filter(({ group }) => groups.includes(group))
       .map((action) => <FloatingToolbarButton key={action.id} action={action} outline={outline} />);
   const cards = buttonsOf("card");
+  const others = buttonsOf("image", "list", "table");
   return (
     <>
       <span className="contents @max-[290px]:hidden">
@@ -96,10 +98,10 @@ function Buttons({ outline }: OutlineProps): ReactElement {
       {cards}
       {/* In a narrow pane they are among the commands only. */}
       <span className={cards.length > 0 ? "contents @max-[420px]:hidden" : "contents"}>
-        {cards.length > 0 && <Gap />}
-        {buttonsOf("image", "list", "table")}
+        {cards.length > 0 && others.length > 0 && <Gap />}
+        {others}
       </span>
-      <Gap />
+      {actions.length > 0 && <Gap />}
       <IconButton
         icon={SidebarMoreIcon}
         label={translate("All commands")}
@@ -109,6 +111,11 @@ function Buttons({ outline }: OutlineProps): ReactElement {
       />
     </>
   );
+}
+
+function shownActions(): InsertAction[] {
+  const hidden = hiddenToolbarActions.get();
+  return floatingToolbarInsertActions().filter(({ id }) => !hidden.includes(id));
 }
 
 function FloatingToolbarUndoButton({ outline }: OutlineProps): ReactElement {

@@ -19,6 +19,13 @@ export const floatingToolbarPosition = createSetting<ToolbarPosition>({
   defaultValue: ToolbarPosition.Bottom,
 });
 
+/** The ids of buttons that the user does without. */
+export const hiddenToolbarActions = createSetting<readonly string[]>({
+  key: "hiddenToolbarActions",
+  syncType: SettingSyncType.Sync,
+  defaultValue: [],
+});
+
 export function useIsToolbarCollapsed(): boolean {
   // Where every line counts.
   const isLowWindow = useMediaQuery("(max-height: 599px)");

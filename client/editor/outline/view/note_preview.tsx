@@ -1,9 +1,11 @@
 import { type ReactElement, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { mountOutline } from "../mount_outline.ts";
 import { getZibNotes } from "../notes/zib_notes.ts";
@@ -32,6 +34,7 @@ function NotePreview({ reference, zibId, readOnly, onClose }: NotePreviewProps):
   const title = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);
   const [focusId] = useState<FocusId>(() => [{ type: FocusContext.HoverPreview, key: zibId }]);
+  const hasLines = useReactive(() => hasChildren(zibId), [zibId], "NotePreview");
   const [before] = useState(() => [FocusManager.getFocusProps(), FocusManager.getFocusedElementId()] as const);
 
   useLayoutEffect(() => {
@@ -69,11 +72,14 @@ function NotePreview({ reference, zibId, readOnly, onClose }: NotePreviewProps):
     <Popup anchor={reference} dontTakeFocus onClose={onClose} aria-label={translate("Preview")}>
       <div
         ref={scroller}
-        className="max-h-[500px] min-h-[max(30vh,300px)] w-[min(75vw,700px)] max-w-full overflow-y-auto px-6 py-5"
+        className={`max-h-[500px] w-[min(75vw,700px)] max-w-full overflow-y-auto px-6 py-5 ${hasLines ? "min-h-[max(30vh,300px)]" : ""}`}
       >
         <div ref={title} className="outline-title" />
-        <div ref={outline} className="outline mt-3" />
+        <div ref={outline} className="outline mt-3" hidden={!hasLines} />
       </div>
     </Popup>
   );
 }
+
+const hasChildren = (zibId: string): boolean =>
+  getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId)?.anyChildrenThatAreVisibleInEditor() === true;
