@@ -21,7 +21,7 @@ import {
   setColumnType,
   valueFromText,
 } from "./table_edits.ts";
-import { cellsWithOption, removeOption } from "./table_options.ts";
+import { autofillOptionBudget, cellsWithOption, removeOption } from "./table_options.ts";
 
 beforeEach(() => {
   registerBuiltInPowerups([]);
@@ -90,6 +90,15 @@ test("a copied column has options of its own, also those below others, and keeps
   const [reference] = RichTextStore.getZibIdsFromRichText((await row(0).getSlotChildAsync(copy._id))?.value);
   expect(zib(reference!)?.key).toEqual(["below"]);
   expect(await zib(reference!).isDescendantOfAsync(copy)).toBe(true);
+});
+
+test("an AI that fills a column gets as many options as it can read", async () => {
+  const { column, zib } = await openTable();
+  const columnId = column("2")._id;
+  await setColumnType(column("2"), FieldType.SINGLE_SELECT);
+  expect(autofillOptionBudget(zib(columnId))).toBeUndefined();
+  await (await zib(columnId).childrenZibAsync())[1]!.update({ key: ["long ".repeat(9000)] });
+  expect(autofillOptionBudget(zib(columnId))).toEqual({ sentCount: 1, totalCount: 3 });
 });
 
 test("an option that is removed leaves all cells, but not the sentences of other notes", async () => {

@@ -2,6 +2,7 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { assignUnusedHighlightColor } from "../properties/option_colors.ts";
+import { isSelectProperty } from "../properties/property_writing.ts";
 import { removeZibs } from "../removal/removal.ts";
 import { getZibIdsFromRichText, isRichTextZibReferenceItem } from "../rich_text/rich_text_store.ts";
 import { createChildZib } from "../zib/new_zib.ts";
@@ -14,6 +15,21 @@ const { IS_NOT_SHOWN_IN_EDITOR, KEY, VALUE } = ZibFieldKeys;
 export function optionsBelow(parent: ZibObject): ZibObject[] {
   const isOption = (zib: ZibObject) => !zib.isPortal() && !zib[IS_NOT_SHOWN_IN_EDITOR] && zib.getKeyAsString() !== "";
   return parent.childrenZibLazy().filter(isOption);
+}
+
+const MOST_TOKENS = 10_000;
+/** Of the usual tokenizers, for most languages. */
+const LETTERS_IN_TOKEN = 4;
+
+/** How many options of a column an AI that fills it gets to see, when they are too many for it. */
+export function autofillOptionBudget(column: ZibObject): { sentCount: number; totalCount: number } | undefined {
+  const options = isSelectProperty(column) ? optionsBelow(column) : [];
+  let tokens = 0;
+  const sentCount = options.findIndex((option) => {
+    tokens += (option.getKeyAsString().length + 1) / LETTERS_IN_TOKEN;
+    return tokens > MOST_TOKENS;
+  });
+  return sentCount < 0 ? undefined : { sentCount, totalCount: options.length };
 }
 
 /** One that was made a moment ago by the same name is found. */

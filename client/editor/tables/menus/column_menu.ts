@@ -4,10 +4,12 @@ import {
   removeTableColumn,
   setColumnType,
 } from "#client/model/tables/table_edits.ts";
+import { autofillOptionBudget } from "#client/model/tables/table_options.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FieldType, GenerateCards, HideColumn, SortDirection } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
@@ -17,7 +19,7 @@ import { formatEntries } from "./format_menu.ts";
 import { renameColumn } from "./names.ts";
 import { sortByColumn } from "./sorting.ts";
 
-const { GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
+const { ENABLE_AI_AUTOFILL_FOR_COLUMN, GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
 
 export function showColumnMenu(block: TableBlock, columnId: string, anchor: PopupAnchor): void {
   const { notes, readOnly } = block;
@@ -45,6 +47,7 @@ export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[]
     "divider",
   ];
   return [
+    ...warningAboutOptions(column),
     // In the cells of a header one types.
     ...(notes.hasHeaderCells ? [] : [{ label: translate("Rename"), action: () => void renameColumn(block, column) }]),
     ...(isNames ? [] : own),
@@ -71,6 +74,14 @@ export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[]
   ];
 }
 
+function warningAboutOptions(column: ZibObject): MenuEntry[] {
+  const isFilled = column[ENABLE_AI_AUTOFILL_FOR_COLUMN] && enableAIFeatures(AiFeature.TabTables);
+  const budget = isFilled ? autofillOptionBudget(column) : undefined;
+  const text =
+    "This column has more options than AI autofill can consider at once. Only the first {{sentCount, number}} of {{totalCount, number}} options will be used.";
+  return budget ? [{ heading: translate(text, budget) }] : [];
+}
+
 const namesOfTypes = (): [FieldType, string][] => [
   [FieldType.TEXT, translate("Text")],
   [FieldType.NUMBER, translate("Number")],
@@ -79,6 +90,7 @@ const namesOfTypes = (): [FieldType, string][] => [
   [FieldType.MULTI_SELECT, translate("Multi select")],
   [FieldType.DATE, translate("Date")],
   [FieldType.IMAGE, translate("Image")],
+  [FieldType.AUDIO, translate("Audio")],
   [FieldType.URL, translate("Web address")],
   [FieldType.CREATED_AT, translate("Created")],
   [FieldType.LAST_UPDATED, translate("Last edited")],
