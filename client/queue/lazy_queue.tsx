@@ -15,6 +15,11 @@ export const QueueActions = lazyComponent<object>(
   null,
 );
 
+export const LearnNewPage = lazyComponent(
+  async () => (await import("./learn_new/learn_new_page.tsx")).LearnNewPage,
+  null,
+);
+
 export const StreakHistoryPage = lazyComponent<object>(
   async () => (await import("./streaks/streak_history_page.tsx")).StreakHistoryPage,
   null,

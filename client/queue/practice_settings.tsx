@@ -154,6 +154,20 @@ export function practiceSettings(): SettingsGroup[] {
               : []),
           ],
         }),
+        {
+          ...choice({
+            title: translate("Offer insights"),
+            description: translate("What an AI has to say about a card that you have answered."),
+            keywords: translate("explanation why context"),
+            setting: queueSettings.enableFlashcardInsightsInQueue,
+            values: [
+              { value: "disableForAll", label: translate("Never") },
+              { value: "enable", label: translate("For cards that you know") },
+              { value: "enableForForgottenCards", label: translate("For all cards") },
+            ],
+          }),
+          isShown: () => enableAIFeatures(AiFeature.FlashcardInsightsCore),
+        },
       ],
     },
     {

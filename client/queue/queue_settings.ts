@@ -26,6 +26,13 @@ export const queueSettings = {
     validateFn: (value) => value === "none" || value === "fuzzy_match" || value === "ai",
   }),
 
+  /** Of what an AI has to say about a card. */
+  enableFlashcardInsightsInQueue: createSetting<"disableForAll" | "enable" | "enableForForgottenCards">({
+    key: "enableFlashcardInsightsInQueue",
+    syncType,
+    defaultValue: "enable",
+  }),
+
   /** Without a choice it depends on the account: ask `getBeautifulQueueContent`. */
   beautifulQueueContent: createSetting<boolean>({ key: "beautifulQueueContent", syncType }),
   hasSeenBeautifulQueueIntroPopup: flag("hasSeenBeautifulQueueIntroPopup", false),

@@ -86,6 +86,30 @@ test("a typed answer in other words counts when an AI says so", async () => {
   await press(page, "End");
 });
 
+test("what an AI has to say about a card is asked when somebody wants to know", async () => {
+  backend.reply("flashcard_insight_sections", { Explanation: { noul: 0.9 }, "Why True": { noul: 0.1 } });
+  backend.reply("flashcard_insight_explanation", "It **burns** sugar.");
+  await press(page, "Control+/", "Offer insights");
+  await page.getByText("Settings: Offer insights").click();
+  await page.getByRole("button", { name: "Offer insights" }).click();
+  await page.getByRole("menuitemradio", { name: "For all cards" }).click();
+  await press(page, "Escape");
+  await page.locator("aside").getByText("Flashcards").click();
+  await page.getByRole("textbox", { name: "Type your answer" }).fill("Mitochondria");
+  await press(page, "Enter");
+  const asked = () => backend.calls("flashcard_insight_explanation");
+  expect(asked()).toEqual([]);
+  await page.getByRole("button", { name: "Insights" }).click();
+  await page.getByRole("region", { name: "Insights" }).getByText("burns").waitFor();
+  expect(asked()[0].body.args).toMatchObject({
+    flashcard: "Question: What powers a cell?\nAnswer: Mitochondria",
+    ancestors: "ANCESTORS:\ncircles",
+  });
+  await page.locator("aside").getByText("circles").click();
+  await page.locator("main .outline-line", { hasText: "The area is" }).click();
+  await press(page, "End");
+});
+
 test("whoever closes the formula stops the answer, and with AI switched off nothing is asked", async () => {
   const asked = () => backend.calls("latex_completion").length;
   const before = asked();

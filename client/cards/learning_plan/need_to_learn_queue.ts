@@ -18,6 +18,9 @@ export function goToNeedToLearnQueue({ cardIds, documentId, examId, order = "in_
   pages().open("NeedToLearnQueue", { documentId, examId, order }, query);
 }
 
+/** Shows first what is to be learnt in a folder. */
+export const goToNeedToLearnSelector = (folderId: string): void => pages().open("NeedToLearnSelector", { folderId });
+
 export const startLearningCard = ({ cardId, documentZibId, projectZibId }: LearningProjectCard): void =>
   goToNeedToLearnQueue({ documentId: documentZibId, examId: projectZibId, cardIds: [cardId] });
 

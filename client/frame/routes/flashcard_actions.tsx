@@ -1,6 +1,13 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { rememberFilteredQueueFollowUp } from "#client/queue/filtered_queue.ts";
-import { CardTable, QueueActions, QueuePage, StandaloneQueue, StreakHistoryPage } from "#client/queue/lazy_queue.tsx";
+import {
+  CardTable,
+  LearnNewPage,
+  QueueActions,
+  QueuePage,
+  StandaloneQueue,
+  StreakHistoryPage,
+} from "#client/queue/lazy_queue.tsx";
 import { examProgress, type FlashcardsHomeProps, flashcardScreens } from "#client/queue/needs.ts";
 import { queueSettings } from "#client/queue/queue_settings.ts";
 import type { QueuePageProps } from "#client/queue/screen/queue_page.tsx";
@@ -54,6 +61,9 @@ export async function learnFirst({ documentId, examId, order }: RouteParams, car
     run: () => router.redirect(path),
   });
 }
+
+export const chooseWhatToLearn = (folderId: string): void =>
+  showScreen(<LearnNewPage key={folderId} folderId={folderId} />);
 
 /** To where the user was before. Going back from there does not lead into a practice that is over. */
 export function leavePractice(): void {

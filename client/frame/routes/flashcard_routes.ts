@@ -92,6 +92,12 @@ export function flashcardRoutes(): RouteDefinitionTable {
       action: act((actions, params, { cards }) => actions.learnFirst(params, cards)),
     })
     .route({
+      name: "NeedToLearnSelector",
+      path: "/flashcards/learn_new/:folderId",
+      title,
+      action: act((actions, { folderId }) => actions.chooseWhatToLearn(folderId)),
+    })
+    .route({
       name: "LearnMCQ",
       path: "/learn_mcq/:id",
       title,

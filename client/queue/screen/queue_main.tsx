@@ -11,6 +11,7 @@ import { isBeautifulQueueDisplayMode } from "../display_mode.ts";
 import { queueFontScaleFor } from "../faces/card_layout.ts";
 import { CardView } from "../faces/card_view.tsx";
 import { type GoalDisplayInfo, getReachableTarget } from "../goal/goal_display.ts";
+import { InsightsForCard } from "../insights/insights_for_card.tsx";
 import { isCardItem } from "../queue_items.ts";
 import { Slide } from "../slides/checkpoints.tsx";
 import { QueueEmptyState } from "../slides/end_screens.tsx";
@@ -104,6 +105,7 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
                   <CardView card={card} />
                 </SwipeStage>
                 <AnswerControls key={keyOf(item)} card={card} practice={practice} />
+                <InsightsForCard key={`insights ${keyOf(item)}`} card={card} />
               </>
             ) : item && !isCardItem(item) ? (
               <Slide item={item} practice={practice} />

@@ -196,7 +196,7 @@ function StatusBar({ deck, children }: { deck: ZibObject; children: ReactNode })
     { label: translate("Practise in order"), action: () => deck.practiceAllInOrder() },
     {
       label: translate("Learn new cards"),
-      action: () => void deck.practiceAllNewCards({ includeNeedToLearnCards: true }),
+      action: () => void learnNew(deck),
     },
     ...(deck.getExamDate()
       ? [
@@ -222,4 +222,11 @@ function StatusBar({ deck, children }: { deck: ZibObject; children: ReactNode })
       </div>
     </div>
   );
+}
+
+/** What a plan wants to be learnt is chosen first. Other new cards only wait for their turn. */
+async function learnNew(deck: ZibObject): Promise<void> {
+  const { hasMoreToLearn } = await import("#client/cards/learning_plan/project_cards.ts");
+  if (await hasMoreToLearn(deck)) pages().open("NeedToLearnSelector", { folderId: deck._id });
+  else await deck.practiceAllNewCards({ includeNeedToLearnCards: true });
 }

@@ -1,0 +1,92 @@
+import { type ReactElement, useRef, useState } from "react";
+import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
+import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { LightbulbOutlineIcon } from "#client/ui/icons/icons.ts";
+import { ancestorsOf } from "../card/card_hierarchy.ts";
+import { answerOfFace, cardFace, plainLine } from "../card/card_text.ts";
+import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { StandardQueueCard } from "../card/standard_queue_card.ts";
+import { isRight } from "../card/typed_answer.ts";
+import { queueSettings } from "../queue_settings.ts";
+import type { InsightTexts } from "./insight_sections.ts";
+import { computeInsightPanelGeometry, nextInsightScroll } from "./panel_geometry.ts";
+
+const InsightsPanel = lazyComponent(async () => (await import("./insights_panel.tsx")).InsightsPanel, null);
+
+/** The way to what an AI has to say about the card, once it is revealed. Nothing is asked before somebody wants it. */
+export function InsightsForCard({ card }: { card: SpacedRepetitionBase }): ReactElement | null {
+  const isOffered = useReactive(() => areInsightsOffered(card), [card], "insights");
+  const [texts, setTexts] = useState<InsightTexts>();
+  const panel = useRef<HTMLElement>(null);
+  if (!isOffered) return null;
+  const open = () => {
+    setTexts(textsOf(card));
+    // The panel has its height only then.
+    requestAnimationFrame(() => panel.current && scrollToInsights(panel.current));
+  };
+  return (
+    <section ref={panel} aria-label={translate("Insights")} className="pb-6">
+      <div className="flex justify-center">
+        <Button kind="quiet" size="small" startEnhancer={LightbulbOutlineIcon} onClick={open}>
+          {translate("Insights")}
+        </Button>
+      </div>
+      {texts && (
+        <div className="mt-2 flex min-h-[40vh] flex-col gap-5 rounded-lg border px-[34px] py-6 zq-clr-background-elevated">
+          <InsightsPanel zib={card.item.q} texts={texts} />
+        </div>
+      )}
+    </section>
+  );
+}
+
+/** Reactive. */
+function areInsightsOffered(card: SpacedRepetitionBase): boolean {
+  const { card: stored, q } = card.item;
+  const wanted = queueSettings.enableFlashcardInsightsInQueue.get();
+  const isFresh = stored.isNew() || stored.history.at(-1)?.score === RepetitionScore.AGAIN;
+  const isMissed = card.typedGrading.answer?.lines.some((line) => !isRight(line));
+  return (
+    card instanceof StandardQueueCard &&
+    card.revealedAnswer &&
+    !card.inForgotModeScreen &&
+    !isMissed &&
+    wanted !== "disableForAll" &&
+    (!isFresh || wanted === "enableForForgottenCards") &&
+    mayUseAi([q], AiFeature.FlashcardInsightsCore)
+  );
+}
+
+function textsOf(card: SpacedRepetitionBase): InsightTexts {
+  const { cardType, q } = card.item;
+  const text = (richText: Parameters<typeof toStringWithoutMedia>[0]) =>
+    toStringWithoutMedia(richText, { knowledgeBaseId: q.owner }).trim();
+  const face = cardFace(q, cardType);
+  return {
+    question: text(face.question.flatMap((part) => (part.kind === "blank" ? ["____"] : part.text))),
+    answer: text(answerOfFace(face)),
+    ancestors: ancestorsOf(q).flatMap((zib) => text(plainLine(zib.key)) || []),
+  };
+}
+
+/** Or back to the card. */
+function scrollToInsights(panel: HTMLElement): void {
+  const container = panel.closest<HTMLElement>("[data-queue-scroller]");
+  if (!container) return;
+  const { scrollTop } = container;
+  const controlsHeight = Number.parseFloat(
+    getComputedStyle(panel).getPropertyValue("--beautiful-queue-bottom-controls-height"),
+  );
+  const boxOf = (element: HTMLElement) => element.getBoundingClientRect();
+  const { height, top } = boxOf(container);
+  const geometry = computeInsightPanelGeometry({ height, top, scrollTop }, boxOf(panel), controlsHeight);
+  const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches;
+  const isCardAtTop = !!container.querySelector<HTMLElement>("[data-queue-card]")?.offsetTop;
+  container.scrollTo({ top: nextInsightScroll(geometry, isCardAtTop), behavior: isCalm ? "instant" : "smooth" });
+}
