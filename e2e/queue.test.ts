@@ -222,6 +222,38 @@ test("a long card is read by keys, a double click answers once, and a card that 
   expect(application.pageErrors).toEqual([]);
 });
 
+test("a finger scrolls a long card without answering it, and takes it to the side of a grade", async () => {
+  const page = await application.window();
+  await press(page, "Control+n");
+  await page.locator(".outline-title[contenteditable]").waitFor();
+  await press(page, "my hands", "Enter");
+  await page.locator(".outline-text:focus").waitFor();
+  await page.keyboard.insertText(`asked ${"of many words ".repeat(300)}`);
+  await press(page, ">>yes", "Enter");
+  await page.getByRole("button", { name: "Practise 1" }).click();
+  await card(page).waitFor();
+  await press(page, "Space");
+  const scrolled = () => page.locator("[data-queue-scroller]").evaluate((box) => box.scrollTop);
+  await expect.poll(scrolled).toBeGreaterThan(500);
+  const before = await scrolled();
+  const screen = await page.context().newCDPSession(page);
+  const swipe = async (byX: number, byY: number) => {
+    const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: { x: number; y: number }[]) =>
+      screen.send("Input.dispatchTouchEvent", { type, touchPoints });
+    await touch("touchStart", { x: 600, y: 200 });
+    for (const part of [0.2, 0.6, 1]) await touch("touchMove", { x: 600 + byX * part, y: 200 + byY * part });
+    await touch("touchEnd");
+  };
+  await swipe(0, 250);
+  await expect.poll(scrolled).toBeLessThan(before - 100);
+  await page.getByRole("button", { name: /^Good/ }).waitFor();
+  await swipe(-200, 0);
+  await page.getByText("Relearning").waitFor();
+  await press(page, "Space", "3");
+  await page.getByText("Done: one card").waitFor();
+  expect(application.pageErrors).toEqual([]);
+});
+
 test("a card that another window deletes while it is rewritten comes back with all words", async () => {
   const page = await application.window();
   await press(page, "Control+n");

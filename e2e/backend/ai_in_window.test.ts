@@ -5,6 +5,9 @@ import { press } from "../press.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
+// What every window offers on its console.
+declare const UserDataStore: typeof import("#client/settings/user_data_store.ts").UserDataStore;
+
 let backend: TestBackend;
 let application: Application;
 let page: Page;
@@ -106,6 +109,28 @@ test("what an AI has to say about a card is asked when somebody wants to know", 
     ancestors: "ANCESTORS:\ncircles",
   });
   await page.locator("aside").getByText("circles").click();
+  await page.locator("main .outline-line", { hasText: "The area is" }).click();
+  await press(page, "End");
+});
+
+test("a card that was forgotten too often gets other words when somebody accepts them", async () => {
+  const value = {
+    diagnosis: "It is long.",
+    tip: "Think of a nut.",
+    question: "What has the DNA?",
+    answer: "the nucleus",
+  };
+  backend.reply("leech-card-rewrite", [[{ op: "set", path: [], value }]]);
+  await page.evaluate(() => UserDataStore.leechThreshold.set(1));
+  await press(page, "Enter", "Where is, in a cell, the DNA kept?>>in its nucleus", "Enter");
+  await page.locator("aside").getByText("Flashcards").click();
+  const asked = page.locator(".queue-card", { hasText: "Where is, in a cell" });
+  while (!(await asked.count())) await press(page, "Escape", "Space", "3");
+  await press(page, "Escape", "Space", "1");
+  await page.getByText("Think of a nut.").waitFor();
+  await page.getByRole("button", { name: "Accept" }).click();
+  await page.locator("aside").getByText("circles").click();
+  await page.locator("main .outline-line", { hasText: "What has the DNA?" }).getByText("the nucleus").waitFor();
   await page.locator("main .outline-line", { hasText: "The area is" }).click();
   await press(page, "End");
 });
