@@ -1,7 +1,9 @@
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { imageReading } from "#client/editor/line/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { AiFeature, enableAIFeatures, isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { CURRENT_KNOWLEDGE_BASE, isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
@@ -17,6 +19,20 @@ export function provideAi(): void {
       const { convertImageToText } = await import("./images/read_image.ts");
       const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
       return zib && convertImageToText(url, { about: [zib] });
+    },
+  });
+  addCommands({
+    aiFlashcards: {
+      action: {
+        // A line that was just begun is no note yet.
+        isOffered: ({ lines, zibs }) => isMagicCopyPasteEnabled() && lines.length > 0 && !isAnyPrivate(zibs),
+        async run(lookup) {
+          await lookup.settle();
+          const { zibs, document, isInTitle } = lookup;
+          const { makeCardsOfNotes } = await import("./cards/cards_of_notes.ts");
+          await makeCardsOfNotes(isInTitle && document ? await document.childrenZibAsync() : zibs);
+        },
+      },
     },
   });
   addSettings({

@@ -43,3 +43,11 @@ export const linkedRecordings = service<{ Player?: ComponentType<{ audioRecordin
 
 /** Records what is said while a document is written. Nothing where nobody can. */
 export const documentRecorder = service<{ record?(document: ZibObject): Promise<unknown> }>("documentRecorder", {});
+
+/** Has a model write flashcards. Nobody does without a server. */
+export const flashcardWriting = service<{
+  /** Whether it may be offered for texts of this source. Reactive. */
+  isOffered(source: ZibObject): boolean;
+  /** Each part gets cards of its own. They go below the source. */
+  write(source: ZibObject, title: string, parts: readonly { title: string; text: string }[]): Promise<void>;
+}>("flashcardWriting", { isOffered: () => false, write: async () => {} });

@@ -1,9 +1,21 @@
 import { type Answers, type Call, textEvents } from "./answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
+/** Cards of the kinds that were asked for. */
+export function writtenFlashcards({ enableQuestionAnswer, enableCloze }: Record<string, unknown>): string {
+  const flashcards = [
+    enableQuestionAnswer && { type: "question_answer", question: "What holds the DNA?", answer: "The nucleus" },
+    enableCloze && { type: "cloze", sentenceWithOcclusion: "The [[c1::nucleus]] holds the DNA." },
+  ];
+  const cards = flashcards.flatMap((card) => (card ? { ...card, priority: "GOOD", citation: 1 } : []));
+  return JSON.stringify([{ concept: "Nucleus", flashcards: cards }]);
+}
+
 /** What prompts write when a test says nothing else. Each feature adds its own. */
 const textsByPrompt: Record<string, unknown> = {
   audio_transcript_map_bullets_to_pdf_pages: "MATCHING",
+  back_of_card_check_card_correctness_bulk: "[]",
+  generate_flashcards: ({ body }: Call) => writtenFlashcards(body.args),
   // Of lines as "[3] text".
   audio_transcript_to_cleaned_bullets_step_2: ({ body }: Call) =>
     `# Lecture\n${body.args.transcript.replace(/^(\[\d+\]) (.*)$/gm, "- $2 $1")}`,

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import { applyPipelineOutputPatch, type OutputOperation } from "#client/ai_calls/runs/pipeline_output.ts";
 import type { StreamEvent } from "#client/storage/backend/event_stream.ts";
+import { writtenFlashcards } from "./ai_answers.ts";
 import { type Answers, refusal } from "./answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
@@ -19,6 +20,15 @@ interface Run {
 }
 
 const STEP_MS = 20;
+
+/** What runs do when a test says nothing else. */
+const stepsByPipeline: Record<string, (input: any) => RunStep[]> = {
+  "ai-flashcards"({ args }) {
+    const draft = writtenFlashcards(args ?? {});
+    const lengths = Array.from({ length: 10 }, (_, i) => Math.ceil((draft.length * (i + 1)) / 10));
+    return lengths.map((length) => [{ op: "set", path: ["draft"], value: draft.slice(0, length) }]);
+  },
+};
 
 /**
  * Runs that work on while nobody follows them. `reply(pipeline, steps)` says what they do, `reply(trigger, …)` what a trigger answers:
@@ -39,7 +49,8 @@ export function pipelineAnswers(backend: TestBackend): Answers {
     "/prompt_pipelines/:pipeline/runs"(call) {
       const { startId } = call.body;
       if (!runIdsByStart.has(startId)) {
-        const steps = backend.replyTo(call.params.pipeline, call, []) as RunStep[];
+        const usual = stepsByPipeline[call.params.pipeline]?.(call.body.input) ?? [];
+        const steps = backend.replyTo(call.params.pipeline, call, usual) as RunStep[];
         runIdsByStart.set(startId, begin({}, [...steps]).id);
       }
       return { body: { runId: runIdsByStart.get(startId) } };

@@ -1,6 +1,14 @@
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { pdfWords, sourceReaders, transcriptHighlights } from "#client/audio/needs.ts";
-import { documentRecorder, linkedRecordings, notesBeside, readerPanes } from "#client/reader/needs.ts";
+import {
+  documentRecorder,
+  flashcardWriting,
+  linkedRecordings,
+  notesBeside,
+  readerPanes,
+} from "#client/reader/needs.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
+import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -58,6 +66,13 @@ export function provideReaderPanes(): void {
   provide(documentRecorder, {
     record: async (document) =>
       (await import("#client/audio/recording/start_recording.ts")).startRecordingForDocument(document),
+  });
+  provide(flashcardWriting, {
+    isOffered: (source) => isMagicCopyPasteEnabled() && !isAnyPrivate([source]),
+    async write(source, title, sections) {
+      const { openCardDialog } = await import("#client/ai/cards/open_card_dialog.tsx");
+      openCardDialog({ title, sections, place: { parent: source, heading: title }, source });
+    },
   });
   provide(sourceReaders, {
     openPDFOrWebOrAudioReader: async (...source) =>

@@ -12,7 +12,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { lastPDFTheme, pdfThemeStateOf } from "../canvas/pdf_theme_choice.ts";
 import type { PdfReadingTools } from "../highlights/reading_tools.ts";
-import { notesBeside } from "../needs.ts";
+import { flashcardWriting, notesBeside } from "../needs.ts";
 import { hasOriginalBeforeOcr, pdfHasTextLayer, readSlot, writeSlots } from "../ocr/ocr_slots.ts";
 import { confirmReplaceWithOcrCopy, restoreOriginalPdf } from "../ocr/pdf_ocr.ts";
 import { autoHighlightPDFs, showAudioPlayback } from "../reader_settings.ts";
@@ -32,6 +32,13 @@ export function pdfMenuEntries(tools: PdfReadingTools, controller: DrawingCanvas
       { label: translate("Notes"), artwork: NotesIcon, action: () => void notesBeside().show(pdfZib, pdfZib) },
       { label: translate("Show as text"), artwork: TextDocumentIcon, action: () => void showAsText(pdfZib, true) },
       { label: translate("Read aloud"), artwork: TextToSpeechIcon, action: () => void listenTo(pdfZib) },
+      ...(flashcardWriting().isOffered(pdfZib)
+        ? ([
+            "divider",
+            { label: translate("Make flashcards of this page"), action: () => void makeCardsOfPage(tools) },
+            { label: translate("Make flashcards of the whole PDF"), action: () => void makeCardsOfPdf(tools) },
+          ] satisfies MenuEntry[])
+        : []),
       "divider",
       {
         label: translate("Solarized"),
@@ -53,6 +60,32 @@ export function pdfMenuEntries(tools: PdfReadingTools, controller: DrawingCanvas
       ...canvasMenuEntries(controller),
     ];
   });
+}
+
+async function makeCardsOfPage({ pdf: { pdfZib, renderer } }: PdfReadingTools): Promise<void> {
+  const pageNumber = renderer.getCurrentVisiblePDFPageNumberOneIndexed() ?? 1;
+  const text = await renderer.getTextOnPage(pageNumber);
+  if (!text.trim()) {
+    toast.error(translate("This page has no readable text. Please try a different page."));
+    return;
+  }
+  const title = translate("Page {{pageNumber, number}}", { pageNumber });
+  await flashcardWriting().write(pdfZib, title, [{ title, text }]);
+}
+
+const PAGES_OF_A_PART = 8;
+
+/** In parts, of which people choose some: a model forgets the middle of a book. */
+async function makeCardsOfPdf(tools: PdfReadingTools): Promise<void> {
+  const { pdfZib } = tools.pdf;
+  const texts = await tools.getPageTexts();
+  const parts: { title: string; text: string }[] = [];
+  for (let first = 0; first < texts.length; first += PAGES_OF_A_PART) {
+    const last = Math.min(first + PAGES_OF_A_PART, texts.length);
+    const title = translate("Pages {{first, number}} to {{last, number}}", { first: first + 1, last });
+    parts.push({ title, text: texts.slice(first, last).join("\n") });
+  }
+  await flashcardWriting().write(pdfZib, pdfZib.getKeyAsString(), parts);
 }
 
 /** Words are read from the text: a page has none that could be followed. */

@@ -1,8 +1,11 @@
 import type { ReactElement } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { HighlightColorName } from "#client/records/highlight_colors.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
-import { CopyReferenceIcon, EditBoxIcon } from "#client/ui/icons/icons.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CopyReferenceIcon, EditBoxIcon, FlashcardsPlusIcon } from "#client/ui/icons/icons.ts";
+import { flashcardWriting } from "../needs.ts";
 import { BarDivider } from "./bar_over_page.tsx";
 import { HighlightColours } from "./highlight_colours.tsx";
 
@@ -10,10 +13,18 @@ interface SelectionActionsProps {
   onHighlight(colour: HighlightColorName): void;
   onCloze(): void;
   onCopy(): void;
+  source: ZibObject;
+  /** For a model that makes flashcards of them. */
+  text: string;
+  /** The selection has done its work. */
+  onDone(): void;
 }
 
 /** What can be done with selected words, in a PDF or an article. */
-export function SelectionActions({ onHighlight, onCloze, onCopy }: SelectionActionsProps): ReactElement {
+export function SelectionActions(props: SelectionActionsProps): ReactElement {
+  const { onHighlight, onCloze, onCopy, source, text, onDone } = props;
+  const writesCards = useReactive(() => flashcardWriting().isOffered(source), [source], "writesCards");
+  const title = translate("Selected text");
   return (
     <>
       <HighlightColours onChoose={onHighlight} />
@@ -21,6 +32,16 @@ export function SelectionActions({ onHighlight, onCloze, onCopy }: SelectionActi
       <Button kind="quiet" startEnhancer={EditBoxIcon} onClick={onCloze}>
         {translate("Cloze")}
       </Button>
+      {writesCards && (
+        <IconButton
+          icon={FlashcardsPlusIcon}
+          label={translate("Make flashcards")}
+          onClick={() => {
+            void flashcardWriting().write(source, title, [{ title, text }]);
+            onDone();
+          }}
+        />
+      )}
       <IconButton icon={CopyReferenceIcon} label={translate("Copy")} onClick={onCopy} />
     </>
   );

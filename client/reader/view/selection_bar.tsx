@@ -18,6 +18,9 @@ export function SelectionBar({ tools }: { tools: PdfReadingTools }): ReactElemen
       label={translate("Selected text")}
     >
       <SelectionActions
+        source={pdf.pdfZib}
+        text={selection.text}
+        onDone={() => text.clearSelection()}
         onHighlight={(colour) => {
           void chooseHighlightColor(undefined, colour);
           text.clearSelection();

@@ -25,6 +25,9 @@ export function ArticleBars({ source, reader }: { source: ZibObject; reader: Art
           onMouseDown={(event) => event.preventDefault()}
         >
           <SelectionActions
+            source={source}
+            text={selection.text}
+            onDone={() => reader.clearSelection()}
             onHighlight={(colour) => {
               void chooseHighlightColor(undefined, colour);
               void reader.addHighlight(selection, colour);

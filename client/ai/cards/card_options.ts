@@ -1,0 +1,57 @@
+import { type AiModelId, getSelectedAiModelForFeature } from "#client/ai_calls/models/model_choice.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
+import type { LevelOfDetail } from "./generated_cards.ts";
+
+export type CardKind =
+  "enableQuestionAnswer" | "enableMultilineCard" | "enableCloze" | "enableConcept" | "enableDescriptor";
+
+/** What people choose before cards are written. It is kept for the next time. */
+export interface CardOptions extends Record<CardKind, boolean> {
+  levelOfDetail: LevelOfDetail;
+  customInstructions: string;
+  model: AiModelId;
+}
+
+export const cardKinds = (): { kind: CardKind; label: string; hint: string }[] => [
+  {
+    kind: "enableQuestionAnswer",
+    label: translate("Questions and answers"),
+    hint: translate("What moves ions? → The pump"),
+  },
+  {
+    kind: "enableMultilineCard",
+    label: translate("Lists"),
+    hint: translate("A question whose answer has several points"),
+  },
+  { kind: "enableCloze", label: translate("Clozes"), hint: translate("Sentences with a gap") },
+  { kind: "enableConcept", label: translate("Concepts"), hint: translate("A term and what it means") },
+  { kind: "enableDescriptor", label: translate("Properties"), hint: translate("What belongs to a concept") },
+];
+
+export const levelsOfDetail = (): { value: LevelOfDetail; label: string }[] => [
+  { value: "summary", label: translate("The essentials") },
+  { value: "balanced", label: translate("Balanced") },
+  { value: "exhaustive", label: translate("Exhaustive") },
+];
+
+/** Reactive. */
+export function getCardOptions(): CardOptions {
+  const { levelOfDetail, customInstructions, ...stored } = UserDataStore.magicCopyPasteUserOptions.get();
+  const isLevel = levelsOfDetail().some(({ value }) => value === levelOfDetail);
+  return {
+    enableQuestionAnswer: stored.enableQuestionAnswer,
+    enableMultilineCard: stored.enableMultilineCard,
+    enableCloze: stored.enableCloze,
+    enableConcept: stored.enableConcept,
+    enableDescriptor: stored.enableDescriptor,
+    levelOfDetail: isLevel ? (levelOfDetail as LevelOfDetail) : "balanced",
+    customInstructions,
+    model: getSelectedAiModelForFeature(AiFeature.MagicCopyPasteFlashcards),
+  };
+}
+
+export const changeCardOptions = (changes: Partial<CardOptions>): Promise<void> =>
+  UserDataStore.magicCopyPasteUserOptions.set((current) => ({ ...current, ...changes }), NOT_FOR_UNDO);

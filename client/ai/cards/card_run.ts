@@ -1,0 +1,112 @@
+import { getStandardAiErrorMessage, isAiCallErrorType, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import type { CardOptions } from "./card_options.ts";
+import { type ConceptGroup, conceptGroupsOf } from "./generated_cards.ts";
+import { writeCards } from "./write_cards.ts";
+
+/** A part of the source that gets cards of its own. */
+export interface CardSection {
+  title: string;
+  text: string;
+}
+
+export interface SectionResult {
+  section: CardSection;
+  status: "waiting" | "writing" | "done" | "stopped" | "failed";
+  /** Only whole cards. More come at the end. */
+  groups: readonly ConceptGroup[];
+  /** For people. */
+  problem?: string;
+}
+
+const SECTIONS_AT_ONCE = 4;
+const SHOWN_EVERY_MS = 100;
+
+/** Writes cards for some sections, several at a time. What has arrived stays, however it ends. */
+export class CardRun {
+  readonly results: ReactiveVar<readonly SectionResult[]>;
+  private stopping = new AbortController();
+
+  constructor(
+    sections: readonly CardSection[],
+    private readonly options: CardOptions,
+    /** The notes from which the texts come. */
+    private readonly about: readonly ZibObject[],
+  ) {
+    const results = sections.map((section): SectionResult => ({ section, status: "waiting", groups: [] }));
+    this.results = new ReactiveVar<readonly SectionResult[]>(results, Object.is, "generatedCards");
+    this.writeWaiting();
+  }
+
+  stop(): void {
+    this.stopping.abort();
+    for (const [i, { status }] of this.results.getNonReactive().entries()) {
+      if (status === "waiting" || status === "writing") this.change(i, { status: "stopped" });
+    }
+  }
+
+  /** The sections that failed, from their beginning. */
+  tryAgain(): void {
+    this.stopping = new AbortController();
+    for (const [i, { status }] of this.results.getNonReactive().entries()) {
+      if (status === "failed") this.change(i, { status: "waiting", groups: [], problem: undefined });
+    }
+    this.writeWaiting();
+  }
+
+  private writeWaiting(): void {
+    const { signal } = this.stopping;
+    const next = async () => {
+      for (;;) {
+        const index = this.results.getNonReactive().findIndex(({ status }) => status === "waiting");
+        if (index === -1 || signal.aborted) return;
+        await this.write(index, signal);
+      }
+    };
+    for (let i = 0; i < SECTIONS_AT_ONCE; i++) void next();
+  }
+
+  private async write(index: number, signal: AbortSignal): Promise<void> {
+    this.change(index, { status: "writing" });
+    let output = "";
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const show = (status: SectionResult["status"], isWhole = false) => {
+      clearTimeout(timer);
+      timer = undefined;
+      this.change(index, { status, groups: conceptGroupsOf(output, { isWhole }) });
+    };
+    try {
+      const reply = await writeCards({
+        ...this.results.getNonReactive()[index]!.section,
+        options: this.options,
+        about: this.about,
+        signal,
+        onOutput(written) {
+          output = written;
+          timer ??= setTimeout(() => show("writing"), SHOWN_EVERY_MS);
+        },
+      });
+      output = reply.output;
+      // Of a reply that was cut, the last card may be half.
+      show("done", !reply.wasCut);
+    } catch (error) {
+      clearTimeout(timer);
+      if (signal.aborted) return;
+      show("failed");
+      this.change(index, { problem: problemOf(error) });
+    }
+  }
+
+  private change(index: number, changes: Partial<SectionResult>): void {
+    this.results.set(this.results.getNonReactive().map((each, i) => (i === index ? { ...each, ...changes } : each)));
+  }
+}
+
+function problemOf(error: unknown): string {
+  const failure = toAiCallError(error);
+  // What a run is refused for has no other name.
+  const { code } = error as { code?: unknown };
+  const type = failure.type === "unknown" && isAiCallErrorType(code) ? code : failure.type;
+  return getStandardAiErrorMessage({ ...failure, type, error: failure.error });
+}

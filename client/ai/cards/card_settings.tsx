@@ -1,0 +1,92 @@
+import type { ReactElement } from "react";
+import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
+import { FOLLOW_INPUT_LANGUAGE, getAiGenerationLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { getModelChoicesForFeature } from "#client/ai_calls/models/model_choice.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
+import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
+import { Select } from "#client/ui/controls/select.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { type CardOptions, cardKinds, changeCardOptions, levelsOfDetail } from "./card_options.ts";
+
+/** How the cards are to be. Each choice is kept at once, for this text and the next. */
+export function CardSettings({ options }: { options: CardOptions }): ReactElement {
+  const language = useReactive(() => getAiGenerationLanguage() ?? FOLLOW_INPUT_LANGUAGE, [], "languageOfCards");
+  return (
+    <div className="flex max-w-[520px] flex-col gap-6 text-ui">
+      <Setting name={translate("How many")}>
+        <SegmentedControl
+          segments={levelsOfDetail()}
+          value={options.levelOfDetail}
+          onSelect={(levelOfDetail) => void changeCardOptions({ levelOfDetail })}
+        />
+      </Setting>
+      <Setting name={translate("Kinds of cards")}>
+        <div className="flex flex-col items-start gap-2.5">
+          {cardKinds().map(({ kind, label, hint }) => (
+            <Checkbox
+              key={kind}
+              label={label}
+              hint={hint}
+              checked={options[kind]}
+              onChange={(isOn) => void changeCardOptions({ [kind]: isOn })}
+            />
+          ))}
+        </div>
+      </Setting>
+      <Setting name={translate("Language")}>
+        <SearchableSelect
+          aria-label={translate("Language")}
+          searchPlaceholder={translate("Search for a language...")}
+          options={[
+            { value: FOLLOW_INPUT_LANGUAGE, label: translate("That of the text") },
+            ...AiLanguages.map(({ iso, name }) => ({ value: iso, label: name })),
+          ]}
+          value={language}
+          onChange={(chosen) => void UserDataStore.overrideAiGenerationLanguage.set(chosen, NOT_FOR_UNDO)}
+        />
+      </Setting>
+      <Setting name={translate("Model")}>
+        <Select
+          aria-label={translate("Model")}
+          options={getModelChoicesForFeature(AiFeature.MagicCopyPasteFlashcards).map(({ value, displayName }) => ({
+            value,
+            label: displayName,
+          }))}
+          value={options.model}
+          onChange={(model) => void changeCardOptions({ model })}
+        />
+      </Setting>
+      <Setting name={translate("Anything else?")}>
+        <textarea
+          aria-label={translate("Anything else?")}
+          rows={3}
+          defaultValue={options.customInstructions}
+          placeholder={translate("Only dates, for example")}
+          className="w-full resize-none rounded-sm border px-2.5 py-2 outline-none zq-clr-border-strong zq-clr-background-primary focus:zq-clr-border-accent"
+          onChange={({ target }) => void changeCardOptions({ customInstructions: target.value })}
+        />
+      </Setting>
+    </div>
+  );
+}
+
+function Setting({ name, children }: { name: string; children: ReactElement }): ReactElement {
+  return (
+    <div className="flex flex-col items-start gap-2">
+      <div className="font-medium">{name}</div>
+      {children}
+    </div>
+  );
+}
+
+/** In one line, for who looks at the cards. */
+export function summaryOf(options: CardOptions): string {
+  const level = levelsOfDetail().find(({ value }) => value === options.levelOfDetail)!.label;
+  const kinds = cardKinds().filter(({ kind }) => options[kind]);
+  return [level, ...(kinds.length === cardKinds().length ? [] : kinds.map(({ label }) => label))].join(" · ");
+}

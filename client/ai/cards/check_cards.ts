@@ -1,0 +1,55 @@
+import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { type GeneratedCardItem, toQuestionAndAnswer } from "./generated_cards.ts";
+
+/** What is wrong with a card, as another model sees it. */
+export interface CardProblem {
+  isError: boolean;
+  /** Such as "Misleading". */
+  label: string;
+  /** Why, in words of the model. */
+  reason: string;
+}
+
+/** Looks for mistakes, and answers them by the place of the card in the list. Fails when nobody has looked. */
+export async function checkCardsCorrectness(
+  cards: readonly GeneratedCardItem[],
+  sourceText: string,
+  about: readonly ZibObject[],
+): Promise<Map<number, CardProblem>> {
+  const flashcards = cards.map((card, index) => ({ index, ...toQuestionAndAnswer(card) }));
+  const { output } = await runAIPromptCallAsync({
+    promptName: "back_of_card_check_card_correctness_bulk",
+    promptVersion: 1,
+    args: {
+      flashcards: JSON.stringify(flashcards),
+      source_text: sourceText,
+      languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
+    },
+    aiArea: "BulkGenerateCards",
+    about,
+    errorHandlers: silentAiErrors,
+  });
+  const problems: unknown = JSON.parse(stripCodeFences(output));
+  if (!Array.isArray(problems)) throw new Error("The check of cards has no list");
+  return new Map(problems.flatMap((each) => readProblem(each, cards.length)));
+}
+
+function readProblem(given: Record<string, unknown> | null, count: number): [number, CardProblem][] {
+  const { index, classification, text } = given ?? {};
+  const isError = classification === "FACTUAL_ERROR";
+  if (typeof index !== "number" || index < 0 || index >= count) return [];
+  if (!isError && classification !== "MISLEADING") return [];
+  const label = isError ? translate("Factual Error") : translate("Misleading");
+  return [[index, { isError, label, reason: typeof text === "string" ? text : "" }]];
+}
+
+/** Models like to wrap what they write. */
+export function stripCodeFences(text: string): string {
+  const trimmed = text.trim();
+  return /^```\w*\s*([\s\S]*?)\s*```$/.exec(trimmed)?.[1]?.trim() ?? trimmed;
+}

@@ -1,0 +1,25 @@
+import { translate } from "#client/runtime/translate.ts";
+import { PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { CardDialog, type CardDialogProps } from "./card_dialog.tsx";
+
+/** Parts of the text without a word are left out. Without any there is nothing to ask for. */
+export function openCardDialog({ sections, ...props }: CardDialogProps): void {
+  const written = sections.filter(({ text }) => text.trim() !== "");
+  if (written.length === 0) {
+    toast.error(translate("There is no text here that flashcards could be made of."));
+    return;
+  }
+  setPopupContent(
+    <CardDialog {...props} sections={written} />,
+    {
+      "aria-label": translate("Make flashcards"),
+      size: "fullScreen",
+      forcePopup: true,
+      noShadow: true,
+      noRadius: true,
+      contentClassName: "relative h-full",
+    },
+    PopupHostId.AI_GENERATION,
+  );
+}

@@ -1,0 +1,17 @@
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+
+/** The words of some notes with all below them, for a model. What is private below them stays out. */
+export async function outlineTextOf(notes: readonly ZibObject[], depth = 0): Promise<string> {
+  const lines: string[] = [];
+  for (const note of notes) {
+    if (Tracker.nonreactive(() => note.getHasAncestorWithPrivatePowerup())) continue;
+    const back = RichTextStore.toStringWithoutMedia(note.value, { knowledgeBaseId: note.owner });
+    const texts = [note.getKeyAsString(), back].filter((text) => text.trim());
+    if (texts.length > 0) lines.push("  ".repeat(depth) + texts.join(": "));
+    const below = await outlineTextOf(await note.childrenZibAsync(), depth + 1);
+    if (below) lines.push(below);
+  }
+  return lines.join("\n");
+}

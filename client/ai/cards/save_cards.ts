@@ -1,0 +1,95 @@
+import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
+import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { type CreatedLine, createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import type { GeneratedCard, GeneratedCardItem } from "./generated_cards.ts";
+
+const { SOURCE_SENTENCE, SOURCE_SENTENCE_ZIB_ID } = ZibFieldKeys;
+
+/** Where the cards go: behind a line, or at the end of the parent. */
+export interface CardPlace {
+  parent: ZibObject;
+  after?: ZibObject;
+  /** They stand below a line of their own, which the document lists. */
+  heading?: string;
+}
+
+export interface CardToSave extends GeneratedCardItem {
+  /** The sentence that it was made of. */
+  sentence?: string;
+}
+
+interface CardLine extends CopiedLine {
+  children: CardLine[];
+  sentence?: string;
+}
+
+/** In one step for undo. Answers the notes in which the cards stand now, the outermost ones. */
+export async function saveGeneratedCards(
+  cards: readonly CardToSave[],
+  { parent, after, heading }: CardPlace,
+  source?: ZibObject,
+): Promise<ZibObject[]> {
+  if (cards.length === 0) return [];
+  const lines = linesOfCards(cards);
+  const powerupCodes = [BuiltInPowerupCode.AIGeneratedFlashcardSection];
+  const below: CardLine[] = heading ? [{ key: [heading], kind: { powerupCodes }, children: lines }] : lines;
+  const last = after ?? (await parent.childrenZibAsync()).at(-1);
+  const place = { portalId: parent._id, parentId: parent._id, afterId: last?._id };
+  return writeGuarantee("saveGeneratedCards", async () => {
+    const created = await createLines(getZibNotes(parent.owner), below, place);
+    await nameSentences(below, created, source);
+    return created.map(({ zib }) => zib);
+  });
+}
+
+/** So that a card leads back to where it comes from. */
+async function nameSentences(lines: readonly CardLine[], created: readonly CreatedLine[], source?: ZibObject) {
+  for (const [i, { sentence, children }] of lines.entries()) {
+    const { zib, children: below } = created[i]!;
+    if (sentence) {
+      await zib.update({ [SOURCE_SENTENCE]: sentence, ...(source && { [SOURCE_SENTENCE_ZIB_ID]: source._id }) });
+    }
+    await nameSentences(children, below, source);
+  }
+}
+
+/** What belongs to one concept stands below it, where the concept has a line of its own. */
+export function linesOfCards(cards: readonly CardToSave[]): CardLine[] {
+  const lines: CardLine[] = [];
+  const concepts = new Map<string, CardLine>();
+  const conceptLine = (concept: string) => {
+    const known = concepts.get(concept);
+    if (known) return known;
+    const line: CardLine = { key: textOf(concept), kind: { cardDelimiter: "::" }, children: [] };
+    concepts.set(concept, line);
+    lines.push(line);
+    return line;
+  };
+  for (const { concept, card, sentence } of cards) {
+    if (card.type === "concept_definition") {
+      Object.assign(conceptLine(concept), { value: textOf(card.definition), sentence });
+    } else if (card.type === "concept_descriptor") {
+      const text = { key: textOf(card.descriptor), value: textOf(card.answer) };
+      conceptLine(concept).children.push({ ...text, kind: { cardDelimiter: ";;" }, sentence, children: [] });
+    } else lines.push({ ...lineOfCard(card), sentence });
+  }
+  return lines;
+}
+
+function lineOfCard({ type, question, answer, answers = [], sentenceWithOcclusion }: GeneratedCard): CardLine {
+  if (type === "cloze") {
+    return { key: richTextOfReply(sentenceWithOcclusion ?? "", { newClozeId: generateId }), children: [] };
+  }
+  const line: CardLine = { key: textOf(question), kind: { cardDelimiter: ">>" }, children: [] };
+  if (type === "question_answer") return { ...line, value: textOf(answer) };
+  const items = answers.map((text): CardLine => ({ key: textOf(text), kind: { isCardItem: true }, children: [] }));
+  return { ...line, children: items };
+}
+
+const textOf = (text = "") => richTextOfReply(text);

@@ -1,0 +1,97 @@
+import { isCutOff } from "#client/ai_calls/calls/ai_call.ts";
+import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { AiModelId, getModelSelectionForPrompt } from "#client/ai_calls/models/model_choice.ts";
+import { PromptPipelineRunConnection } from "#client/ai_calls/runs/run_connection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
+import type { CardOptions } from "./card_options.ts";
+import { countSourceSentences, getCardTargetRange, withNumberedSentences } from "./generated_cards.ts";
+
+export interface CardsRequest {
+  text: string;
+  title: string;
+  options: CardOptions;
+  /** The notes from which the text comes. */
+  about: readonly ZibObject[];
+  signal: AbortSignal;
+  /** Gets all that is written so far. */
+  onOutput(output: string): void;
+}
+
+const AI_FLASHCARDS_PIPELINE_NAME = "ai-flashcards";
+const LONGEST_TITLE = 1000;
+const LONGEST_TEXT = 2_000_000;
+const LONGEST_INSTRUCTIONS = 10_000;
+
+/** Answers the whole reply, which `conceptGroupsOf` reads, and whether it ended too early. */
+export function writeCards(request: CardsRequest): Promise<{ output: string; wasCut: boolean }> {
+  return request.options.model === AiModelId.KESSARO_FLASHCARDS ? runPipeline(request) : runPrompt(request);
+}
+
+async function runPrompt({ about, signal, onOutput, ...request }: CardsRequest) {
+  const { output, wasCut } = await runAIPromptCallAsync({
+    promptName: "generate_flashcards",
+    promptVersion: 1,
+    args: argumentsOf(request),
+    modelType: Tracker.nonreactive(() =>
+      getModelSelectionForPrompt("generate_flashcards", AiFeature.MagicCopyPasteFlashcards),
+    ),
+    aiArea: "BulkGenerateCards",
+    about,
+    // The dialog shows what went wrong, beside the cards that came.
+    errorHandlers: silentAiErrors,
+    signal,
+    onMessage: (reply) => onOutput(reply.output),
+  });
+  return { output, wasCut };
+}
+
+/** Our own model checks its cards itself. */
+async function runPipeline({ about, signal, onOutput, ...request }: CardsRequest) {
+  signal.throwIfAborted();
+  const input = {
+    generationId: crypto.randomUUID(),
+    sectionTitle: request.title.slice(0, LONGEST_TITLE),
+    args: argumentsOf(request),
+    modelType: AiModelId.KESSARO_FLASHCARDS,
+    checkAndRewrite: true,
+  };
+  const run = new PromptPipelineRunConnection(AI_FLASHCARDS_PIPELINE_NAME, { input, about });
+  const cancel = () => void run.cancel();
+  signal.addEventListener("abort", cancel, { once: true });
+  let draft = "";
+  const readDraft = () => {
+    const { draft: written } = (run.store.output ?? {}) as { draft?: unknown };
+    if (typeof written !== "string" || written === draft) return;
+    draft = written;
+    onOutput(draft);
+  };
+  try {
+    await run.runUntilDone(readDraft);
+    const { usage } = (run.store.output ?? {}) as { usage?: Parameters<typeof isCutOff>[0] };
+    return { output: draft, wasCut: isCutOff(usage) };
+  } catch (error) {
+    signal.throwIfAborted();
+    throw error;
+  } finally {
+    signal.removeEventListener("abort", cancel);
+  }
+}
+
+function argumentsOf({ text, options }: Pick<CardsRequest, "text" | "options">) {
+  const { customInstructions, levelOfDetail, model: _, ...kinds } = options;
+  const [minCardTarget, maxCardTarget] = getCardTargetRange(levelOfDetail, countSourceSentences(text));
+  return {
+    ...kinds,
+    input: withNumberedSentences(text).slice(0, LONGEST_TEXT),
+    levelOfDetail,
+    minCardTarget,
+    maxCardTarget,
+    languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
+    includeCitations: true,
+    customInstructions: customInstructions.slice(0, LONGEST_INSTRUCTIONS),
+  };
+}

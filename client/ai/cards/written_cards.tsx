@@ -1,0 +1,147 @@
+import type { MouseEvent, ReactElement } from "react";
+import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
+import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
+import { translate } from "#client/runtime/translate.ts";
+import { SkeletonBar } from "#client/ui/controls/skeleton.tsx";
+import type { SectionResult } from "./card_run.ts";
+import type { CardProblem } from "./check_cards.ts";
+import type { GeneratedCard } from "./generated_cards.ts";
+
+interface WrittenCardsProps {
+  results: readonly SectionResult[];
+  /** Cards that are not to be saved. */
+  leftOut: ReadonlySet<string>;
+  problems?: ReadonlyMap<string, CardProblem>;
+  onPress(id: string, event: MouseEvent): void;
+  onPoint(id: string | undefined): void;
+}
+
+/** What has been written so far, by concept. Cards arrive at the end, so nothing moves that one reads. */
+export function WrittenCards({ results, leftOut, problems, onPress, onPoint }: WrittenCardsProps): ReactElement {
+  return (
+    <>
+      {placed(results, "").map(([sectionPlace, { section, status, groups, problem }]) => (
+        <section key={section.title} aria-label={section.title}>
+          {results.length > 1 && <h3 className="mt-6 mb-1 font-semibold text-base">{section.title}</h3>}
+          {placed(groups, sectionPlace).map(([place, { concept, flashcards }]) => (
+            <Group key={place} name={concept}>
+              {placed(flashcards, place).map(([id, card]) => {
+                return (
+                  <Card
+                    key={id}
+                    card={card}
+                    concept={concept}
+                    isKept={!leftOut.has(id)}
+                    problem={problems?.get(id)}
+                    onPress={(event) => onPress(id, event)}
+                    onPoint={(isThere) => onPoint(isThere ? id : undefined)}
+                  />
+                );
+              })}
+            </Group>
+          ))}
+          {status === "writing" && (
+            <Group name={<SkeletonBar width={96} />}>
+              <div className="flex flex-col gap-2 py-3 pl-11">
+                <SkeletonBar width="40%" />
+                <SkeletonBar width="60%" />
+              </div>
+            </Group>
+          )}
+          {problem && (
+            <p role="alert" className="py-4 text-ui text-(--danger)">
+              {problem}
+            </p>
+          )}
+        </section>
+      ))}
+    </>
+  );
+}
+
+function Group({ name, children }: { name: ReactElement | string; children: ReactElement | ReactElement[] }) {
+  return (
+    <div className="flex border-b py-3 last:border-b-0 max-[640px]:flex-col">
+      <div className="w-[188px] shrink-0 pt-2 pr-4 font-semibold text-ui">{name}</div>
+      <div className="min-w-0 flex-1">{children}</div>
+    </div>
+  );
+}
+
+interface CardProps {
+  card: GeneratedCard;
+  concept: string;
+  isKept: boolean;
+  problem?: CardProblem;
+  onPress(event: MouseEvent): void;
+  onPoint(isThere: boolean): void;
+}
+
+function Card({ card, concept, isKept, problem, onPress, onPoint }: CardProps): ReactElement {
+  const { question, answers } = facesOf(card, concept);
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: the whole card is the box, with texts that a label cannot hold
+    <div
+      role="checkbox"
+      aria-checked={isKept}
+      tabIndex={0}
+      className="group flex cursor-pointer gap-3 rounded-sm px-3 py-2 hover:zq-clr-background-secondary"
+      onClick={onPress}
+      onKeyDown={(event) => {
+        if (event.key !== " " && event.key !== "Enter") return;
+        event.preventDefault();
+        event.currentTarget.click();
+      }}
+      onPointerEnter={() => onPoint(true)}
+      onPointerLeave={() => onPoint(false)}
+      onFocus={() => onPoint(true)}
+      onBlur={() => onPoint(false)}
+    >
+      <span
+        aria-hidden
+        className="mt-0.5 grid size-4 shrink-0 place-items-center rounded-[5px] border-[1.5px] border-(--border-control) text-[11px] leading-none zq-clr-content-on-accent group-aria-checked:border-transparent group-aria-checked:bg-(--content-accent)"
+      >
+        {isKept && "✓"}
+      </span>
+      <div className={`min-w-0 text-base ${isKept ? "" : "opacity-60"}`}>
+        <div className="flex flex-wrap items-baseline gap-x-2 font-medium">
+          <RichTextViewer richText={richTextOfReply(question, { newClozeId: () => "preview" })} />
+          {problem && (
+            <span
+              title={problem.reason}
+              className={`text-sm ${problem.isError ? "text-(--danger)" : "text-(--warning)"}`}
+            >
+              {problem.label}
+            </span>
+          )}
+        </div>
+        {answers.map((answer) => (
+          <RichTextViewer key={answer} className="zq-clr-content-secondary" richText={richTextOfReply(answer)} />
+        ))}
+        {problem?.reason && <p className="text-ui zq-clr-content-tertiary">{problem.reason}</p>}
+      </div>
+    </div>
+  );
+}
+
+/** Their ids: what has come keeps its place. */
+export const placed = <T,>(items: readonly T[], place: string): [id: string, item: T][] =>
+  items.map((item, i) => [`${place}.${i}`, item]);
+
+function facesOf(card: GeneratedCard, concept: string): { question: string; answers: readonly string[] } {
+  switch (card.type) {
+    case "cloze":
+      return { question: card.sentenceWithOcclusion ?? "", answers: [] };
+    case "concept_definition":
+      return { question: concept, answers: [card.definition ?? ""] };
+    case "concept_descriptor":
+      return {
+        question: translate("{{property}} of {{concept}}", { property: card.descriptor ?? "", concept }),
+        answers: [card.answer ?? ""],
+      };
+    case "multiline":
+      return { question: card.question ?? "", answers: card.answers ?? [] };
+    default:
+      return { question: card.question ?? "", answers: [card.answer ?? ""] };
+  }
+}

@@ -1,0 +1,61 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Application } from "../application.ts";
+import { press } from "../press.ts";
+import { startSignedInApplication } from "./signed_in_application.ts";
+import { TestBackend } from "./test_backend.ts";
+
+let backend: TestBackend;
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  backend = await TestBackend.start();
+  ({ application, page } = await startSignedInApplication(backend));
+});
+afterAll(async () => {
+  await application?.stop();
+  await backend?.stop();
+});
+
+const line = (text: string) => page.locator(".outline-line", { hasText: text });
+
+test("cards of a model are kept as written, in one step, and do nothing else", async () => {
+  const card = {
+    type: "question_answer",
+    question: "What does x >> 1 do in C?",
+    answer: `Halves x #fast [[Diary]] ![x](${backend.url}/user_files/pixel.gif)`,
+  };
+  const unwanted = { type: "question_answer", question: "Who wrote it?", answer: "Nobody" };
+  const draft = JSON.stringify([{ concept: "Shift", flashcards: [card, unwanted] }]);
+  backend.reply("ai-flashcards", [[{ op: "set", path: ["draft"], value: draft }]]);
+  await press(page, "Control+n", "On C", "Enter", "Shifts halve numbers. /make ai");
+  await page.getByRole("option", { name: "Make AI Flashcards" }).waitFor();
+  await press(page, "Enter");
+  await page.getByRole("button", { name: "Generate" }).click();
+  await page.getByRole("checkbox", { name: "Who wrote it?" }).click();
+  await page.getByRole("button", { name: "Save 1 cards" }).click();
+
+  await line("What does x >> 1 do in C?").waitFor();
+  expect(await line("Halves x").textContent()).toContain("Halves x #fast [[Diary]]");
+  expect(await line("Who wrote it?").count()).toBe(0);
+  expect(await page.locator(".outline-line img").count()).toBe(0);
+  expect(backend.calls().filter(({ path }) => path.includes("pixel"))).toEqual([]);
+  await page.keyboard.press("Control+z");
+  await line("What does x").waitFor({ state: "detached" });
+});
+
+test("a broken reply leaves the cards that came, and can be asked for again", async () => {
+  await press(page, "Control+n", "On cells", "Enter", "The nucleus holds the DNA. /make ai");
+  await page.getByRole("option", { name: "Make AI Flashcards" }).waitFor();
+  await press(page, "Enter");
+  await page.getByRole("button", { name: "Model", exact: true }).click();
+  await page.getByText("Gemini 3.8 Flash").click();
+  backend.disturb("generate_flashcards", { kind: "end", how: "inside", after: 1 });
+  await page.getByRole("button", { name: "Generate" }).click();
+  await page.getByRole("alert").waitFor();
+  backend.calm();
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByRole("checkbox", { name: "What holds the DNA?" }).waitFor();
+  await page.getByRole("button", { name: "Save 2 cards" }).click();
+  await line("What holds the DNA?").waitFor();
+});
