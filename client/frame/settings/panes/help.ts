@@ -1,5 +1,7 @@
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
+import { ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts";
+import { isInExperiment } from "#client/settings/experiments/experiments.ts";
 import { settingsPage } from "#client/ui/needs.ts";
 import { contactSupport, isSupportOffered } from "#client/ui/popups/contact_support.tsx";
 import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
@@ -26,6 +28,9 @@ export function helpSettings(): SettingsGroup[] {
                   { settingButtonName: translate("Run Support Ticket"), action: openSupportTicket },
                 ]
               : []),
+            ...(isSupportOffered() && isInExperiment(ExperimentKeys.Oct2026ScreenRecordingReward)
+              ? [{ settingButtonName: translate("Record your screen for a reward"), action: openRewardScreen }]
+              : []),
           ],
         },
         {
@@ -47,6 +52,11 @@ async function copyDebugInformation(): Promise<void> {
 async function openSupportTicket(): Promise<void> {
   await settingsPage().close();
   router.go("RunSupportTicket");
+}
+
+async function openRewardScreen(): Promise<void> {
+  await settingsPage().close();
+  (await import("#client/support/recording/reward_screen.tsx")).openRewardScreen();
 }
 
 async function rebuildSearchIndex(): Promise<void> {
