@@ -8,6 +8,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
+import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 
 const PORT = "8931";
 const sampleFolder = path.join(import.meta.dirname, "..", "docs", "sample_plugin");
@@ -173,6 +174,46 @@ test("a widget shows and changes a note in its place only when the user allows i
     await press(page, "End", "s");
     await widget.getByText("Keys: End s").waitFor();
     await page.locator("main").getByText("ribosomes").waitFor();
+  } finally {
+    served.close();
+  }
+});
+
+test("a plugin brings a key, says when a card comes back, and a kind of notes of its own", async () => {
+  const index = `<!doctype html><script src="kessaro.js"></script><script>
+    const day = 86_400_000;
+    kessaro.activate(async () => {
+      await kessaro.register("registerCommand", { id: "say", name: "Say it", keyboardShortcut: "mod+alt+9", action: () =>
+        kessaro.call("registerStatusBarItem", { id: "said", html: "It was said" }) });
+      await kessaro.register("registerScheduler", { id: "scheduler", action: ({ history }) =>
+        ({ nextDate: history.at(-1).date + 77 * day, explanation: "Seventy-seven days" }) });
+      await kessaro.call("registerPowerup", { code: "recipe", name: "Recipe", slots: [{ code: "time", name: "Time" }] });
+      const taken = await kessaro.call("registerPowerup", { code: "t", name: "Mine" }).catch(String);
+      await kessaro.call("registerStatusBarItem", { id: "taken", html: taken });
+    });</script>`;
+  await page.keyboard.press("Escape");
+  await runCommand("Plugins");
+  const served = await install({ id: "brings", name: "Brings" }, { "/index.html": index });
+  try {
+    await page.locator("footer").getByText('The powerup "t" is taken.').waitFor();
+    await page.keyboard.press("Escape");
+    await press(page, "Control+n", "cards", "Enter", "front>>back", "Enter");
+    await press(page, "Control+Alt+9");
+    await page.locator("footer").getByText("It was said").waitFor();
+
+    await runCommand("Settings: Scheduler");
+    await page.getByRole("button", { name: "Scheduler" }).click();
+    await page.getByRole("menuitemradio", { name: "Brings" }).click();
+    await page.keyboard.press("Escape");
+    await page.locator("aside").getByText("Flashcards").click();
+    await page.locator(".queue-card", { hasText: "front" }).waitFor();
+    await press(page, "Space", "3");
+    const daysToCome = () => {
+      const file = path.join(notesFolderIn(application.homeFolder), "kessaro.db");
+      const times = storedColumn<string>(file, "SELECT doc FROM cards").map((doc) => JSON.parse(doc).nextTime);
+      return times.map((time) => Math.round((time - Date.now()) / 86_400_000));
+    };
+    await expect.poll(daysToCome, { timeout: 20_000 }).toEqual([77]);
   } finally {
     served.close();
   }

@@ -19,6 +19,7 @@ export const noteHeavyFunctions: Record<string, () => Promise<HeavyFunction>> = 
   saveDrawingItemDiffsInHeavyWorker:
     async () => async (owner: string, documentId: string, diffs: DrawingItemDiffs, options?: DrawingSaveOptions) =>
       (await getDocument(owner, documentId)).setDrawingItemDiffs__RUNS_IN_WORKER__(diffs, options),
+  registerPowerupInWorker: async () => (await import("./powerups/registry.ts")).registerPowerup,
   deleteAllZib: async () => (await import("./removal/remove_all.ts")).deleteAllZib,
   renameDailyDocuments: async () => (await import("./daily/renamed_days.ts")).renameDailyDocuments,
   ensureMay2026PowerupTypeChildrenMigratedInHeavyWorker: async () => ensureMay2026PowerupTypeChildrenMigrated,

@@ -1,3 +1,4 @@
+import { askWindowsForSchedulers } from "#client/cards/scheduling/schedulers_of_windows.ts";
 import { debugReport } from "#client/diagnostics/needs.ts";
 import { provideSharedServices } from "#client/frame/startup/shared_services.ts";
 import { sendToastsToWindow } from "#client/model/window_toasts.ts";
@@ -12,5 +13,6 @@ provide(debugReport, {
   text: async () => (await import("#client/storage/worker/worker_report.ts")).heavyWorkerReport(),
 });
 sendToastsToWindow();
+askWindowsForSchedulers();
 // Windows are connecting already: this has to happen in the first task.
 startHeavyWorker();

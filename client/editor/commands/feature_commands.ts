@@ -10,7 +10,7 @@ export type ConditionName = Exclude<keyof typeof conditions, "all" | "withClozes
 
 /** How the user finds a command that a feature brings along. */
 export interface FeatureCommandRow extends Omit<CommandRow, "category" | "when" | "keycode"> {
-  category: SlashMenuCategory | "Document" | "Import / Export" | "Navigate" | "Panes & Tabs" | "Settings";
+  category: SlashMenuCategory | "Document" | "Import / Export" | "Navigate" | "Panes & Tabs" | "Plugins" | "Settings";
   /** All of them must hold. `isOffered` of the action can ask for more. */
   when: ConditionName | readonly ConditionName[];
   /** An action of `default_keys.ts`. A command without one has its own key. */

@@ -53,6 +53,7 @@ const groupByCategory: Readonly<Record<string, string>> = {
   [AiTools]: "General",
   [Debug]: "General",
   "Panes & Tabs": "Panes & Tabs",
+  Plugins: "Plugins",
   [Hierarchy]: "Editing",
   [TextStyle]: "Text Style",
   [HeadingsHighlights]: "Headings & Highlights",
@@ -70,6 +71,7 @@ const groupOrder = [
   "Flashcards",
   "Practice Queue",
   "Drawing",
+  "Plugins",
 ];
 const groupsOutsideText: ReadonlySet<string> = new Set(["General", "Panes & Tabs", "Practice Queue", "Drawing"]);
 const cardGroups: ReadonlySet<string> = new Set(["Flashcards", "Practice Queue"]);

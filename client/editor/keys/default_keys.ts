@@ -1,3 +1,4 @@
+import { Dependency } from "#client/runtime/computation.ts";
 import { Env } from "#libs/shared/env.ts";
 
 /**
@@ -258,18 +259,22 @@ export const defaultKeys: Readonly<Record<TableActionId, string>> = {
 };
 
 const keysOfFeatures = new Map<FeatureActionId, string>();
+/** Plugins bring commands at any time. */
+const featuresChanged = new Dependency();
 
-/** Through `addCommands` of the commands, at start-up: later, keys that were read already would not know of it. */
+/** Through `addCommands` of the commands. */
 export function addDefaultKeys(action: FeatureActionId, keys: string): void {
   keysOfFeatures.set(action, keys);
+  featuresChanged.changed("addDefaultKeys");
 }
 
 export function defaultKeysOf(action: ShortcutActionId): string {
   return defaultKeys[action as TableActionId] ?? keysOfFeatures.get(action as FeatureActionId) ?? "";
 }
 
-/** In the order of the table, and those of features behind them. */
+/** Reactive. In the order of the table, and those of features behind them. */
 export function shortcutActionIds(): ShortcutActionId[] {
+  featuresChanged.depend();
   return [...(Object.keys(defaultKeys) as TableActionId[]), ...keysOfFeatures.keys()];
 }
 

@@ -1,6 +1,6 @@
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import type { SlashCommand } from "#client/editor/commands/slash_command.ts";
-import { type ContributionKinds, contributionPoints, getPluginCommandId } from "#client/plugins/host/contributions.ts";
+import { contributionPoints, getPluginCommandId } from "#client/plugins/host/contributions.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
@@ -16,20 +16,15 @@ export function listedCommands(lookup: CommandLookup): SlashCommand[] {
 }
 
 function getPluginCommands(): SlashCommand[] {
-  const { Command, ZibMenuItem } = contributionPoints;
-  const toCommand = (item: ContributionKinds["ZibMenuItem"], quickCode = ""): SlashCommand => ({
+  return contributionPoints.ZibMenuItem.getAll().map((item) => ({
     id: getPluginCommandId(item.pluginId, item.id),
     name: item.name,
     category: translate("Plugins"),
     icon: PuzzlePieceIcon,
-    quickCode,
+    quickCode: "",
     keywords: item.pluginId,
     action: () => inBackground(item.action()),
-  });
-  return [
-    ...Command.getAll().map((command) => toCommand(command, command.quickCode)),
-    ...ZibMenuItem.getAll().map((item) => toCommand(item)),
-  ];
+  }));
 }
 
 /** Among commands for a line, a bare "Delete" would be taken for one of them. */

@@ -1,4 +1,7 @@
+import { pluginSchedulers } from "#client/cards/needs.ts";
+import { lendSchedulersToWorker } from "#client/cards/scheduling/schedulers_of_windows.ts";
 import { pluginHost } from "#client/model/needs.ts";
+import { contributionPoints } from "#client/plugins/host/contributions.ts";
 import { emitPluginEvent } from "#client/plugins/host/plugin_events.ts";
 import { AppEvents } from "#client/plugins/host/plugin_protocol.ts";
 import { embeddedViews, practice, sidebarTabs } from "#client/plugins/needs.ts";
@@ -21,6 +24,12 @@ export function providePluginPlaces(): void {
       if (card?.item.cardId === cardId) card.answerCard(score);
     },
   });
+  provide(pluginSchedulers, {
+    registered: () => contributionPoints.Scheduler.getAll(),
+    getNextSpacingInfo: async (request) =>
+      (await import("#client/plugins/host/plugin_schedulers.ts")).askSchedulerOfPlugin(request),
+  });
+  lendSchedulersToWorker();
   provide(embeddedViews, {
     Card: lazyComponent(async () => (await import("#client/queue/faces/zib_card_view.tsx")).ZibCardView),
     Document: DocumentView,

@@ -9,6 +9,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { toast } from "#client/ui/popups/toast.ts";
 import { contributionPoints } from "../host/contributions.ts";
 import { emitPluginEvent } from "../host/plugin_events.ts";
+import { registerPluginPowerup } from "../host/plugin_powerups.ts";
 import { AppEvents, listenerKey } from "../host/plugin_protocol.ts";
 import { createPluginScope, mayTouchZib } from "../host/plugin_scopes.ts";
 import { tellStyles } from "../host/plugin_styles.ts";
@@ -93,7 +94,7 @@ const methods: Record<string, PluginMethod> = {
   registerCommand: registering(
     "Command",
     "You can only register commands",
-    named.extend({ quickCode: z.string().optional() }),
+    named.extend({ quickCode: z.string().optional(), keyboardShortcut: z.string().max(60).optional() }),
   ),
   registerSettingButton: registering(
     "SettingButton",
@@ -116,6 +117,41 @@ const methods: Record<string, PluginMethod> = {
     if (!mayRegister(instance, "You can only register status bar items", id)) return;
     contributionPoints.StatusBarItem.register({ id, html, pluginId: instance.pluginId, widgetInstance: instance });
   }),
+  registerScheduler: method(
+    z.object({
+      name: z.string().min(1).optional(),
+      parameters: z
+        .record(z.string(), z.object({ defaultValue: z.unknown(), description: z.string().optional() }))
+        .default({}),
+    }),
+    ({ name, parameters }, instance) => {
+      if (!mayRegister(instance, "You can only register schedulers", "scheduler")) return;
+      const { pluginId, pluginHost } = instance;
+      contributionPoints.Scheduler.register({
+        id: "scheduler",
+        name: name ?? pluginHost.userPluginInfo.manifest.name,
+        parameters,
+        pluginId,
+        widgetInstance: instance,
+      });
+    },
+  ),
+  registerPowerup: method(
+    z.object({
+      code: z.string().regex(/^\w{1,60}$/, "may have up to 60 letters and digits"),
+      name: z.string().min(1),
+      slots: z.array(z.object({ code: z.string().regex(/^\w{1,60}$/), name: z.string().min(1) })).default([]),
+    }),
+    ({ code, name, slots }, instance) => {
+      if (!mayRegister(instance, "You can only register powerups", code)) return;
+      registerPluginPowerup(instance.pluginId, {
+        POWERUP_CODE: code,
+        POWERUP_NAME: name,
+        POWERUP_SLOTS: Object.fromEntries(slots.map((slot) => [slot.code, { ...slot, hidden: false }])),
+        hasPowerupZib: true,
+      });
+    },
+  ),
   registerWidget: method(
     z.object({
       fileName: z.string().regex(WIDGET_NAME, "A widget is named by its file, without the ending."),

@@ -1,3 +1,4 @@
+import type { PluginScheduler } from "#client/cards/needs.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { WidgetInstance } from "./widget_instance.ts";
@@ -16,13 +17,14 @@ interface Action extends Contribution {
 }
 
 export interface ContributionKinds {
-  Command: Action & { quickCode?: string };
+  Command: Action & { quickCode?: string; keyboardShortcut?: string };
   SettingButton: Action;
   SidebarButton: Action;
   ZibMenuItem: Action;
   MenuItem: Action & { location: string };
   CSS: Contribution & { css: string };
   StatusBarItem: Contribution & { html: string };
+  Scheduler: Contribution & Pick<PluginScheduler, "name" | "parameters">;
 }
 export type ContributionKind = keyof ContributionKinds;
 
@@ -70,6 +72,7 @@ export const contributionPoints = {
   MenuItem: point("MenuItem"),
   CSS: point("CSS"),
   StatusBarItem: point("StatusBarItem"),
+  Scheduler: point("Scheduler"),
 };
 
 /** Ids of plugins have no dot. */

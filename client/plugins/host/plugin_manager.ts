@@ -5,6 +5,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { runPluginMethod } from "../api/plugin_methods.ts";
 import { fetchPluginManifest, getInstalledPlugins, type InstalledPlugin } from "./installed_plugins.ts";
+import { followPluginCommands } from "./plugin_commands.ts";
 import { emitPluginEvent } from "./plugin_events.ts";
 import { PluginHost, type PluginLoadStatus } from "./plugin_host.ts";
 import { AppEvents } from "./plugin_protocol.ts";
@@ -36,6 +37,7 @@ export function startPlugins(): void {
     emitPluginEvent(AppEvents.GlobalZibChanged, undefined, { zibId: _id });
   });
   followPluginStyles();
+  followPluginCommands();
   followSidebarWidgets(runningPlugins);
   Tracker.autorun(() => {
     const installed = getInstalledPlugins();

@@ -36,6 +36,8 @@ export const heavyWorkerFunctions = {
   cancelCardsToCacheInWorker: registerHeavyFunction("cancelCardsToCacheInWorker"),
   getCardsToCacheInWorker: registerHeavyFunction("getCardsToCacheInWorker", question),
   reloadSearchCache: registerHeavyFunction("reloadSearchCache"),
+  /** Adds to what the worker knows; twice changes nothing. */
+  registerPowerupInWorker: registerHeavyFunction("registerPowerupInWorker", { mayRepeat: true, atOnce: true }),
   fixDuplicateDrawingItems: registerHeavyFunction("fixDuplicateDrawingItems"),
   fixLargeDrawingItems: registerHeavyFunction("fixLargeDrawingItems"),
   tryRunningConsumerJobsForAllRegisteredKBs: registerHeavyFunction("tryRunningConsumerJobsForAllRegisteredKBs"),

@@ -1,0 +1,55 @@
+import { z } from "zod";
+import type { pluginSchedulers } from "#client/cards/needs.ts";
+import { NextTimeExplanationType } from "#client/records/card_fields.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { contributionPoints } from "./contributions.ts";
+import { getInstalledPlugins } from "./installed_plugins.ts";
+
+const LONGEST_ANSWER_MS = 5000;
+
+const nextDate = z.object({
+  nextDate: z.number().positive(),
+  pluginData: z.unknown().optional(),
+  explanation: z.string().max(1000).optional(),
+});
+
+/** Fails when a plugin that is there doesn't answer in time, or with no date: then the card stays as it is. */
+export const askSchedulerOfPlugin: ReturnType<typeof pluginSchedulers>["getNextSpacingInfo"] = async (request) => {
+  const { scheduler, history, cardId, zibId } = request;
+  const { pluginId } = scheduler;
+  const isThere = Tracker.nonreactive(() => getInstalledPlugins())[pluginId ?? ""]?.enabled;
+  if (!isThere) return undefined;
+  try {
+    // The stored record has methods, which no message takes along.
+    const question = JSON.parse(JSON.stringify({ scheduler, history, cardId, zibId }));
+    const answer = await within(LONGEST_ANSWER_MS, async () =>
+      (await untilRegistered(pluginId!)).widgetInstance.call("scheduler", question),
+    );
+    const { explanation, ...result } = nextDate.parse(answer);
+    const { NormalRepetition } = NextTimeExplanationType;
+    return { ...result, explanation: explanation ? { type: NormalRepetition, text: explanation } : undefined };
+  } catch (error) {
+    // For whoever writes the plugin.
+    console.warn(`The scheduler of the plugin ${pluginId} gave no date:`, error);
+    throw error;
+  }
+};
+
+/** At a start, cards may be answered before the plugin is there. */
+function untilRegistered(pluginId: string) {
+  return new Promise<ReturnType<typeof contributionPoints.Scheduler.getAll>[number]>((resolve) => {
+    Tracker.autorun((computation) => {
+      const found = contributionPoints.Scheduler.getAll().find((each) => each.pluginId === pluginId);
+      if (!found) return;
+      computation.stop();
+      resolve(found);
+    }, "untilRegistered");
+  });
+}
+
+function within<T>(ms: number, run: () => Promise<T>): Promise<T> {
+  const tooLate = new Promise<never>((_, reject) => {
+    setTimeout(() => reject(new Error("The scheduler of a plugin has not answered")), ms);
+  });
+  return Promise.race([run(), tooLate]);
+}
