@@ -24,6 +24,7 @@ import { hearSentences, LIVE_WORDS_PATH, liveWordsAnswers } from "./live_words.t
 import { pipelineAnswers } from "./pipeline_answers.ts";
 import { pluginAnswers } from "./plugin_answers.ts";
 import { sendAnswer } from "./send_answer.ts";
+import { speechAnswers } from "./speech_answers.ts";
 import { supportAnswers } from "./support_answers.ts";
 import { SyncedDocuments } from "./synced_documents.ts";
 
@@ -72,6 +73,7 @@ export class TestBackend {
     ...this.knowledgeBases.answers,
     ...pipelineAnswers(this),
     ...liveWordsAnswers(this),
+    ...speechAnswers(this),
     // For whoever has started it by hand. Without a kind, all is well again.
     "/stand_in/disturb": ({ body: { name = "*", ...disturbance } }) => {
       if (disturbance.kind) this.disturb(name, disturbance);

@@ -4,6 +4,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { AudioLevelIndicator } from "#client/ui/controls/audio_levels.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FlagIcon, PauseThickerIcon, RecordLectureIcon, StopIcon } from "#client/ui/icons/icons.ts";
@@ -52,6 +53,9 @@ function RecordingBar(): ReactElement | null {
         onClick={() => notes && showRecorderOf(notes)}
       >
         <RecordingStatus />
+        <span className="sm:hidden">
+          <AudioLevelIndicator tracker={recordingWaveformTracker} isPaused={state.isPausedUi} />
+        </span>
         <RecordingWaveform
           tracker={recordingWaveformTracker}
           width={87}

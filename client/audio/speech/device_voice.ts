@@ -8,6 +8,8 @@ import { speechSettings } from "./speech_settings.ts";
 const VOICES_COME_WITHIN_MS = 15_000;
 /** These end every utterance at once: nothing can be read on this computer now. */
 const NO_VOICE_ERRORS = ["synthesis-failed", "synthesis-unavailable", "voice-unavailable", "language-unavailable"];
+/** A speech service that hangs tells nothing at all. */
+const STARTS_WITHIN_MS = 10_000;
 /** Somebody wanted it so. */
 const NO_FAILURES = ["canceled", "interrupted"];
 
@@ -29,6 +31,8 @@ export interface DeviceSpeechOptions {
 }
 
 export interface DeviceSpeech {
+  /** While it speaks. A voice of the device cannot. */
+  change?(sound: { rate: number; volume: number }): void;
   pause(): void;
   resume(): void;
   stop(): void;
@@ -51,7 +55,22 @@ export function speakOnDevice(text: string, options: DeviceSpeechOptions = {}): 
     if (!isLatest()) return;
     const voices = options.isPrivate ? all.filter((voice) => voice.localService) : all;
     if (voices.length === 0) return finish("no-voice");
-    speechSynthesis.speak(makeUtterance(text, voices, options, finish));
+    let hasStarted = false;
+    const onStart = () => {
+      hasStarted = true;
+      options.onStart?.();
+    };
+    const waitForStart = () =>
+      setTimeout(() => {
+        if (hasStarted || !isLatest()) return;
+        if (speechSynthesis.paused) waitForStart();
+        else {
+          speechSynthesis.cancel();
+          finish("no-voice");
+        }
+      }, STARTS_WITHIN_MS);
+    waitForStart();
+    speechSynthesis.speak(makeUtterance(text, voices, { ...options, onStart }, finish));
   });
   return {
     pause: () => isLatest() && speechSynthesis.pause(),

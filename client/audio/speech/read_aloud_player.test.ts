@@ -54,6 +54,18 @@ test("without a voice the whole reading ends with one message", async () => {
   expect([tell.mock.calls.length, onDone.mock.calls.length, said.length]).toEqual([1, 1, 1]);
 });
 
+test("a voice that never begins ends the reading", async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  const tell = vi.spyOn(toast, "error").mockReturnValue("");
+  const player = new ReadAloudPlayer();
+  player.play({ key: "card", label: "Card", blocks: [{ text: "one" }] });
+  await spoken("one");
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.useRealTimers();
+  expect(tell).toHaveBeenCalled();
+  expect([player.readStatus().status, currentSpeech.isSpeaking()]).toEqual(["error", false]);
+});
+
 test("what speaks next silences what spoke before, and the end of that changes nothing", async () => {
   const player = new ReadAloudPlayer();
   const stop = vi.fn(() => before.release());

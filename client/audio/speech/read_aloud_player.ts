@@ -1,4 +1,5 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { isAnySpeechSourceVisible, watchSpeechSourceVisibility } from "#client/ui/registries/speech_sources.ts";
 import { currentSpeech, type SpeechPlaybackHandle } from "./current_speech.ts";
 import {
   type DeviceSpeech,
@@ -7,7 +8,7 @@ import {
   speakOnDevice,
   tellOfMissingVoice,
 } from "./device_voice.ts";
-import { canUseServerVoice, speakFromServer } from "./server_voice.ts";
+import { canUseServerVoice, prepareServerVoice, speakFromServer } from "./server_voice.ts";
 import { speechSettings } from "./speech_settings.ts";
 
 const LONGEST_BLOCK = 4000;
@@ -16,7 +17,7 @@ export interface SpokenBlock {
   text: string;
   languageIso?: string;
   onStart?(): void;
-  /** Places of the word in the text. Voices of a server don't tell them. */
+  /** Places of the word in the text. */
   onWord?(start: number, end: number): void;
 }
 
@@ -27,6 +28,8 @@ export interface ReadAloudRequest {
   blocks: readonly SpokenBlock[];
   /** The texts must not leave this computer. */
   isPrivate?: boolean;
+  /** It ends when nothing is on screen any more that could silence it (`speech_sources.ts`). */
+  needsSpeechSource?: boolean;
   onStart?(): void;
   /** Once, however it ends, unless something else is read in its place. */
   onDone?(): void;
@@ -42,6 +45,7 @@ export interface ReadAloudStatus {
 const IDLE: ReadAloudStatus = { status: "idle", label: "", progress: 0 };
 
 interface Reading extends ReadAloudRequest {
+  stopWatching?(): void;
   claim: SpeechPlaybackHandle;
   speech?: DeviceSpeech;
   index: number;
@@ -67,13 +71,16 @@ export class ReadAloudPlayer {
       .map((block) => ({ ...block, text: block.text.slice(0, LONGEST_BLOCK) }))
       .filter(({ text }) => text.trim() !== "");
     this.end(undefined);
-    if (blocks.length === 0) return;
+    if (blocks.length === 0 || (request.needsSpeechSource && !isAnySpeechSourceVisible())) return;
     const claim = currentSpeech.claim({
       label: request.label,
       stop: () => this.reading === reading && this.end("idle"),
       togglePause: () => this.reading === reading && this.togglePause(),
     });
     const reading: Reading = { ...request, blocks, claim, index: 0, place: 0, isPaused: false };
+    if (request.needsSpeechSource) {
+      reading.stopWatching = watchSpeechSourceVisibility(() => this.reading === reading && this.end("idle"));
+    }
     this.reading = reading;
     this.publish("playing");
     this.speak(reading);
@@ -94,11 +101,14 @@ export class ReadAloudPlayer {
     this.publish(reading.isPaused ? "paused" : "playing");
   }
 
-  /** A voice cannot change while it speaks: it begins anew with the present word. */
-  async changeSpeed(rate: number): Promise<void> {
-    await speechSettings.textToSpeechRate.set(rate);
+  /** After another speed or volume was chosen. A voice that cannot change begins anew with the present word. */
+  applySound(): void {
     const { reading } = this;
     if (!reading) return;
+    if (reading.speech?.change) {
+      reading.speech.change(chosenSound());
+      return;
+    }
     reading.speech?.stop();
     reading.isPaused = false;
     this.publish("playing");
@@ -112,13 +122,15 @@ export class ReadAloudPlayer {
     reading.speech = voice(text.slice(from), {
       languageIso,
       isPrivate,
-      rate: speechSettings.textToSpeechRate.getNonReactive(),
+      ...chosenSound(),
       onStart: () => {
         if (!isCurrent()) return;
         reading.claim.setStatus("playing");
         if (from > 0) return;
         if (index === 0) reading.onStart?.();
         reading.blocks[index]!.onStart?.();
+        const next = reading.blocks[index + 1];
+        if (next && voice === speakFromServer) prepareServerVoice(next.text, next.languageIso);
       },
       onWord: (start, end) => {
         if (!isCurrent()) return;
@@ -153,6 +165,7 @@ export class ReadAloudPlayer {
     const { reading } = this;
     if (!reading) return;
     this.reading = undefined;
+    reading.stopWatching?.();
     reading.speech?.stop();
     reading.claim.release();
     this.shown.set({ ...IDLE, status: status ?? "idle" });
@@ -163,6 +176,12 @@ export class ReadAloudPlayer {
     this.shown.set({ status, progress, label: this.reading?.label ?? "" });
   }
 }
+
+const chosenSound = () => {
+  const { isOutputMuted, outputVolume, textToSpeechRate } = speechSettings;
+  const volume = isOutputMuted.getNonReactive() ? 0 : outputVolume.getNonReactive();
+  return { rate: textToSpeechRate.getNonReactive(), volume };
+};
 
 const voiceFor = ({ isPrivate }: Reading): Speak =>
   !isPrivate && canUseServerVoice() ? speakFromServer : speakOnDevice;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { speakableText } from "./speakable_text.ts";
+import { partsOfSpeech, speakableText } from "./speakable_text.ts";
 
 test.each([
   ["**Water** is `H2O`", "Water is H2O"],
@@ -9,4 +9,11 @@ test.each([
   ["It costs 5$ or 6$", "It costs 5$ or 6$"],
 ])("%s is read as %s", (text, spoken) => {
   expect(speakableText(text)).toBe(spoken);
+});
+
+test("a long text is read in parts of whole sentences", () => {
+  expect(partsOfSpeech("One two. Three four. Five six seven eight nine ten.", 4)).toEqual([
+    "One two. Three four. ",
+    "Five six seven eight nine ten.",
+  ]);
 });

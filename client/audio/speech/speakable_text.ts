@@ -44,3 +44,21 @@ export function speakableText(text: string): string {
     .replace(/\s+/g, " ")
     .trim();
 }
+
+const MOST_WORDS = 200;
+
+/** Whole sentences, as many as a voice says in a minute or two: a long text begins as soon as a short one. */
+export function partsOfSpeech(text: string, mostWords = MOST_WORDS): string[] {
+  const parts: string[] = [];
+  let wordCount = Number.POSITIVE_INFINITY;
+  for (const { segment } of new Intl.Segmenter(undefined, { granularity: "sentence" }).segment(text)) {
+    const words = segment.split(/\s+/).filter(Boolean).length;
+    if (wordCount + words > mostWords) {
+      parts.push("");
+      wordCount = 0;
+    }
+    parts[parts.length - 1] += segment;
+    wordCount += words;
+  }
+  return parts;
+}

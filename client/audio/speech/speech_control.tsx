@@ -1,15 +1,15 @@
 import type { ReactElement } from "react";
 import { createRoot } from "react-dom/client";
 import { translate } from "#client/runtime/translate.ts";
-import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { SpeedChip, VolumeButton } from "#client/ui/controls/sound_controls.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PauseThickerIcon, PlayFilledIcon, StopIcon } from "#client/ui/icons/icons.ts";
-import { Menu } from "#client/ui/popups/menu.tsx";
 import { currentSpeech } from "./current_speech.ts";
 import { readAloudPlayer } from "./read_aloud_player.ts";
-import { speakableText } from "./speakable_text.ts";
-import { speakingSpeedOptions, speechSettings } from "./speech_settings.ts";
+import { partsOfSpeech, speakableText } from "./speakable_text.ts";
+import { speechSettings } from "./speech_settings.ts";
 
 let isMounted = false;
 
@@ -26,7 +26,13 @@ interface TextsToRead {
 
 export function readAloud({ texts, languageIso, onText, ...request }: TextsToRead): void {
   showSpeechControl();
-  const blocks = texts.map((text, i) => ({ text: speakableText(text), languageIso, onStart: () => onText?.(i) }));
+  const blocks = texts.flatMap((text, index) =>
+    partsOfSpeech(speakableText(text)).map((part, place) => ({
+      text: part,
+      languageIso,
+      onStart: place === 0 ? () => onText?.(index) : undefined,
+    })),
+  );
   readAloudPlayer.play({ ...request, blocks });
 }
 
@@ -47,11 +53,11 @@ function SpeechControl(): ReactElement | null {
     <section
       aria-label={translate("Reading aloud")}
       onMouseDown={(event) => event.preventDefault()}
-      className="fixed right-4 bottom-4 z-10 flex max-w-80 items-center gap-1 rounded-md border zq-clr-border zq-clr-background-elevated py-1.5 pr-1.5 pl-3 text-ui shadow-lg"
+      className="fixed right-4 bottom-[72px] z-10 flex max-w-96 items-center gap-1 rounded-md border zq-clr-border zq-clr-background-elevated py-1.5 pr-1.5 pl-3 text-ui shadow-lg"
     >
       {speech.status === "loading" && <Spinner size={14} />}
       <span className="mr-1 truncate zq-clr-content-secondary">{speech.label}</span>
-      <SpeedChip />
+      <SoundOfSpeech />
       <IconButton
         icon={isPaused ? PlayFilledIcon : PauseThickerIcon}
         label={isPaused ? translate("Resume") : translate("Pause")}
@@ -62,20 +68,28 @@ function SpeechControl(): ReactElement | null {
   );
 }
 
-function SpeedChip(): ReactElement {
-  const speed = useReactive(() => speechSettings.textToSpeechRate.get(), [], "SpeedChip");
-  const options = speakingSpeedOptions.map((rate) => ({
-    label: labelOfSpeed(rate),
-    isSelected: rate === speed,
-    action: () => void readAloudPlayer.changeSpeed(rate),
-  }));
+/** What is changed counts at once, also for what is being read. */
+function SoundOfSpeech(): ReactElement {
+  const { isOutputMuted, outputVolume, textToSpeechRate } = speechSettings;
+  const { isMuted, rate, volume } = useReactive(
+    () => ({ isMuted: isOutputMuted.get(), rate: textToSpeechRate.get(), volume: outputVolume.get() }),
+    [],
+    "SoundOfSpeech",
+  );
+  const change = async (...changes: Promise<unknown>[]) => {
+    await Promise.all(changes);
+    readAloudPlayer.applySound();
+  };
   return (
-    <Menu options={options} placement="top">
-      <Button kind="quiet" title={translate("Speaking speed")} className="px-2! tabular-nums">
-        {labelOfSpeed(speed)}
-      </Button>
-    </Menu>
+    <>
+      <SpeedChip surface="readAloud" rate={rate} onChange={(next) => void change(textToSpeechRate.set(next))} />
+      <VolumeButton
+        surface="readAloud"
+        volume={volume}
+        isMuted={isMuted}
+        onVolumeChange={(next) => void change(outputVolume.set(next), isOutputMuted.set(false))}
+        onToggleMute={() => void change(isOutputMuted.set(!isMuted))}
+      />
+    </>
   );
 }
-
-export const labelOfSpeed = (rate: number): string => translate("{{rate, number}}×", { rate });

@@ -2,11 +2,13 @@ import { type ReactElement, useEffect, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
+import { labelOfSpeed, playbackSpeedOptions } from "#client/ui/controls/sound_controls.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { voiceFor, voicesOfDevice } from "./device_voice.ts";
-import { labelOfSpeed, readAloud } from "./speech_control.tsx";
-import { speakingSpeedOptions, speechSettings } from "./speech_settings.ts";
+import { readAloud } from "./speech_control.tsx";
+import { speechSettings } from "./speech_settings.ts";
 
 export const readAloudSettings = (): SettingsGroup[] => [
   {
@@ -25,6 +27,18 @@ export const readAloudSettings = (): SettingsGroup[] => [
         title: translate("Read them without being asked"),
         setting: speechSettings.autoPlayTextToSpeech,
       },
+      ...(backendBaseUrl
+        ? [
+            choice({
+              title: translate("Read by"),
+              setting: speechSettings.aiTutorVoice,
+              values: [
+                { value: "premium" as const, label: translate("The voice of the server") },
+                { value: "onDevice" as const, label: translate("This computer") },
+              ],
+            }),
+          ]
+        : []),
       {
         kind: "view",
         title: translate("Voice"),
@@ -35,7 +49,7 @@ export const readAloudSettings = (): SettingsGroup[] => [
       choice({
         title: translate("Speaking speed"),
         setting: speechSettings.textToSpeechRate,
-        values: speakingSpeedOptions.map((value) => ({ value, label: labelOfSpeed(value) })),
+        values: [0.5, ...playbackSpeedOptions].map((value) => ({ value, label: labelOfSpeed(value) })),
       }),
       {
         kind: "buttons",

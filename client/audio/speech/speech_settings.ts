@@ -7,12 +7,18 @@ const isOn = (key: string) => createSetting<boolean>({ key, syncType: Sync, defa
 export const speechSettings = {
   /** 1 is how the voice speaks by itself. */
   textToSpeechRate: createSetting<number>({ key: "textToSpeechRate", syncType: Local, defaultValue: 1 }),
+  /** From 0 to 1. */
+  outputVolume: createSetting<number>({ key: "voiceOutputVolume", syncType: Local, defaultValue: 1 }),
+  isOutputMuted: createSetting<boolean>({ key: "isVoiceOutputMuted", syncType: Local, defaultValue: false }),
+  /** "premium": those of a server, where there is one. */
+  aiTutorVoice: createSetting<"premium" | "onDevice">({
+    key: "aiTutorVoice",
+    syncType: Sync,
+    defaultValue: "premium",
+  }),
   /** Cards of all documents can be read aloud. */
   globalTextToSpeech: isOn("globalTextToSpeech"),
   /** Nobody has to press a button for it. */
   autoPlayTextToSpeech: isOn("autoPlayTextToSpeech"),
   readContentAloud: isOn("readContentAloud"),
 };
-
-/** Of a voice that reads. */
-export const speakingSpeedOptions = [0.5, 0.75, 1, 1.25, 1.5, 2] as const;
