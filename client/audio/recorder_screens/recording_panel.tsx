@@ -3,10 +3,12 @@ import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useElementSize } from "#client/ui/hooks/use_resize_observer.ts";
 import { FlagIcon, PauseThickerIcon, RecordLectureIcon, StopIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
@@ -16,6 +18,7 @@ import { sourceReaders } from "../needs.ts";
 import { formatRecordingClock } from "../player/timeline.ts";
 import { GlobalAudioRecordingController, recordingWaveformTracker } from "../recording/recording_controller.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
+import { recordingSettings } from "../recording/recording_settings.ts";
 import { finishRecording } from "./finish_recording.ts";
 import { highlightMenu } from "./highlight_menu.tsx";
 import { type RecordingHighlight, useKeyMoments } from "./key_moments.ts";
@@ -102,6 +105,7 @@ function ActiveRecording({ notes }: { notes?: ZibObject }): ReactElement {
           onClick={() => void finishRecording()}
         />
       </div>
+      {notes && <KeyMomentHint />}
       {!notes && (
         <Button
           kind="quiet"
@@ -196,6 +200,29 @@ function RecordControlButton({
       </span>
       {label}
     </button>
+  );
+}
+
+/** Until somebody has read it. */
+function KeyMomentHint(): ReactElement | null {
+  const { hasSeenKeyMomentHint } = recordingSettings;
+  const hasSeen = useReactive(() => hasSeenKeyMomentHint.get(), [], "KeyMomentHint");
+  if (hasSeen) return null;
+  return (
+    <aside className="mt-5 rounded-md p-3 text-ui zq-clr-background-secondary">
+      <h3 className="flex items-center gap-2 font-semibold">
+        <span className="rounded-sm px-1.5 text-xs zq-clr-background-accent zq-clr-content-accent">
+          {translate("New")}
+        </span>
+        {translate("Highlight Key Moment")}
+      </h3>
+      <p className="my-2 zq-clr-content-secondary">
+        {translate("Capture whiteboards, flag key moments, or add notes.")}
+      </p>
+      <Button size="small" onClick={() => void hasSeenKeyMomentHint.set(true, NOT_FOR_UNDO)}>
+        {translate("Got it")}
+      </Button>
+    </aside>
   );
 }
 

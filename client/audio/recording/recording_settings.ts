@@ -27,6 +27,7 @@ export const recordingSettings = {
     syncType: Sync,
     defaultValue: null,
   }),
+  hasSeenKeyMomentHint: createSetting<boolean>({ key: "hasSeenKeyMomentHint", syncType: Sync, defaultValue: false }),
   /** Nobody needs to be told twice what it is for. */
   hasOpenedLectureRecorder: createSetting<boolean>({
     key: "hasOpenedLectureRecorderV2",

@@ -10,8 +10,10 @@ import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
 import { recordingQueue } from "../recording/recording_queue.ts";
 import { LectureRecordingSession as session } from "../recording/recording_session.ts";
 import { getRecordingLanguageCode } from "../recording/recording_settings.ts";
+import { LiveOutliner } from "./live_outline.ts";
 import { LiveTurns, liveTurns, SampleConverter } from "./live_turns.ts";
-import { keepWords, markAsWritten } from "./written_words.ts";
+import { plainBullets } from "./outline.ts";
+import { keepWords, markAsWritten, outlineOf } from "./written_words.ts";
 
 interface ListeningPlace {
   url: string;
@@ -38,31 +40,46 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
   const turns = new LiveTurns(Date.now());
   const end = new AbortController();
   liveTurns.set([]);
+  const outliner = new LiveOutliner(
+    () => turns.all,
+    async (said) => {
+      const recording = await findRecording(session.getAudioRecordingDocumentId() ?? "");
+      return recording ? outlineOf(recording, said) : plainBullets(said);
+    },
+  );
   const listening = stayConnected(stream, turns, elapsed, end.signal);
   const forget = session.segmentStored.addListener(({ fileName, zibId }) => {
     if (fileName !== audioFileName) return;
     forget();
-    void withLock(`recordingWords:${zibId}`, () => finishWords(zibId, audioFileName, turns)).catch((error) =>
+    void withLock(`recordingWords:${zibId}`, () => finishWords(zibId, audioFileName, turns, outliner)).catch((error) =>
       reportAudioError("live-words", error),
     );
   });
   return {
     async stop() {
       end.abort();
+      outliner.stop();
       await listening;
       toast.dismiss(TOAST);
     },
   };
 }
 
-async function finishWords(recordingId: string, audioFileName: string, turns: LiveTurns): Promise<void> {
-  const recording = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(recordingId);
+const findRecording = (id: string) => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(id);
+
+async function finishWords(
+  recordingId: string,
+  audioFileName: string,
+  turns: LiveTurns,
+  outliner: LiveOutliner,
+): Promise<void> {
+  const recording = await findRecording(recordingId);
   if (!recording) return;
   logRecordingEvent("liveWords.finish", { audioFileName, gaps: turns.gaps, turnCount: turns.all.length });
   // Else the server listens to the file once the recording has ended.
   if (!turns.isWhole()) return;
   if (turns.all.length > 0) {
-    await keepWords(recording, audioFileName, turns.all);
+    await keepWords(recording, audioFileName, turns.all, await outliner.finish());
     await markAsWritten(recording, turns.all);
   }
   await recordingQueue.dropTranscription(audioFileName);

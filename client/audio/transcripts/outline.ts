@@ -45,6 +45,17 @@ export function readOutline(output: string, turns: readonly TranscriptTurn[]): s
   return isOutline && numbers.length > 0 && numbers.every((number) => known.has(number)) ? lines.join("\n") : undefined;
 }
 
+/** What stands before the last section, and the turn with which that begins. Without one of these turns the whole text stays. */
+export function beforeLastSection(
+  outline: string,
+  turns: readonly TranscriptTurn[],
+): { before: string; firstTurn?: number } {
+  const start = Math.max(0, outline.lastIndexOf("\n#"));
+  const [, number] = /\[(\d+)\]/.exec(outline.slice(start)) ?? [];
+  const isKnown = turns.some(({ turn_order }) => turn_order === Number(number));
+  return isKnown ? { before: outline.slice(0, start), firstTurn: Number(number) } : { before: outline };
+}
+
 /** Without a model: each turn is a bullet. */
 export const plainBullets = (turns: readonly TranscriptTurn[]): string =>
   turns.map(({ transcript, turn_order }) => `- ${transcript!.trim()} [${turn_order}]`).join("\n");

@@ -111,11 +111,16 @@ async function writeDown(recording: ZibObject, files: readonly RecordedFile[]): 
   return true;
 }
 
-/** From live words or from the file. */
-export async function keepWords(recording: ZibObject, name: string, turns: readonly TranscriptTurn[]): Promise<void> {
+/** From live words, which have their outline already, or from the file. */
+export async function keepWords(
+  recording: ZibObject,
+  name: string,
+  turns: readonly TranscriptTurn[],
+  liveOutline?: string,
+): Promise<void> {
   const final = finalTurns(turns);
   if (final.length === 0) return;
-  const outline = await outlineOf(recording, final);
+  const outline = liveOutline ?? (await outlineOf(recording, final));
   const outlineWithTimestampsStep3 = withTimes(outline, final);
   await writeWords(name, {
     outlineWithTimestampsStep1: withTimes(plainBullets(final), final),
@@ -166,7 +171,7 @@ async function hear(recording: ZibObject, audioFileName: string, startTime: numb
 }
 
 /** What a model makes of it, or the turns as they are: a lecture never stays without its outline. */
-async function outlineOf(recording: ZibObject, turns: readonly TranscriptTurn[]): Promise<string> {
+export async function outlineOf(recording: ZibObject, turns: readonly TranscriptTurn[]): Promise<string> {
   const outlines = chunksOf(turns).map(async (chunk) => {
     for (let attempt = 0; attempt < 2; attempt++) {
       const reply = await runAIPromptCallAsync({

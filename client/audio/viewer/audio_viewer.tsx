@@ -64,7 +64,7 @@ function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactE
           <Title recording={recording} />
           <PlaceOfRecording recording={recording} />
           <div className="-ml-3 mt-3 flex flex-wrap gap-1">
-            <TranscriptViewMenu player={player} />
+            <TranscriptViewMenu recording={recording} player={player} />
             <RecordMore recording={recording} focusId={focusId} />
             <Button kind="quiet" startEnhancer={DownloadIcon} onClick={() => void download(recording)}>
               {translate("Download")}

@@ -4,7 +4,11 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PauseThickerIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { formatRecordingClock } from "../player/timeline.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
+import { liveOutline, NO_OUTLINE } from "../transcripts/live_outline.ts";
 import { liveTurns } from "../transcripts/live_turns.ts";
+import { withTimes } from "../transcripts/outline.ts";
+import { Block } from "./transcript_block.tsx";
+import { blocksOf, type TranscriptView } from "./transcript_text.ts";
 
 /** Reactive. Whether more words come into this recording now. */
 export function isHeardLive(recordingId: string): boolean {
@@ -13,13 +17,25 @@ export function isHeardLive(recordingId: string): boolean {
   return isRecorded && (liveTranscriptionStatus.get() !== "disabled" || liveTurns.get().length > 0);
 }
 
-/** What is being said, below what was said before. */
-export function LiveText(): ReactElement {
-  const turns = useReactive(() => liveTurns.get(), [], "LiveText");
+/** What is being said, below what was said before. As an outline it comes a part each minute, and the latest words below it. */
+export function LiveText({ view }: { view: TranscriptView }): ReactElement {
+  const { outline, turns } = useReactive(
+    () => {
+      const outline = view === "notes" ? liveOutline.get() : NO_OUTLINE;
+      const isNew = ({ turn_order }: { turn_order: number }) => turn_order > outline.highestTurn;
+      return { outline: blocksOf(withTimes(outline.text, liveTurns.get())), turns: liveTurns.get().filter(isNew) };
+    },
+    [view],
+    "LiveText",
+  );
   const { elapsedSeconds, isPausedUi } = LectureRecordingSession.useRecordingState("live-text");
   const PillIcon = isPausedUi ? PauseThickerIcon : RecordLectureIcon;
   return (
     <div className="pb-16" aria-live="polite">
+      {outline.map((block, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a text has nothing else that tells its parts apart
+        <Block key={index} block={block} />
+      ))}
       {turns.map(({ end_of_turn, transcript, turn_order, words }) => (
         <p key={turn_order} className={`mb-3 flex ${end_of_turn ? "" : "zq-clr-content-secondary"}`}>
           <Time seconds={(words[0]?.start ?? 0) / 1000} />

@@ -42,9 +42,13 @@ function chosenView(): TranscriptView {
 }
 
 /** Nothing while there are no words to look at. */
-export function TranscriptViewMenu({ player }: { player: AudioPlayerController }): ReactElement | null {
+export function TranscriptViewMenu({ recording, player }: TranscriptProps): ReactElement | null {
   const view = useReactive(chosenView, [], "TranscriptViewMenu");
-  const hasWords = useReactive(() => player.readWords().files.length > 0, [player], "TranscriptViewMenu.words");
+  const hasWords = useReactive(
+    () => player.readWords().files.length > 0 || isHeardLive(recording._id),
+    [recording, player],
+    "TranscriptViewMenu.words",
+  );
   if (!hasWords) return null;
   const choose = (next: TranscriptView) => {
     void recordUsage("AudioViewerSwitchedTranscriptView");
@@ -113,7 +117,7 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
   const isLive = useReactive(() => isHeardLive(recording._id), [recording], "Transcript.live");
   const isWriting = useReactive(() => isBeingProcessed(recording._id), [recording], "Transcript.writing");
   const type = useReactive(() => typeOfTranscript(recording.refind()), [recording], "Transcript.type");
-  if (isLive && !hasText) return <LiveText />;
+  if (isLive && !hasText) return <LiveText view={view} />;
   if (!isLoaded) return null;
   if (!hasText) return <WithoutTranscript recording={recording} player={player} />;
   const play = (seconds: number) => void player.seekTo(seconds, true).then(() => player.play());
@@ -135,7 +139,7 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
           <Block key={index} block={block} isWriting={isWriting} onPlay={play} />
         ))}
       </div>
-      {isLive && <LiveText />}
+      {isLive && <LiveText view={view} />}
     </div>
   );
 }

@@ -10,8 +10,9 @@ import type { TranscriptBlock } from "./transcript_text.ts";
 interface BlockProps {
   block: TranscriptBlock;
   /** A server listens to what nobody has written down yet. */
-  isWriting: boolean;
-  onPlay(seconds: number): void;
+  isWriting?: boolean;
+  /** Nobody can hear yet what is being recorded. */
+  onPlay?(seconds: number): void;
 }
 
 /** A paragraph, a bullet or a heading of what was said, or a stretch without words. */
@@ -25,7 +26,7 @@ export function Block({ block, isWriting, onPlay }: BlockProps): ReactElement {
         className="my-2 ml-11"
         aria-label={translate("Play Audio")}
         isLoading={isWriting}
-        onClick={() => onPlay(block.start)}
+        onClick={() => onPlay?.(block.start)}
       >
         {start} – {end}
         {isWriting && ` · ${translate("Being transcribed")}`}
@@ -41,8 +42,9 @@ export function Block({ block, isWriting, onPlay }: BlockProps): ReactElement {
           <button
             type="button"
             title={translate("Play from here")}
-            onClick={() => onPlay(seconds)}
-            className="text-xs tabular-nums zq-clr-content-tertiary hover:zq-clr-content-accent"
+            disabled={!onPlay}
+            onClick={() => onPlay?.(seconds)}
+            className="text-xs tabular-nums zq-clr-content-tertiary enabled:hover:zq-clr-content-accent"
           >
             {formatRecordingClock(seconds)}
           </button>
