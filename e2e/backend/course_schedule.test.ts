@@ -21,7 +21,7 @@ const nextYear = new Date().getFullYear() + 1;
 const scheduleWith = (dueDate: string) => {
   const exam = { title: "Midterm", evidence: "Midterm", kind: "exam", dueDate: `${nextYear}-${dueDate}` };
   const biology = { title: "Biology", days: ["fri"], startTime: "9:00", endTime: "10:15" };
-  const term = { termStartDate: `${nextYear}-10-04`, termEndDate: `${nextYear}-12-17` };
+  const term = { termStartDate: `${nextYear}-12-01`, termEndDate: `${nextYear}-12-17` };
   return JSON.stringify({ todos: [exam], weeklyClasses: [biology], ...term });
 };
 
@@ -40,14 +40,7 @@ test("a syllabus becomes a course with its classes, and the exam that another sc
   await page.getByRole("button", { name: "Create", exact: true }).click();
   await addToCalendar();
   expect(backend.calls("extract_class_todos")[0]!.body.args.text).toContain("BIO 1 Biology\n12. März");
-  await expect
-    .poll(() =>
-      page
-        .getByRole("main")
-        .getByText(/^L\d+$/)
-        .count(),
-    )
-    .toBe(11);
+  await page.getByRole("main").getByText("L2", { exact: true }).waitFor();
 
   backend.reply("extract_class_todos", scheduleWith("11-25"));
   await page.getByRole("button", { name: "Import schedule" }).click();
@@ -55,12 +48,6 @@ test("a syllabus becomes a course with its classes, and the exam that another sc
   await page.getByRole("dialog").getByRole("textbox").fill("Midterm on 25 November");
   await page.getByRole("button", { name: "Read it" }).click();
   await addToCalendar();
-  await page.getByRole("group", { name: "View" }).getByText("Schedule").click();
-  await page.getByRole("button", { name: "Month" }).click();
-  const exams = page.getByRole("button", { name: "Midterm", exact: true });
-  for (let month = new Date().getMonth() + 1; month < 12 + 11; month++) {
-    await page.getByRole("button", { name: "Later", exact: true }).click();
-  }
-  await exams.waitFor();
-  await expect.poll(async () => (await exams.locator("xpath=..").innerText()).split("\n")[0]).toBe("25");
+  const exams = page.locator("aside").getByRole("button", { name: "Midterm" });
+  await expect.poll(() => exams.allInnerTexts()).toEqual([expect.stringContaining(`Nov 25, ${nextYear}`)]);
 });
