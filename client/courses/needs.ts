@@ -16,3 +16,19 @@ export const courseTools = service<{
   /** What has a day, in one course. */
   Calendar?: ComponentType<{ course: ZibObject; date?: string; eventId?: string; children?: ReactNode }>;
 }>("courseTools", { addExam() {}, open() {}, openCourse() {}, readPdfPages: async () => [] });
+
+/** How notes and sources reach other people. Without it nothing is offered for sharing. */
+export const contentSharing = service<{
+  /** A text that says why others may not see the document. */
+  reasonAgainstPublishing?(document: ZibObject): Promise<string | undefined>;
+  /** Answers the id of the article. The same document keeps its own. */
+  publishArticle?(document: ZibObject, institutionId: string): Promise<string>;
+  /** What others learn from a file, without the file itself. */
+  learningOutlineOf?(file: ZibObject): Promise<Record<string, unknown> & { title: string }>;
+}>("contentSharing", {});
+
+/** Whether this build can share such a note. */
+export function canShare(zib: ZibObject): boolean {
+  const { learningOutlineOf, publishArticle } = contentSharing();
+  return !!(zib.isLearningSourceFile() ? learningOutlineOf : publishArticle);
+}

@@ -33,6 +33,11 @@ export type ClassSuggestion = z.infer<typeof classSuggestion>;
 const institution = z.object({ _id: z.string(), name: z.string() });
 export type Institution = z.infer<typeof institution>;
 
+const sharedItem = z.object({ itemType: z.string(), itemId: z.string(), title: z.string() });
+const classDetail = classRecord.extend({
+  lectures: z.array(z.object({ _id: z.string(), items: z.array(sharedItem).nullish() })),
+});
+
 const validation = z.object({
   decision: z.string(),
   existingClass: classRecord.nullish(),
@@ -93,6 +98,37 @@ export async function listInstitutionClasses(
 export const createClass = (data: NewClass): Promise<ClassRecord> => ask(BASE, classRecord, "POST", data);
 export const validateClass = (data: NewClass): Promise<ClassValidation> =>
   ask(`${BASE}/validate`, validation, "POST", data);
+
+export const getClass = (classId: string) => ask(pathOf(classId), classDetail);
+
+/** What others have shared there under this name. */
+export async function findClassItemByTitle(classId: string, title: string) {
+  const { lectures } = await getClass(classId);
+  const wanted = normalTitle(title);
+  return lectures.flatMap(({ items }) => items ?? []).find((item) => normalTitle(item.title) === wanted);
+}
+
+const normalTitle = (title: string) =>
+  (title.trim() || translate("Untitled document")).replace(/\s+/g, " ").toLowerCase();
+
+const created = z.looseObject({ _id: z.string(), lectureId: z.string().nullish() });
+
+/** Answers the lecture in which it stands. */
+export async function addArticleToClass(
+  classId: string,
+  articleId: string,
+  article: { documentCreatedAt: number; sourceText: string | null; timezone: string },
+): Promise<string> {
+  const { _id } = await ask(`${pathOf(classId)}/articles/${idInPath(articleId)}`, created, "POST", article);
+  void recordUsage("April2026CommunityV2SharedToCourse");
+  return _id;
+}
+
+export async function shareLearningOutlineToClass(classId: string, outline: object) {
+  const shared = await ask(`${pathOf(classId)}/shared_learning_outlines`, created, "POST", outline);
+  void recordUsage("April2026CommunityV2SharedToCourse");
+  return shared;
+}
 
 export async function joinClass(classId: string): Promise<void> {
   await ask(`${pathOf(classId)}/membership`, anything, "POST", {});

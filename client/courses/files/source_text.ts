@@ -17,8 +17,9 @@ export async function textOfSource(source: ZibObject): Promise<string> {
   return normalizeText(text);
 }
 
+/** Without what is private: the text is read by AI, and may be shared. */
 async function linesOf(zib: ZibObject): Promise<string[]> {
-  const children = await zib.childrenZibAsync();
+  const children = (await zib.childrenZibAsync()).filter((child) => !child.getDirectlyHasPrivatePowerup());
   const below = await Promise.all(children.map(async (child) => [textOf(child), ...(await linesOf(child))]));
   return below.flat();
 }

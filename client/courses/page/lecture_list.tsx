@@ -2,14 +2,16 @@ import { type ReactElement, useEffect, useRef } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { MasteryLevelKind } from "#client/records/card_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { CalendarAltIcon, FileIcon, PlusIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { classIdOf } from "../classes/class_folder.ts";
 import { addLectureFiles, moveCourseLectureFile } from "../files/lecture_files.ts";
-import { courseTools } from "../needs.ts";
+import { canShare, courseTools } from "../needs.ts";
 import { type CourseItems, type CourseLecture, daysUntil } from "../record/course_items.ts";
 import { formatDay } from "./course_calendar.tsx";
 import { FileInput } from "./file_input.tsx";
@@ -54,7 +56,7 @@ export function LectureList({ course, items, onEdit }: LectureListProps): ReactE
         <section className={lectures.length > 0 ? "mt-6 border-t pt-6" : "mt-6"}>
           <h3 className="mb-1 font-semibold text-ui">{translate("Not in a lecture")}</h3>
           {otherFiles.map((file) => (
-            <FileRow key={file._id} file={file} lectures={lectures} />
+            <FileRow key={file._id} course={course} file={file} lectures={lectures} />
           ))}
         </section>
       )}
@@ -124,7 +126,7 @@ function LectureRow({ course, isNext, items, lecture, onEdit }: LectureRowProps)
           </span>
         </div>
         {files.map((file) => (
-          <FileRow key={file._id} file={file} lecture={lecture} lectures={items.lectures} />
+          <FileRow key={file._id} course={course} file={file} lecture={lecture} lectures={items.lectures} />
         ))}
       </div>
     </li>
@@ -132,12 +134,13 @@ function LectureRow({ course, isNext, items, lecture, onEdit }: LectureRowProps)
 }
 
 interface FileRowProps {
+  course: ZibObject;
   file: ZibObject;
   lecture?: CourseLecture;
   lectures: readonly CourseLecture[];
 }
 
-function FileRow({ file, lecture, lectures }: FileRowProps): ReactElement {
+function FileRow({ course, file, lecture, lectures }: FileRowProps): ReactElement {
   const { name, learnt } = useReactive(
     () => ({ name: file.getKeyAsString() || translate("Untitled"), learnt: learntShareOf(file) }),
     [file],
@@ -157,7 +160,7 @@ function FileRow({ file, lecture, lectures }: FileRowProps): ReactElement {
       <button type="button" className="min-w-0 flex-1 truncate text-start" onClick={() => courseTools().open(file)}>
         {name}
       </button>
-      <Menu options={() => placesFor(file, lecture, lectures)} placement="bottom-end">
+      <Menu options={() => [...placesFor(file, lecture, lectures), ...sharingOf(file, course)]} placement="bottom-end">
         <IconButton
           icon={SidebarMoreIcon}
           label={translate("Move to a lecture")}
@@ -174,6 +177,13 @@ function FileRow({ file, lecture, lectures }: FileRowProps): ReactElement {
       )}
     </div>
   );
+}
+
+function sharingOf(file: ZibObject, course: ZibObject): MenuEntry[] {
+  const classId = classIdOf(course);
+  if (!classId || !isBackendInReach() || !canShare(file)) return [];
+  const share = async () => (await import("../classes/share_with_class.ts")).shareWithClass(file, classId);
+  return ["divider", { label: translate("Share with the class"), action: share }];
 }
 
 /** How many of its cards have been practised. Nothing for a file without cards. */

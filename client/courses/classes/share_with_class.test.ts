@@ -1,0 +1,57 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { provide } from "#libs/shared/service.ts";
+import { contentSharing } from "../needs.ts";
+import { shareWithClass } from "./share_with_class.ts";
+
+const calls = vi.hoisted(() => ({ api: vi.fn(), prompt: vi.fn(), error: vi.fn(), confirm: vi.fn() }));
+vi.mock("#client/storage/backend/backend_request.ts", async (load) => ({
+  ...(await load<object>()),
+  callServerApi: calls.api,
+}));
+vi.mock("#client/ai_calls/calls/prompt_runner.ts", () => ({ runAIPromptCallAsync: calls.prompt }));
+vi.mock("#client/settings/ai_features.ts", async (load) => ({
+  ...(await load<object>()),
+  enableAIFeatures: () => true,
+}));
+vi.mock("#client/ui/popups/toast.ts", () => ({ toast: { error: calls.error, success: vi.fn() } }));
+vi.mock("#client/ui/popups/confirm_user.tsx", () => ({ confirmUser: calls.confirm }));
+vi.mock("./class_folder.ts", () => ({ joinClassOnce: async () => {} }));
+vi.mock("../files/source_text.ts", () => ({ textOfSource: async () => "word ".repeat(1500) }));
+
+const publishArticle = vi.fn(async () => "article");
+const documentWith = (privateNotes: number) =>
+  ({
+    createdAt: 1,
+    getKeyAsString: () => "My  Notes",
+    getNumberOfPrivateChildrenAsync: async () => privateNotes,
+    isLearningSourceFile: () => false,
+  }) as unknown as ZibObject;
+
+beforeEach(() => {
+  for (const each of [...Object.values(calls), publishArticle]) each.mockClear();
+  provide(contentSharing, { publishArticle });
+  const lectures = [{ _id: "l", items: [{ itemType: "article", itemId: "i", title: "Taken" }] }];
+  const record = { _id: "c", institutionId: "s", className: "Biology", courseCode: "BIO 1", lectures };
+  calls.api.mockImplementation(async (_path, { method }) => ({
+    data: method === "POST" ? { _id: "lecture" } : record,
+  }));
+  calls.prompt.mockResolvedValue({ output: '{"decision":"maybe"}' });
+  calls.confirm.mockResolvedValue(false);
+});
+
+test("a document that fits becomes an article of the class, and AI sees its first thousand words", async () => {
+  await shareWithClass(documentWith(0), "c");
+  expect(calls.error).not.toHaveBeenCalled();
+  expect(publishArticle).toHaveBeenCalledOnce();
+  expect(calls.prompt.mock.calls[0]![0].args.contentSample.split(" ")).toHaveLength(1000);
+  expect(calls.api).toHaveBeenLastCalledWith("/api/platform/classes/c/articles/article", expect.anything());
+});
+
+test("what does not fit, or is private, is not published", async () => {
+  await shareWithClass(documentWith(2), "c");
+  calls.prompt.mockResolvedValue({ output: '{"decision":"reject"}' });
+  await shareWithClass(documentWith(0), "c");
+  expect(publishArticle).not.toHaveBeenCalled();
+  expect(calls.error.mock.calls).toEqual([["This content does not look like a fit for BIO 1 Biology."]]);
+});
