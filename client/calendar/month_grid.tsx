@@ -48,7 +48,10 @@ export function MonthGrid({ days, items, month, onCreate, onOpen, onShowDay, tod
                 {day.getDate()}
               </button>
               {shown.map((item) => (
-                <CalendarChip key={item.id} item={item} onOpen={onOpen} />
+                <CalendarChip key={item.id} item={item} onOpen={onOpen}>
+                  {item.startTime && <span className="me-1 zq-clr-content-secondary">{item.startTime}</span>}
+                  {item.title}
+                </CalendarChip>
               ))}
               {shown.length < onDay.length && (
                 <button

@@ -30,7 +30,10 @@ export function extractClassTodosIfEnabled(source: ZibObject, options: ExtractOp
       extra: { what: "Course task extraction failed", zibId: source._id, owner: source.owner },
     });
     console.error("Failed to extract class todos", error);
-    toast.error(translate("Could not find upcoming todos: {{error}}", { error: messageOf(error) }));
+    // One reason often stops several files.
+    toast.error(translate("Could not find upcoming todos: {{error}}", { error: messageOf(error) }), {
+      id: "classTodos",
+    });
   });
 }
 

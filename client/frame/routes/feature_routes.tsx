@@ -1,15 +1,10 @@
 import { Suspense } from "react";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { Env } from "#libs/shared/env.ts";
 import { router } from "./page_router.ts";
 import { makeRouteDefinitionTable, type RouteDefinitionTable } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
 
-const CalendarPage = lazyComponent<object>(
-  async () => (await import("#client/calendar/calendar_page.tsx")).CalendarPage,
-);
-const LearningHub = lazyComponent(async () => (await import("#client/courses/hub/learning_hub.tsx")).LearningHub);
 const SearchPage = lazyComponent<object>(async () => (await import("#client/finder/search_page.tsx")).SearchPage);
 const MobileStartRecording = lazyComponent<{ folderId?: string }>(
   async () => (await import("#client/audio/phone/start_page.tsx")).MobileStartRecordingPage,
@@ -27,31 +22,6 @@ const Trash = lazyComponent(async () => (await import("#client/frame/trash/trash
 
 /** The screens of features. Their code loads when they are first shown. */
 export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
-  .route({
-    name: "Calendar",
-    path: "/calendar",
-    title: "Calendar",
-    action: () =>
-      showScreen(
-        <Suspense>
-          <CalendarPage />
-        </Suspense>,
-        { hideRightSidebar: true },
-      ),
-  })
-  .route({
-    name: "LearningHub",
-    path: "/learning/:page?",
-    title: "How learning works",
-    disabled: () => Env.mobile.mode.isPhone,
-    action: ({ page }) =>
-      showScreen(
-        <Suspense>
-          <LearningHub page={page} />
-        </Suspense>,
-        { hideRightSidebar: true },
-      ),
-  })
   .route({
     name: "Search",
     path: "/search",

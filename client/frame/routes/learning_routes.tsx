@@ -5,7 +5,9 @@ import {
   isInteractiveLearnOn,
 } from "#client/settings/experiments/feature_switches.ts";
 import { currentKnowledgeBaseId, getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { Env } from "#libs/shared/env.ts";
 import { learningScreens } from "../needs.ts";
 import { readIndex, readOralExam, readSourceSection } from "./learning_parameters.ts";
 import { switchKBOrShowMissingKBErrorWithLoader } from "./other_knowledge_base.tsx";
@@ -13,6 +15,11 @@ import { router } from "./page_router.ts";
 import { checkRedirects } from "./required/check_redirects.ts";
 import { makeRouteDefinitionTable, type RouteDefinition, type RouteParams } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
+
+const CalendarPage = lazyComponent<object>(
+  async () => (await import("#client/calendar/calendar_page.tsx")).CalendarPage,
+);
+const LearningHub = lazyComponent(async () => (await import("#client/courses/hub/learning_hub.tsx")).LearningHub);
 
 type Screens = ReturnType<typeof learningScreens>;
 
@@ -81,12 +88,26 @@ const screens: readonly LearningRoute[] = [
   },
 ];
 
-export const routes = makeRouteDefinitionTable().route({
-  name: "StudyEmailQuestion",
-  path: "/study_question/:learnPdfZibId/:quizId/:questionIndex?/:answerIndex?",
-  disabled: () => !learningScreens().openStudyEmailQuestionFromEmail,
-  action: openStudyEmailQuestion,
-});
+export const routes = makeRouteDefinitionTable()
+  .route({
+    name: "StudyEmailQuestion",
+    path: "/study_question/:learnPdfZibId/:quizId/:questionIndex?/:answerIndex?",
+    disabled: () => !learningScreens().openStudyEmailQuestionFromEmail,
+    action: openStudyEmailQuestion,
+  })
+  .route({
+    name: "Calendar",
+    path: "/calendar",
+    title: "Calendar",
+    action: () => showScreen(<CalendarPage />, { hideRightSidebar: true }),
+  })
+  .route({
+    name: "LearningHub",
+    path: "/learning/:page?",
+    title: "How learning works",
+    disabled: () => Env.mobile.mode.isPhone,
+    action: ({ page }) => showScreen(<LearningHub page={page} />, { hideRightSidebar: true }),
+  });
 for (const screen of screens) routes.route(toDefinition(screen));
 
 function toDefinition({ draw, isOn, name, path, screen }: LearningRoute): RouteDefinition {

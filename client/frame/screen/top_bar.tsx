@@ -1,5 +1,4 @@
 import type { ReactElement, ReactNode } from "react";
-import { interactiveLearnPomodoro } from "#client/courses/timer/timer_settings.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
@@ -12,6 +11,11 @@ import { TabRow } from "../tabs/tab_row.tsx";
 import { keepFocus } from "./keep_focus.ts";
 import { LongJobIndicator } from "./long_job_indicator.tsx";
 import { WriteLockIndicator } from "./write_lock_indicator.tsx";
+
+const RunningStudyTimer = lazyComponent<object>(
+  async () => (await import("./running_study_timer.tsx")).RunningStudyTimer,
+  null,
+);
 
 interface TopBarProps {
   actions?: ReactNode;
@@ -66,20 +70,4 @@ export function TopBar({ actions, hideNavigation, onShowSidebar, hasRightSidebar
       {hasRightSidebarToggle && <RightSidebarToggle />}
     </header>
   );
-}
-
-const TopBarPomodoro = lazyComponent(
-  async () => (await import("#client/courses/timer/top_bar_pomodoro.tsx")).TopBarPomodoro,
-  null,
-);
-const PAGES_WITH_TIMER = ["Next.home", "Next.learningSession", "Next.startLearningSession"];
-
-/** Wherever the user goes while the time runs. */
-function RunningStudyTimer(): ReactElement | null {
-  const isShown = useReactive(
-    () => !!interactiveLearnPomodoro.get()?.session && !PAGES_WITH_TIMER.includes(router.current().name ?? ""),
-    [],
-    "RunningStudyTimer",
-  );
-  return isShown ? <TopBarPomodoro /> : null;
 }
