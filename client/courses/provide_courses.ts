@@ -1,5 +1,8 @@
 import { studySession } from "#client/cards/needs.ts";
+import { sourceAdded } from "#client/model/documents/sources.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { BookFilledIcon } from "#client/ui/icons/icons.ts";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
@@ -15,6 +18,11 @@ export function provideCourses(): void {
     },
     appendActivity: learningSession.appendActivity,
     awardXP: async (count) => (await import("./timer/timer_store.ts")).studyTimer.awardXP(count),
+  });
+  sourceAdded.addListener(async ({ source, ...read }) => {
+    if (Tracker.nonreactive(isAiTutorEnabled)) {
+      (await import("./schedule/extract_todos.ts")).extractClassTodosIfEnabled(source, read);
+    }
   });
   newDocumentKinds.add({
     getLabel: () => translate("New course"),

@@ -1,4 +1,5 @@
 import { createDocument } from "#client/model/documents/new_documents.ts";
+import { sourceAdded } from "#client/model/documents/sources.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -26,6 +27,7 @@ export async function uploadFiles(files: readonly File[], place: UploadPlace): P
       if (!source) continue;
       await addSourceToDocumentOrFile(source, place);
       sources.push(source);
+      sourceAdded.dispatchEvent({ source });
     } catch (error) {
       toast.error(messageOf(error));
     }

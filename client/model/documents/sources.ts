@@ -1,6 +1,7 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { LazyCacheFields } from "#client/records/zib_fields.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { setZibsInSlot, type ZibList } from "../powerups/zibs_in_slot.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
@@ -25,6 +26,16 @@ export interface Sources {
   isLearningSourceFile(): boolean;
   getLearningSourceFileName(): string | undefined;
 }
+
+/** There is something new to read, or words for what could only be heard: features may look into it. */
+export const sourceAdded = new EventHub<{
+  source: ZibObject;
+  /** Where it is known. */
+  text?: string;
+  /** One source can have several texts. */
+  sourceKey?: string;
+  recordedAt?: Date;
+}>("sourceAdded");
 
 declare module "../zib/zib_object.ts" {
   interface ZibObject extends Sources {}
