@@ -36,12 +36,42 @@ export const slideViews: SlideViews = {
 
 function WelcomeSlide({ next }: SlideProps): ReactElement {
   return (
-    <SlideFrame
-      title={translate("Ace your exam.")}
-      subtitle={translate("We'll build an automatic study plan that guides you to mastery by exam day.")}
-      label={translate("Get Started")}
-      onContinue={next}
-    />
+    <>
+      <MasteryPicture />
+      <SlideFrame
+        title={
+          <span className="bg-[linear-gradient(105deg,#FD336F,#FD33C4)] bg-clip-text text-transparent">
+            {translate("Ace your exam.")}
+          </span>
+        }
+        subtitle={translate("We'll build an automatic study plan that guides you to mastery by exam day.")}
+        label={translate("Get Started")}
+        onContinue={next}
+      />
+    </>
+  );
+}
+
+/** Each practice brings a card back, and it is forgotten more slowly, until the day of the exam. */
+function MasteryPicture(): ReactElement {
+  const practices = [72, 142, 232];
+  return (
+    <svg viewBox="0 0 380 150" fill="none" aria-hidden className="mx-auto mt-2 w-[380px] max-w-[min(100%,380px)]">
+      <path d="M16 134H364" stroke="var(--border-strong)" strokeLinecap="round" />
+      {practices.map((x) => (
+        <path key={x} d={`M${x} 28V134`} stroke="var(--border)" strokeDasharray="3 4" />
+      ))}
+      <path
+        d="M20 28Q30 100 72 114M72 28Q92 84 142 96M142 28Q176 64 232 74M232 28Q286 46 344 50"
+        stroke="var(--content-accent)"
+        strokeWidth="3"
+        strokeLinecap="round"
+      />
+      {[20, ...practices].map((x) => (
+        <circle key={x} cx={x} cy="28" r="4.5" fill="var(--content-accent)" />
+      ))}
+      <path d="M344 134V18M344 20h18l-5 7 5 7h-18" stroke="#FD336F" strokeWidth="3" strokeLinejoin="round" />
+    </svg>
   );
 }
 

@@ -13,6 +13,7 @@ import { SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { tagChooser } from "../needs.ts";
 import type { CardTableColumn, ReadCard } from "./card_columns.tsx";
 
 interface CardRowProps {
@@ -107,6 +108,7 @@ function rowMenu({ card, zib }: Pick<ReadCard, "card" | "zib">): MenuEntry[] {
       },
     },
     "divider",
+    { label: translate("Add a tag…"), action: () => tagChooser().showSetTagPopup([zib._id]) },
     { label: translate("Show in its document"), action: () => void zib.goToZib() },
     { label: translate("Information"), action: () => zib.viewZibMetadata() },
   ];

@@ -2,16 +2,19 @@ import { type ReactElement, type ReactNode, type RefObject, useEffect, useRef, u
 import { NoteSearch } from "#client/editor/query_builder/note_search.tsx";
 import { withoutBlanks } from "#client/editor/query_builder/query_edits.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { queryIsEmpty } from "#client/search/query/query_trees.ts";
 import type { CardTableFilter } from "#client/settings/fast_session.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, CloseIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
@@ -42,7 +45,9 @@ export function FilterBar({ filter, setFilter, list, searchField }: FilterBarPro
         ids={filter.documents}
         onChange={(documents) => setFilter({ documents })}
       />
-      <NoteChip name={translate("Tag")} ids={filter.tags} onChange={(tags) => setFilter({ tags })} />
+      <NoteChip name={translate("Tag")} ids={filter.tags} onChange={(tags) => setFilter({ tags })}>
+        {(choose) => <TagsOfCards cards={list?.cards} onChoose={choose} />}
+      </NoteChip>
       <QueryChip query={filter.query} onChange={(query) => setFilter({ query })} />
       <span className="mx-1 h-4 shrink-0 border-s" />
       <QuickFilterChips filter={filter} list={list} onChoose={(quickFilter) => setFilter({ quickFilter })} />
@@ -156,10 +161,12 @@ interface NoteChipProps {
   ids: readonly string[];
   onChange(ids: string[]): void;
   "data-test"?: string;
+  /** Some to choose from, below the search for others. */
+  children?(choose: (zibId: string) => void): ReactNode;
 }
 
 /** Names the chosen notes. A press on them takes them away, one without any searches for one. */
-function NoteChip({ name, ids, onChange, ...rest }: NoteChipProps): ReactElement {
+function NoteChip({ children, name, ids, onChange, ...rest }: NoteChipProps): ReactElement {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const box = useRef<HTMLSpanElement>(null);
   const names = useReactive(
@@ -171,6 +178,10 @@ function NoteChip({ name, ids, onChange, ...rest }: NoteChipProps): ReactElement
     [ids],
     "NoteChip",
   );
+  const choose = (zibId: string) => {
+    setAnchor(null);
+    onChange([zibId]);
+  };
   return (
     <span ref={box} className="shrink-0">
       <Chip
@@ -188,15 +199,52 @@ function NoteChip({ name, ids, onChange, ...rest }: NoteChipProps): ReactElement
               label={name}
               autoFocus
               options={{ filterPowerups: true }}
-              onChoose={({ zibId }) => {
-                setAnchor(null);
-                onChange([zibId]);
-              }}
+              onChoose={({ zibId }) => choose(zibId)}
             />
+            {children?.(choose)}
           </div>
         </Popup>
       )}
     </span>
+  );
+}
+
+const MOST_TAGS = 20;
+
+interface TagsOfCardsProps {
+  cards: Uint32Array | undefined;
+  onChoose(tagId: string): void;
+}
+
+function TagsOfCards({ cards, onChoose }: TagsOfCardsProps): ReactElement | null {
+  const tags = useAsync(async () => {
+    if (!cards) return undefined;
+    const numberIds = (await getTinyGraphAsync(CURRENT_KNOWLEDGE_BASE)).tagsOfCards(cards).slice(0, MOST_TAGS);
+    return getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyFromNumberIdsAsync(numberIds);
+  }, [cards]);
+  if (!tags) return null;
+  if (tags.length === 0) {
+    return (
+      <EmptyState className="py-5!" title={translate("No Tags Found!")}>
+        {translate("These cards don't have any tags applied. Please apply tags to the cards and try again.")}{" "}
+        <b>{translate("You can create or apply a tag using the row action menu.")}</b>
+      </EmptyState>
+    );
+  }
+  return (
+    <ul className="mt-1 max-h-72 overflow-y-auto">
+      {tags.map((tag) => (
+        <li key={tag._id}>
+          <button
+            type="button"
+            className="h-8 w-full truncate rounded-sm px-2 text-start text-ui hover:zq-clr-background-tertiary"
+            onClick={() => onChoose(tag._id)}
+          >
+            {tag.getKeyAsString() || translate("Untitled")}
+          </button>
+        </li>
+      ))}
+    </ul>
   );
 }
 

@@ -16,6 +16,7 @@ import {
   inOrder,
   listCards,
   orderKeyOf,
+  tagsOfCards,
 } from "./queries/card_list.ts";
 import {
   cardsWhere,
@@ -203,6 +204,10 @@ export class CardQuestions extends DeckQuestions {
 
   cardsInOrder(cards: Uint32Array, order: CardOrder, isDescending: boolean): Uint32Array<ArrayBuffer> {
     return inOrder(cards, orderKeyOf(this.graph, this.deckStatuses(), order), isDescending);
+  }
+
+  tagsOfCards(cards: Uint32Array): number[] {
+    return tagsOfCards(this.graph, cards);
   }
 
   zibOfCard(card: number): number {

@@ -43,7 +43,7 @@ export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[]
         action: () => void edits.write("setColumnType", () => setColumnType(column, each)),
       })),
     },
-    { label: translate("Flashcards"), options: cardEntries(block, column) },
+    { label: translate("Flashcards"), options: cardEntriesOfColumn(block, column) },
     "divider",
   ];
   return [
@@ -96,7 +96,8 @@ const namesOfTypes = (): [FieldType, string][] => [
   [FieldType.LAST_UPDATED, translate("Last edited")],
 ];
 
-function cardEntries(block: TableBlock, column: ZibObject): MenuEntry[] {
+/** Which cards the cells of the column make. */
+export function cardEntriesOfColumn(block: TableBlock, column: ZibObject): MenuEntry[] {
   const current = column[GENERATE_CARDS_FOR_COLUMN];
   const choices: [GenerateCards | undefined, string][] = [
     [undefined, translate("None")],

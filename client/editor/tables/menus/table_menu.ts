@@ -26,6 +26,7 @@ import type { PopupAnchor } from "#client/ui/popups/placement.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { FitMode } from "../editing/column_fitting.ts";
 import type { TableBlock } from "../table_block.ts";
+import { cardEntriesOfColumn } from "./column_menu.ts";
 import { renameTable } from "./names.ts";
 
 const { SIMPLE_TABLE_SHOW_HEADER_ROW, TABLE_CELL_HEIGHT, TABLE_TEST_INDIVIDUAL_CELLS } = ZibFieldKeys;
@@ -119,7 +120,10 @@ function heights({ edits }: TableBlock, table: ZibObject): MenuEntry[] {
   }));
 }
 
-function cardEntries({ edits }: TableBlock, table: ZibObject): MenuEntry[] {
+function cardEntries(block: TableBlock, table: ZibObject): MenuEntry[] {
+  const { edits, notes } = block;
+  const { columns, tag } = notes.data!;
+  const asked = columns.filter((column) => column._id !== tag._id);
   const isWhole = table.hasPowerup(BuiltInPowerupCode.CardCluster);
   const current = isWhole ? "show_entire_table" : table[TABLE_TEST_INDIVIDUAL_CELLS] ? "test_cells" : "none";
   const names = [
@@ -127,11 +131,15 @@ function cardEntries({ edits }: TableBlock, table: ZibObject): MenuEntry[] {
     ["show_entire_table", translate("Within the whole table")],
     ["test_cells", translate("Each cell by itself")],
   ] as const;
-  return names.map(([mode, label]) => ({
-    label,
-    isSelected: mode === current,
-    action: () => void edits.write("setCardsOfTable", () => table.setTableTestShowEntireTable(mode)),
-  }));
+  return [
+    ...names.map(([mode, label]) => ({
+      label,
+      isSelected: mode === current,
+      action: () => void edits.write("setCardsOfTable", () => table.setTableTestShowEntireTable(mode)),
+    })),
+    ...(asked.length > 0 ? [{ heading: translate("Which columns do you want to generate cards for?") }] : []),
+    ...asked.map((column) => ({ label: notes.nameOf(column), options: cardEntriesOfColumn(block, column) })),
+  ];
 }
 
 function conversions(block: TableBlock, table: ZibObject): MenuEntry[] {

@@ -24,10 +24,12 @@ async function makeList() {
   const { graph } = await makeGraph(
     {
       document: {},
-      line: { parent: "document" },
-      below: { parent: "line" },
+      line: { parent: "document", tags: ["verb"] },
+      below: { parent: "line", tags: ["noun", "verb"] },
       edited: { parent: "document", powerups: [BuiltInPowerupCode.EditLater] },
-      other: {},
+      other: { tags: ["noun"] },
+      noun: {},
+      verb: {},
     },
     cards,
   );
@@ -35,6 +37,12 @@ async function makeList() {
   const [document, line] = await graph.zibIdToNumberIdMapper.getPresentNumberIdsAsync(["document", "line"]);
   return { graph, namesOf, document: document!, line: line! };
 }
+
+test("the tags of listed cards come with that of most cards first", async () => {
+  const { graph, document } = await makeList();
+  const tags = graph.tagsOfCards(graph.cardsToList([document]));
+  expect(await graph.zibIdToNumberIdMapper.getPresentStringIdsAsync(tags, "test")).toEqual(["verb", "noun"]);
+});
 
 test("the cards of documents are counted by their sorts, each card once", async () => {
   const { graph, namesOf, document, line } = await makeList();

@@ -1,10 +1,10 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { Graph } from "../core/graph.ts";
 import type { KindTest } from "../core/zib_kinds.ts";
-import { CardFlag } from "../graph_codes.ts";
+import { CardFlag, LinkType } from "../graph_codes.ts";
 import { type DueTimes, isDue, isNew, isStale } from "./cards.ts";
 import type { DeckStatuses } from "./deck_statuses.ts";
-import { hasPowerup } from "./kind_tests.ts";
+import { hasPowerup, isPowerup } from "./kind_tests.ts";
 
 /** Sorts of cards that lists offer at a press, with the number of each. */
 export const cardSorts = ["due", "new", "stale", "notYetLearned", "disabled"] as const;
@@ -75,6 +75,19 @@ export function listCards(
   const [enabled, disabled, deleted] = states as [number, number, number];
   const bySort = Object.fromEntries(cardSorts.map((each, index) => [each, counts[index]!])) as Record<CardSort, number>;
   return { cards: left.slice(0, length), enabled, disabled, deleted, counts: bySort };
+}
+
+/** What the notes of these cards are tagged with, the tags of most cards first. */
+export function tagsOfCards(graph: Graph, cards: Uint32Array): number[] {
+  const powerups = graph.kinds.select(isPowerup);
+  const counts = new Map<number, number>();
+  for (const card of cards) {
+    graph.links.forEachOut(graph.cards.zib[card]!, (tag, type) => {
+      if (type === LinkType.TAG) counts.set(tag, (counts.get(tag) ?? 0) + 1);
+    });
+  }
+  const tags = [...counts.keys()].filter((tag) => graph.zibs.isPresent(tag) && powerups[graph.kindOf[tag]!] === 0);
+  return tags.sort((one, other) => counts.get(other)! - counts.get(one)! || one - other);
 }
 
 /** Whole numbers below 2 ** 32 - 1 to order cards by. Nothing for one that always comes last. */
