@@ -9,7 +9,7 @@ import { soughtText } from "#client/search/query/matching/candidates.ts";
 import { conditionsIn, openMatcher } from "#client/search/query/matching/matches.ts";
 import { notesThatMayHold } from "#client/search/query/matching/text_hits.ts";
 import type { CardTableFilter } from "#client/settings/fast_session.ts";
-import { type CardListing, type CardOrder, inOrder } from "#client/storage/tinygraph/queries/card_list.ts";
+import { type CardListing, type CardOrder, COMES_LAST, inOrder } from "#client/storage/tinygraph/queries/card_list.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { asksForDisabledCards, queryOfFilter, sortOfFilter } from "./card_filter.ts";
 
@@ -144,7 +144,8 @@ async function inOrderOfValues(
     await slices.pause();
   }
   const ranks = rankOf(new Set(values.values()));
-  return inOrder(cards, (card) => ranks.get(values.get(card) ?? ""), isDescending);
+  const keys = cards.map((card) => ranks.get(values.get(card) ?? "") ?? COMES_LAST);
+  return inOrder(cards, keys, isDescending);
 }
 
 /** Numbers by size, texts by the alphabet. Cards without a text come last, whichever way. */

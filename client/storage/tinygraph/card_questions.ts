@@ -15,7 +15,7 @@ import {
   cardStates,
   inOrder,
   listCards,
-  orderKeyOf,
+  orderKeysOf,
   tagsOfCards,
 } from "./queries/card_list.ts";
 import {
@@ -203,7 +203,7 @@ export class CardQuestions extends DeckQuestions {
   }
 
   cardsInOrder(cards: Uint32Array, order: CardOrder, isDescending: boolean): Uint32Array<ArrayBuffer> {
-    return inOrder(cards, orderKeyOf(this.graph, this.deckStatuses(), order), isDescending);
+    return inOrder(cards, orderKeysOf(this.graph, this.deckStatuses(), order, cards), isDescending);
   }
 
   tagsOfCards(cards: Uint32Array): number[] {

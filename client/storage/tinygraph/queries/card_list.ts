@@ -90,48 +90,68 @@ export function tagsOfCards(graph: Graph, cards: Uint32Array): number[] {
   return tags.sort((one, other) => counts.get(other)! - counts.get(one)! || one - other);
 }
 
-/** Whole numbers below 2 ** 32 - 1 to order cards by. Nothing for one that always comes last. */
-export type OrderKey = (card: number) => number | undefined;
+/** The key of a card that comes last, whichever way the others stand. */
+export const COMES_LAST = 2 ** 32 - 1;
 
-export function orderKeyOf(graph: Graph, statuses: DeckStatuses, order: CardOrder): OrderKey {
-  const { cards } = graph;
-  const isPractised = (card: number) => cards.lastRepetitionTime[card] !== 0;
+/** A whole number for each of the cards, to order them by. */
+export function orderKeysOf(
+  graph: Graph,
+  statuses: DeckStatuses,
+  order: CardOrder,
+  cards: Uint32Array,
+): Uint32Array<ArrayBuffer> {
+  const { createdMinutes, flags, lastRepetitionTime, nextTime, zib } = graph.cards;
+  const keys = new Uint32Array(cards.length);
+  const { length } = cards;
+  // From column to column in plain loops: a function for each card would answer a million times with a number that is too
+  // large to be kept without memory of its own.
   switch (order) {
     case "due":
-      return (card) => (cards.isActive(card) ? cards.nextTime[card] : undefined);
+      for (let i = 0; i < length; i++) {
+        const card = cards[i]!;
+        keys[i] = (flags[card]! & CardFlag.ACTIVE) === 0 ? COMES_LAST : nextTime[card]!;
+      }
+      break;
     case "priority":
-      return (card) => statuses.ofCard(card);
+      for (let i = 0; i < length; i++) keys[i] = statuses.ofZib[zib[cards[i]!]!]!;
+      break;
     case "createdOn":
-      return (card) => cards.createdMinutes[card];
+      for (let i = 0; i < length; i++) keys[i] = createdMinutes[cards[i]!]!;
+      break;
     case "lastPracticed":
-      return (card) => (isPractised(card) ? cards.lastRepetitionTime[card] : undefined);
+      for (let i = 0; i < length; i++) keys[i] = lastRepetitionTime[cards[i]!]! || COMES_LAST;
+      break;
     case "interval":
-      return (card) =>
-        isPractised(card) ? Math.max(0, cards.nextTime[card]! - cards.lastRepetitionTime[card]!) : undefined;
+      for (let i = 0; i < length; i++) {
+        const card = cards[i]!;
+        const last = lastRepetitionTime[card]!;
+        keys[i] = last === 0 ? COMES_LAST : Math.max(0, nextTime[card]! - last);
+      }
   }
+  return keys;
 }
 
-const LAST = 2 ** 32 - 1;
-const DIGIT = 2 ** 16;
+/** So few stretches of memory are written to at a time that the processor keeps them at hand. */
+const DIGIT_BITS = 11;
+const DIGITS = 2 ** DIGIT_BITS;
 
-/** Sorts a million cards in some hundredths of a second: by the lower half of their keys, then by the upper one. */
-export function inOrder(cards: Uint32Array, keyOf: OrderKey, isDescending = false): Uint32Array<ArrayBuffer> {
+/** Sorts a million cards in some hundredths of a second: by the lowest digit of their keys, then by the next ones. */
+export function inOrder(cards: Uint32Array, keys: Uint32Array, isDescending = false): Uint32Array<ArrayBuffer> {
   const { length } = cards;
-  let from = { cards: new Uint32Array(cards), keys: new Uint32Array(length) };
-  // Plain loops: iterators over so many numbers take several times as long.
-  for (let index = 0; index < length; index++) {
-    const key = keyOf(cards[index]!);
-    from.keys[index] = key === undefined ? LAST : isDescending ? LAST - 1 - key : key;
+  let from = { cards: new Uint32Array(cards), keys: new Uint32Array(keys) };
+  if (isDescending) {
+    const turned = from.keys;
+    for (let i = 0; i < length; i++) if (turned[i] !== COMES_LAST) turned[i] = COMES_LAST - 1 - turned[i]!;
   }
   let to = { cards: new Uint32Array(length), keys: new Uint32Array(length) };
-  for (const shift of [0, 16]) {
-    const places = new Uint32Array(DIGIT + 1);
-    for (let index = 0; index < length; index++) places[((from.keys[index]! >>> shift) & (DIGIT - 1)) + 1]!++;
-    for (let digit = 1; digit < DIGIT; digit++) places[digit]! += places[digit - 1]!;
-    for (let index = 0; index < length; index++) {
-      const key = from.keys[index]!;
-      const place = places[(key >>> shift) & (DIGIT - 1)]!++;
-      to.cards[place] = from.cards[index]!;
+  for (let shift = 0; shift < 32; shift += DIGIT_BITS) {
+    const places = new Uint32Array(DIGITS + 1);
+    for (let i = 0; i < length; i++) places[((from.keys[i]! >>> shift) & (DIGITS - 1)) + 1]!++;
+    for (let digit = 1; digit < DIGITS; digit++) places[digit]! += places[digit - 1]!;
+    for (let i = 0; i < length; i++) {
+      const key = from.keys[i]!;
+      const place = places[(key >>> shift) & (DIGITS - 1)]!++;
+      to.cards[place] = from.cards[i]!;
       to.keys[place] = key;
     }
     [from, to] = [to, from];
