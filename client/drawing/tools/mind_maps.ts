@@ -39,6 +39,8 @@ export class MindMaps {
   private nodes?: Map<string, MindMapNode>;
   private frame?: FrameTask;
   private isApplyingLayout = false;
+  /** A node follows the pointer: the layout would take it back. */
+  private isDragging = false;
   private readonly stopListening: () => void;
   /** The node that is being dragged, and where it would go. */
   readonly attachment = new ReactiveVar<{ parentId: string; side: Side } | undefined>(undefined);
@@ -110,6 +112,7 @@ export class MindMaps {
 
   /** While a node is dragged: shows what it would hang on. */
   previewDrop(ids: ReadonlySet<string>): void {
+    this.isDragging = true;
     const { inkOverlay, isDark } = this.options;
     const target = this.attachmentOf(ids);
     this.attachment.set(target && { parentId: target.parent.item._id, side: target.side });
@@ -128,6 +131,7 @@ export class MindMaps {
 
   /** Hangs a dropped node on what is near, or takes it off its branch. */
   drop(ids: ReadonlySet<string>): void {
+    this.isDragging = false;
     const { store, inkOverlay } = this.options;
     inkOverlay.clear();
     this.attachment.set(undefined);
@@ -174,7 +178,7 @@ export class MindMaps {
     this.options.frameScheduler.cancel(this.frame);
     this.frame = this.options.frameScheduler.write(() => {
       this.frame = undefined;
-      if (movesNodes) this.layOut();
+      if (movesNodes && !this.isDragging) this.layOut();
       else this.markLevels();
     });
   }

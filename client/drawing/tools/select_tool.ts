@@ -174,7 +174,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     this.options.store.withoutDiffTracking(() => {
       for (const item of before.values()) this.options.store.replaceItem(item._id, item);
     });
-    this.finish(gesture.transform);
+    this.settle(gesture.transform);
   }
 
   private endGesture(): Gesture | undefined {
@@ -368,8 +368,13 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
   }
 
   private finish(transform: Transform): void {
-    const { store, view, layers, undoRedo, onDropped } = this.options;
+    // Until now their pixels have moved, not they.
     this.move(transform, transform.frame, isSquiggleItem);
+    this.settle(transform);
+  }
+
+  private settle(transform: Transform): void {
+    const { store, view, layers, undoRedo, onDropped } = this.options;
     view.showGuides([]);
     for (const item of transform.before.values()) {
       const now = store.getItem(item._id);
