@@ -27,6 +27,13 @@ export class AnkiMedia {
     return this.kept.get(name);
   }
 
+  /** Of a file that becomes none here. Nothing when the package doesn't have it. */
+  async textOf(name: string): Promise<string | undefined> {
+    const content = await this.contentOf(name);
+    if (!content) this.kept.set(name, undefined);
+    return content && new TextDecoder().decode(content);
+  }
+
   get missingNames(): string[] {
     return [...this.kept].filter(([, file]) => file === undefined).map(([name]) => name);
   }
@@ -36,8 +43,12 @@ export class AnkiMedia {
     await removeFilesOfFailedImport(reason, addresses, this.knowledgeBaseId);
   }
 
+  private async contentOf(name: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
+    return (await this.read(name)) ?? (await this.read(decoded(name)));
+  }
+
   private async saveOne(name: string): Promise<KeptFile | undefined> {
-    const content = (await this.read(name)) ?? (await this.read(decoded(name)));
+    const content = await this.contentOf(name);
     if (!content) return undefined;
     const extension = /\.([^.]+)$/.exec(name)?.[1] ?? "";
     const type = typeOfExtension(extension);

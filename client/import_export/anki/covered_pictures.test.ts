@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { coveredPicture } from "./covered_pictures.ts";
+import { coverDrawingOf, coveredPicture, coversInDrawing } from "./covered_pictures.ts";
 
 test("covers and their picture become one image", () => {
   const covers =
@@ -27,4 +27,21 @@ test("covers and their picture become one image", () => {
 
 test("other notes stay as they are", () => {
   expect(coveredPicture(["{{c1::word}}", "<img>"], [[["word"]], [[{ i: "i", url: "x.png" }]]])).toBeUndefined();
+});
+
+test("covers that were drawn beside the picture lie on the same words, and the asked one is the first", () => {
+  const fields = ["id-ao-2", "<img src='heart.png'>", '<img src="id-ao-2-Q.svg" />', '<img src="id-ao-O.svg" />'];
+  expect(coverDrawingOf(fields)).toEqual({ name: "id-ao-2-Q.svg", fields: [2, 3], hidesOthers: true });
+  expect(coverDrawingOf(["<img src='id-oa-1-Q.svg'>"])?.hidesOthers).toBe(false);
+  expect(coverDrawingOf(["<img src='map.svg'>"])).toBeUndefined();
+  const drawing = `<svg width="400" height="200" xmlns="http://www.w3.org/2000/svg"><g><title>Masks</title>
+    <rect height="20" width="40" x="100" y="50" fill="#FFEBA2"/>
+    <rect class="qshape" height="20" width="40" x="200" y="100" transform="rotate(90 220 110)"/>
+    <ellipse cx="20" cy="20" rx="20" ry="10"/></g></svg>`;
+  expect(coversInDrawing(drawing)).toEqual([
+    { cId: "c2", x: 0.25, y: 0.25, width: 0.1, height: 0.1 },
+    { cId: "c1", x: 0.5, y: 0.5, width: 0.1, height: 0.1, rotation: Math.PI / 2 },
+    { cId: "c3", x: 0, y: 0.05, width: 0.1, height: 0.1 },
+  ]);
+  expect(coversInDrawing("<svg>")).toEqual([]);
 });

@@ -9,6 +9,13 @@ export interface CoveredPicture {
   hidesOthers: boolean;
 }
 
+/** The same for a note whose covers were drawn beside it. */
+export function pictureWithCovers(lines: readonly RichText[][], blocks: readonly OcclusionBlock[]): RichText[][] {
+  return lines.map((field) =>
+    field.map((line) => line.map((item) => (isImage(item) ? ({ ...item, blocks } as RichText[number]) : item))),
+  );
+}
+
 /**
  * A note of a picture with covered parts has the picture in one field, and in another one the covers, written as clozes. Here
  * both are one image, in the place of the covers. Nothing for other notes.
@@ -31,6 +38,67 @@ export function coveredPicture(fields: readonly string[], lines: readonly RichTe
     }),
     hidesOthers: /:oi=1\b/.test(fields[coverField]!),
   };
+}
+
+/** Notes of an older kind have one card each, and beside the picture a drawing of its covers for the question. */
+export interface CoverDrawing {
+  name: string;
+  /** Of the note, with drawings in them that are no pictures for people. */
+  fields: readonly number[];
+  hidesOthers: boolean;
+}
+
+const drawingOfCovers = /<img\b[^>]*?\ssrc\s*=\s*["']?([^"'>]*?-(ao|oa)-(?:\d+-[QA]|O)\.svg)/i;
+
+export function coverDrawingOf(fields: readonly string[]): CoverDrawing | undefined {
+  const found = fields.map((field) => drawingOfCovers.exec(field));
+  const question = found.find((drawing) => drawing && /-Q\.svg$/i.test(drawing[1]!));
+  if (!question) return undefined;
+  const places = found.flatMap((drawing, i) => (drawing ? [i] : []));
+  return { name: question[1]!, fields: places, hidesOthers: question[2]!.toLowerCase() === "ao" };
+}
+
+/** The asked one has the number 1. */
+export function coversInDrawing(svg: string): OcclusionBlock[] {
+  const attributesOf = (tag: string) =>
+    Object.fromEntries([...tag.matchAll(/([\w-]+)\s*=\s*"([^"]*)"/g)].map(([, name, value]) => [name!, value!]));
+  const size = attributesOf(/<svg\b[^>]*>/i.exec(svg)?.[0] ?? "");
+  const [wide, high] = [Number.parseFloat(size.width!), Number.parseFloat(size.height!)];
+  if (!(wide > 0 && high > 0)) return [];
+  const shapes = [...svg.matchAll(/<(rect|ellipse|polygon)\b[^>]*>/gi)].flatMap(([tag, shape]) => {
+    const attributes = attributesOf(tag);
+    const box = boxOfShape(shape!.toLowerCase(), attributes);
+    if (![box.x, box.y, box.width, box.height].every(Number.isFinite)) return [];
+    const turn = Number(/rotate\(\s*(-?[\d.]+)/.exec(attributes.transform ?? "")?.[1] ?? 0);
+    const block = { x: box.x / wide, y: box.y / high, width: box.width / wide, height: box.height / high };
+    return [
+      {
+        isAsked: /\bqshape\b/.test(attributes.class ?? ""),
+        ...block,
+        ...(turn && { rotation: (turn * Math.PI) / 180 }),
+      },
+    ];
+  });
+  const asked = Math.max(
+    0,
+    shapes.findIndex(({ isAsked }) => isAsked),
+  );
+  return shapes.map(({ isAsked, ...block }, i) => ({
+    cId: clozeIdOf(i === asked ? 1 : i < asked ? i + 2 : i + 1),
+    ...block,
+  }));
+}
+
+function boxOfShape(shape: string, attributes: Record<string, string>) {
+  const [x, y, width, height, cx, cy, rx, ry] = ["x", "y", "width", "height", "cx", "cy", "rx", "ry"].map((name) =>
+    Number.parseFloat(attributes[name] ?? ""),
+  ) as [number, number, number, number, number, number, number, number];
+  if (shape === "rect") return { x: x || 0, y: y || 0, width, height };
+  if (shape === "ellipse") return { x: cx - rx, y: cy - ry, width: 2 * rx, height: 2 * ry };
+  const numbers = (attributes.points ?? "").match(/-?[\d.]+/g)?.map(Number) ?? [];
+  const [xs, ys] = [0, 1].map((axis) => numbers.filter((_, i) => i % 2 === axis)) as [number[], number[]];
+  const [left, top] = [Math.min(...xs), Math.min(...ys)];
+  return { x: left, y: top, width: Math.max(...xs) - left, height: Math.max(...ys) - top };
 }
 
 const isImage = (item: RichText[number]) => typeof item === "object" && item.i === RichTextElementKind.IMAGE;

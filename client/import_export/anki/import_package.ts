@@ -6,6 +6,7 @@ import { importDocuments, notesBySource, placesDuringImport } from "../writing/i
 import { type ImportBatch, LARGE_IMPORT } from "../writing/import_writer.ts";
 import { AnkiMedia } from "./anki_media.ts";
 import type { AnkiPackage } from "./anki_package.ts";
+import { coverDrawingOf, coversInDrawing, pictureWithCovers } from "./covered_pictures.ts";
 import { linesOfField } from "./field_lines.ts";
 import { type FieldMedia, prepareField, readMarkers } from "./field_text.ts";
 import { ANKI_SOURCE, PackageDocuments } from "./package_documents.ts";
@@ -63,15 +64,20 @@ export async function importAnkiPackage(
       const prepared = [];
       for (const { note, cards } of wanted) {
         if (documents.isKnown(note)) documents.addKnownNote(note, cards);
-        else prepared.push({ note, cards, fields: note.fieldValues.map(prepareField) });
+        else {
+          const covers = coverDrawingOf(note.fieldValues);
+          const fields = note.fieldValues.map((field, i) => prepareField(covers?.fields.includes(i) ? "" : field));
+          prepared.push({ note, cards, fields, covers });
+        }
         await slices.pause();
       }
       await media.save(
         prepared.flatMap(({ fields }) => fields.flatMap((field) => field.media.map(({ name }) => name))),
       );
-      for (const { note, cards, fields } of prepared) {
+      for (const { note, cards, fields, covers } of prepared) {
         const lines = fields.map((field) => readField(field.html, field.media, media));
-        await documents.addNote(note, cards, lines);
+        const drawing = covers && (await media.textOf(covers.name));
+        await documents.addNote(note, cards, drawing ? pictureWithCovers(lines, coversInDrawing(drawing)) : lines);
         await slices.pause();
       }
       addedNotes += prepared.length;

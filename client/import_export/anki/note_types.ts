@@ -1,4 +1,5 @@
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import type { CoverDrawing } from "./covered_pictures.ts";
 import { clozeIdOf } from "./field_text.ts";
 import type { AnkiNoteType } from "./records.ts";
 
@@ -50,6 +51,21 @@ export function planNote(type: AnkiNoteType, isFilled: (field: number) => boolea
   return {
     ...withRest(key, [], value),
     cardTypeOf: (ord) => (ord === 0 ? FORWARD_CARD_TYPE : ord === backward + 1 ? BACKWARD_CARD_TYPE : undefined),
+  };
+}
+
+/** The picture is the line, and its only card asks for the first cover. */
+export function planPicture(plan: NotePlan, fieldValues: readonly string[], { fields, name }: CoverDrawing): NotePlan {
+  const picture = fieldValues.findIndex((value, field) => !fields.includes(field) && /<img\b/i.test(value));
+  const { key, value, details, others } = plan;
+  const shown = [key, value, ...details].filter((field) => field !== undefined && field !== picture) as number[];
+  return {
+    key: picture,
+    moreOfKey: [],
+    details: shown.sort((a, b) => a - b),
+    // Its number is for the program that drew the covers.
+    others: others.filter((field) => field !== picture && !name.startsWith(fieldValues[field]!)),
+    cardTypeOf: (ord) => (ord === 0 ? clozeIdOf(1) : undefined),
   };
 }
 

@@ -22,9 +22,9 @@ import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { PlacesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch, ImportedCard } from "../writing/import_writer.ts";
-import { coveredPicture } from "./covered_pictures.ts";
+import { coverDrawingOf, coveredPicture } from "./covered_pictures.ts";
 import { schedulerFromAnkiDeckOptions } from "./deck_options.ts";
-import { type NotePlan, planNote } from "./note_types.ts";
+import { type NotePlan, planNote, planPicture } from "./note_types.ts";
 import type { AnkiCard, AnkiDeck, AnkiNote, AnkiNoteType, AnkiPackageSummary } from "./records.ts";
 import { cardFromAnki } from "./schedule.ts";
 
@@ -121,16 +121,19 @@ export class PackageDocuments {
     const zibId = this.options.known.get(ANKI_SOURCE + note.guid)!;
     const type = this.noteTypes.get(note.noteTypeId);
     if (!type) return;
-    const plan = planNote(type, (field) => !!note.fieldValues[field]?.trim());
+    const plan = planOf(note, type, (field) => !!note.fieldValues[field]?.trim());
     for (const card of chosen) this.addCard(card, plan, zibId, true);
   }
 
   /** `fields`: the lines of each, with its files in their places. */
   async addNote(note: AnkiNote, chosen: readonly AnkiCard[], fields: readonly RichText[][]): Promise<void> {
-    const { lines, hidesOthers } = coveredPicture(note.fieldValues, fields) ?? { lines: fields, hidesOthers: false };
+    const { lines, hidesOthers } = coveredPicture(note.fieldValues, fields) ?? {
+      lines: fields,
+      hidesOthers: coverDrawingOf(note.fieldValues)?.hidesOthers ?? false,
+    };
     const type = this.noteTypes.get(note.noteTypeId);
     if (!type) throw new Error(`The note ${note.id} has no type`);
-    const plan = planNote(type, (field) => (lines[field]?.length ?? 0) > 0);
+    const plan = planOf(note, type, (field) => (lines[field]?.length ?? 0) > 0);
     const deckId = await this.documentOfDeck(chosen[0]!.deckId);
     this.firstDeckDocumentId ??= deckId;
     const deckOption = await this.deckOption(type, deckId, chosen[0]!.deckId);
@@ -357,6 +360,12 @@ export class PackageDocuments {
       ),
     };
   }
+}
+
+function planOf({ fieldValues }: AnkiNote, type: AnkiNoteType, isFilled: (field: number) => boolean): NotePlan {
+  const plan = planNote(type, isFilled);
+  const drawing = coverDrawingOf(fieldValues);
+  return drawing ? planPicture(plan, fieldValues, drawing) : plan;
 }
 
 /** Several lines in one text, as they are typed into one line. */
