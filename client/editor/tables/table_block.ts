@@ -90,7 +90,7 @@ export class TableBlock implements OutlineBlock {
       { signal },
     );
     this.clipboard.listen(signal);
-    this.stopFollowing = outline.controller.focus.moved.addListener(() => this.follow());
+    this.stopFollowing = outline.controller.focus.moved.addListener(() => this.follow(true));
     element.append(this.view.element);
   }
 
@@ -270,7 +270,8 @@ export class TableBlock implements OutlineBlock {
     return cell?.querySelector<HTMLElement>(part) ?? cell;
   }
 
-  private follow(): void {
+  /** Whoever scrolls away from the selected cell stays there until it is another one. */
+  private follow(hasMoved = false): void {
     const { focus, notes, view } = this;
     const { grid } = notes;
     this.bar.showSelection();
@@ -304,7 +305,7 @@ export class TableBlock implements OutlineBlock {
       getSelection()?.removeAllRanges();
       view.element.focus({ preventScroll: true });
     }
-    this.bringIntoView(place);
+    if (hasMoved) this.bringIntoView(place);
   }
 
   /** Brings the cells of rows into memory that may be out of sight. */

@@ -176,30 +176,47 @@ export async function valueFromText(text: string, column: ZibObject): Promise<Ri
 }
 
 /**
- * Texts become options of a select column, each with a colour of its own. A cell that names options of this column already
- * stays as it is: somebody has only looked at another type.
+ * Texts become options of a select column, each with a colour of its own, or days of a column of days. A cell that names options of
+ * this column already stays as it is: somebody has only looked at another type.
  */
 export function setColumnType(column: ZibObject, type: FieldType): Promise<void> {
   return writeGuarantee(`setColumnType.${column._id}`, async () => {
     const wasText = isText(column);
     await column.update({ [FIELD_TYPE]: type, [ZibFieldKeys.FIELD_LOCATION]: FieldLocation.BELOW });
     // Days and numbers are still there when the column is one of days or numbers again.
-    if (!isSelectProperty(column) || !wasText) return;
-    for (const cell of await cellsOfColumn(column)) {
-      const ids = RichTextStore.getZibIdsFromRichText(cell.value);
-      const options = await getZibCollection(column.owner).findManyAsync(ids);
-      const hasText = (cell.value ?? []).some((item) => !RichTextStore.isRichTextZibReferenceItem(item));
-      if (!cell.value?.length || (!hasText && options.every((option) => option.parent === column._id))) continue;
-      const name = RichTextStore.toString(cell.value, { knowledgeBaseId: column.owner });
-      // An option can't hold them.
-      const hasMedia = cell.value.some(
-        (item) => RichTextStore.isRichTextImageItem(item) || RichTextStore.isRichTextAudioItem(item),
-      );
-      if (hasMedia || !name.trim()) continue;
-      await cell.update({ [VALUE]: await column.getOrCreatePropertyOptionWithText([name]) });
-    }
-    await colorNewOptions(column);
+    if (!wasText) return;
+    if (type === FieldType.DATE) await turnTextsIntoDays(column);
+    if (isSelectProperty(column)) await turnTextsIntoOptions(column);
   });
+}
+
+async function turnTextsIntoOptions(column: ZibObject): Promise<void> {
+  for (const cell of await cellsOfColumn(column)) {
+    const ids = RichTextStore.getZibIdsFromRichText(cell.value);
+    const options = await getZibCollection(column.owner).findManyAsync(ids);
+    const hasText = (cell.value ?? []).some((item) => !RichTextStore.isRichTextZibReferenceItem(item));
+    if (!cell.value?.length || (!hasText && options.every((option) => option.parent === column._id))) continue;
+    const name = RichTextStore.toString(cell.value, { knowledgeBaseId: column.owner });
+    // An option can't hold them.
+    const hasMedia = cell.value.some(
+      (item) => RichTextStore.isRichTextImageItem(item) || RichTextStore.isRichTextAudioItem(item),
+    );
+    if (hasMedia || !name.trim()) continue;
+    await cell.update({ [VALUE]: await column.getOrCreatePropertyOptionWithText([name]) });
+  }
+  await colorNewOptions(column);
+}
+
+/** Only those that are nothing but a day: others keep their words. */
+async function turnTextsIntoDays(column: ZibObject): Promise<void> {
+  const days = new Map<string, RichText>();
+  for (const cell of await cellsOfColumn(column)) {
+    const [text, ...others] = cell.value ?? [];
+    if (typeof text !== "string" || !/\d/.test(text) || others.length > 0) continue;
+    const day = days.get(text) ?? (await valueFromText(text, column));
+    days.set(text, day);
+    if (typeof day[0] !== "string") await cell.update({ [VALUE]: day });
+  }
 }
 
 function isText(column: ZibObject): boolean {
