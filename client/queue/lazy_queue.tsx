@@ -1,11 +1,17 @@
 import type { ReactElement } from "react";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { Env } from "#libs/shared/env.ts";
 
 /** What the window shows of the queue. Its code loads when it is first shown. */
 
 /** Without properties it practises all that is due. */
 export const QueuePage = lazyComponent(
-  async () => (await import("./screen/queue_page.tsx")).QueuePage,
+  async () => {
+    if (Env.app.isAutomatedRun || Env.deploy.isDevelopment) {
+      (await import("./tutor/speech_mock.ts")).installSpeechToTextMock();
+    }
+    return (await import("./screen/queue_page.tsx")).QueuePage;
+  },
   <div className="h-full zq-clr-background-secondary" />,
 );
 

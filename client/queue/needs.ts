@@ -4,7 +4,9 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 import type { AiGradeOverride } from "./card/grade_override.ts";
 import type { AiVerdict, TypedLine } from "./card/typed_answer.ts";
+import type { NativeQueueShell } from "./native_queue/handoff.ts";
 import type { CardItem } from "./queue_items.ts";
+import type { TutorCard } from "./tutor/tutor_card.ts";
 
 /** Where the window is. */
 export const currentRoute = service<{ path(): string }>("currentRoute", { path: () => "" });
@@ -40,6 +42,35 @@ export const answerGrader = service<{
   isOffered(zib: ZibObject): boolean;
   grade(answer: AnswerToGrade, onVerdict: (verdict: AiVerdict) => void, signal: AbortSignal): Promise<void>;
 }>("answerGrader", { isOffered: () => false, async grade() {} });
+
+/** Writes down what the user says. Browsers on computers can't. */
+export const spokenAnswers = service<{
+  /** Reactive. */
+  isOffered(): boolean;
+  /** Resolves when the user falls silent, to nothing when nothing was heard. */
+  listen(signal: AbortSignal): Promise<string | undefined>;
+}>("spokenAnswers", { isOffered: () => false, listen: async () => undefined });
+
+/** An AI that accompanies practice. Private notes are kept from it. */
+export const queueTutor = service<{
+  /** Through a bar of its own. Reactive. */
+  takesTypedAnswers(zib: ZibObject): boolean;
+  /** Of several queues the one that published last counts. Nothing takes back what the same owner has published. */
+  publish(owner: object, card: TutorCard | undefined): void;
+  /** Reactive. */
+  canListen(zib: ZibObject): boolean;
+  answerByVoice(item: CardItem): void;
+  playSound(sound: "correct" | "wrong"): void;
+}>("queueTutor", {
+  takesTypedAnswers: () => false,
+  publish() {},
+  canListen: () => false,
+  answerByVoice() {},
+  playSound() {},
+});
+
+/** On a phone the program around the page has a queue of its own. */
+export const nativeQueueShell = service<{ shell?: NativeQueueShell }>("nativeQueueShell", {});
 
 /** Keeps the plans for exams in step with what was practised. */
 export const examProgress = service<{

@@ -262,6 +262,38 @@ test("a voice reads what a line stands below, and lines and options one by one",
   expect(heard.toSorted()).toEqual(["Iron, symbol? Fe", "Planets, outer ones? Uranus, Neptune"]);
 });
 
+test("the queue of a phone hands over what was answered there, and the card that it shows", async () => {
+  const { open, write } = await openPractice();
+  const [answered, shown] = [await write("answered", "there"), await write("shown", "there")];
+  const cardOf = async (zib: ZibObject) => (await zib.getCards())[0]!;
+  const { provide } = await import("#libs/shared/service.ts");
+  const { nativeQueueShell } = await import("./needs.ts");
+  await answered.ensureCardsExistForZib();
+  await shown.ensureCardsExistForZib();
+  const [{ _id: cardId }, { _id: firstCardId }] = [await cardOf(answered), await cardOf(shown)];
+  const steps: unknown[] = [];
+  const times = { responseTime: 900, revealTime: 400 };
+  const takeBack = provide(nativeQueueShell, {
+    shell: {
+      isInFront: () => true,
+      setNativeQueueHandoffInteractionFrozen: async (isFrozen) => void steps.push(isFrozen),
+      getNativeQueueHandoffState: async () => ({
+        currentCard: { firstCardId, answerRevealed: true },
+        finishedCards: [GOOD, AGAIN].map((score) => ({ cardId, score, ...times })),
+      }),
+      switchToPage: async () => void steps.push("page"),
+      forgetFinishedCards: async (ids) => void steps.push(ids),
+    },
+  });
+  const { next, queue } = open();
+  await expect.poll(() => steps.at(-1), { timeout: 20_000 }).toBe(false);
+  takeBack();
+  expect(steps).toEqual([true, "page", [cardId], false]);
+  expect((await next())!.revealedAnswer).toBe(true);
+  expect(queue.allCardsInQueue().map((item) => item.cardId)).toEqual([firstCardId]);
+  expect((await cardOf(answered)).history).toMatchObject([{ score: GOOD, metadata: { fromNativeMobile: true } }]);
+});
+
 test("a card that was forgotten too often is looked at once, and stays due when it was", async () => {
   const { open, write } = await openPractice();
   await write("Capital of Australia", "Canberra");

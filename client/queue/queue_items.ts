@@ -16,6 +16,8 @@ export interface CardItem extends QueueCardData {
   extraBackData?: BackData;
   /** The lines that it has come back for in this run. */
   forgottenSubIds?: readonly string[];
+  /** The user has seen it somewhere else before it came here. */
+  isAnswerShown?: boolean;
   /** The user has gone back to it. */
   inLookbackMode?: boolean;
   /** Where it is asked among the other cards of its branch. */
@@ -123,8 +125,9 @@ export function isWithheldCardsItem(item: QueueItem | undefined): item is Withhe
 }
 
 /** As it was before it came on screen. */
-export function unansweredItem({ cluster: _, extraBackData: __, inLookbackMode: ___, ...item }: CardItem): CardItem {
-  return item;
+export function unansweredItem(item: CardItem): CardItem {
+  const { cluster: _, extraBackData: __, inLookbackMode: ___, isAnswerShown: ____, ...rest } = item;
+  return rest;
 }
 
 /** Items are the same when their keys are. */

@@ -56,8 +56,8 @@ export class SetCard extends OutlineQueueCard {
     this.mark(this.askedSubIds.filter(isWrong));
   }
 
-  override checkTypedAnswer(texts: readonly string[]): void {
-    super.checkTypedAnswer(texts);
+  override checkTypedAnswer(texts: readonly string[], options?: { isOffline: boolean }): void {
+    super.checkTypedAnswer(texts, options);
     this.markMissedLines();
   }
 

@@ -39,12 +39,13 @@ export abstract class SpacedRepetitionBase {
 
   constructor(private readonly inQueue: CardInQueue) {
     this.item = inQueue.item;
+    const isRevealed = this.earlierGrade !== undefined || !!this.item.isAnswerShown;
     this.typedGrading = new TypedAnswerGrading({
       item: this.item,
       listItemsAround: () => this.listItemsAround,
       onJudged: () => this.onAnswerJudged(),
     });
-    this.revealed = new ReactiveVar<boolean>(this.earlierGrade !== undefined, Object.is, "revealedAnswer");
+    this.revealed = new ReactiveVar<boolean>(isRevealed, Object.is, "revealedAnswer");
   }
 
   /** What that grade would be written as. Nothing while there is more to ask. */
@@ -80,10 +81,11 @@ export abstract class SpacedRepetitionBase {
     this.revealed.set(true);
   }
 
-  checkTypedAnswer(texts: readonly string[]): void {
+  /** Offline only the texts are compared. */
+  checkTypedAnswer(texts: readonly string[], { isOffline = false } = {}): void {
     this.typedGrading.check(texts, this.correctAnswers);
     this.handleRevealAnswer();
-    this.typedGrading.askAi();
+    if (!isOffline) this.typedGrading.askAi();
   }
 
   /** For another try. */

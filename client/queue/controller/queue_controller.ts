@@ -178,6 +178,12 @@ export class QueueController {
     this.setCurrentCard(item);
   }
 
+  /** Before all others, as soon as it can be drawn. */
+  async showFirst(item: CardItem): Promise<void> {
+    await this.ports.prepareToShow([item]);
+    this.setCurrentCardAndPushPriorToFront(item);
+  }
+
   /** The user goes on, or tries again what has failed. Cards that the slide told of are left for later. */
   leaveSlide(): void {
     const { onScreen: slide } = this;

@@ -6,6 +6,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
 import { isTimeToAskForGradingButtons } from "../display_mode.ts";
+import { handoffWatcher } from "../native_queue/handoff.ts";
 import { queueEvents, signUp } from "../needs.ts";
 import type { CardProvider } from "../providers/card_provider.ts";
 import { ClustererCardProvider } from "../providers/clusterer.ts";
@@ -60,6 +61,7 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
     deck,
     finishedCards,
     props.noSRS ? undefined : leechWatcher(queue),
+    handoffWatcher(queue, props),
   ];
   queue.queueControllerPlugins.push(...plugins.filter((plugin) => plugin !== undefined));
   const stopFollowing = followChanges(queue, props);

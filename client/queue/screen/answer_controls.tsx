@@ -7,6 +7,8 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ArrowRightIcon } from "#client/ui/icons/icons.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { useTutorCard } from "../tutor/use_tutor_card.ts";
+import { TypeInAnswerVoiceButton } from "../tutor/voice_button.tsx";
 import { GradingButtons, onSingleClick, useIntervals } from "./grading_buttons.tsx";
 import { KeyLine } from "./key_line.tsx";
 import type { Practice } from "./practice.ts";
@@ -25,6 +27,7 @@ export function AnswerControls({ card, practice }: { card: SpacedRepetitionBase;
   // Worked out while the user thinks.
   const intervals = useIntervals(card, practice.props);
   const isTyping = !isRevealed && numTyped > 0;
+  useTutorCard(card);
   return (
     <div
       // A picture in the whole window leaves room for them at its foot.
@@ -90,6 +93,12 @@ function TypedAnswerFields({ card, count }: { card: SpacedRepetitionBase; count:
     else if (next) next.focus();
     else if (!repeat) check();
   };
+  /** Into the first field that is empty. */
+  const hear = (text: string) => {
+    const field = fields().find(({ value }) => !value.trim()) ?? fields()[0]!;
+    field.value = text;
+    field.focus();
+  };
   const label = (place: number) =>
     count === 1
       ? translate("Type your answer")
@@ -113,6 +122,7 @@ function TypedAnswerFields({ card, count }: { card: SpacedRepetitionBase; count:
           />
         ))}
       </div>
+      <TypeInAnswerVoiceButton card={card} onHeard={hear} />
       <Button
         kind="primary"
         className={`${count === 1 ? "h-[55px]!" : "h-11!"} self-end rounded-md! px-4! text-md!`}

@@ -1,0 +1,115 @@
+import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import type { Fuzziness } from "../card/answer_comparison.ts";
+import { answerOfFace, cardFace, plainLine } from "../card/card_text.ts";
+import { ListCard } from "../card/list_card.ts";
+import { OutlineQueueCard } from "../card/outline_queue_card.ts";
+import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { isRight, type TypedAnswer } from "../card/typed_answer.ts";
+import { queueTutor } from "../needs.ts";
+import { queueSettings } from "../queue_settings.ts";
+
+export type GradeWord = "forgot" | "hard" | "good" | "easy";
+
+export interface Rating {
+  /** What the tutor says to it. */
+  word: string;
+  /** Does nothing once the user has graded in another way. */
+  apply(): void;
+}
+
+/** The card on screen as the tutor sees it. */
+export interface TutorCard {
+  zib: ZibObject;
+  cardId: string;
+  question: string;
+  hint: string;
+  answer: string;
+  answerLineCount: number;
+  revealed: boolean;
+  forgotScreen: boolean;
+  studentAnswer?: string;
+  result?: TypedAnswer;
+  comparisonMode: Fuzziness;
+  setComparisonMode(mode: Fuzziness): void;
+  submit(texts: readonly string[]): void;
+  /** Nothing before the answer is shown. Without a word it takes the grade that stands out. */
+  rate(word?: GradeWord): Rating | "pick-a-grade" | undefined;
+  /** Asks the AI anew. Only where it has not judged. */
+  retryGrading?(): void;
+  /** Where the tutor could not grade: the texts are compared here. */
+  gradeOffline(texts: readonly string[], options?: { wasSpoken: boolean }): void;
+}
+
+const { AGAIN, EASY, GOOD, HARD } = RepetitionScore;
+const gradeByWord: Record<GradeWord, Grade> = { forgot: AGAIN, hard: HARD, good: GOOD, easy: EASY };
+
+/** Reactive. */
+export function tutorCardOf(card: SpacedRepetitionBase): TutorCard {
+  const { cardId, cardType, q } = card.item;
+  const face = cardFace(q, cardType);
+  const result = card.typedAnswer;
+  const studentAnswer = result?.lines.map(({ typed }) => typed.trim()).filter(Boolean);
+  return {
+    zib: q,
+    cardId,
+    question: textOf(
+      q,
+      face.question.flatMap((part) => (part.kind === "blank" ? ["____"] : part.text)),
+    ),
+    hint: face.hint ?? "",
+    answer: textOf(q, answerOfFace(face)) || answerLinesOf(card).join("\n"),
+    answerLineCount: card.numTypedAnswers,
+    revealed: card.revealedAnswer,
+    forgotScreen: card.inForgotModeScreen,
+    studentAnswer: studentAnswer?.join("\n") || undefined,
+    result: result?.isChecking ? undefined : result,
+    comparisonMode: queueSettings.typeInAnswerFuzziness.get(),
+    setComparisonMode: (mode) => void queueSettings.typeInAnswerFuzziness.set(mode),
+    submit: (texts) => card.checkTypedAnswer(texts),
+    rate: (word) => rate(card, word),
+    retryGrading: card.typedGrading.canAskAi ? () => card.typedGrading.askAi(true) : undefined,
+    gradeOffline(texts, { wasSpoken } = { wasSpoken: false }) {
+      card.checkTypedAnswer(texts, { isOffline: true });
+      const sound = wasSpoken && soundFor(card.typedAnswer);
+      if (sound) queueTutor().playSound(sound);
+      void recordUsage("QueueTutorAnswerGraded");
+    },
+  };
+}
+
+function rate(card: SpacedRepetitionBase, word: GradeWord | undefined): Rating | "pick-a-grade" | undefined {
+  if (!card.revealedAnswer) return undefined;
+  if (!word && card.typedAnswer?.isChecking) return "pick-a-grade";
+  const grade = word ? gradeByWord[word] : card.proposedGrade;
+  const step = stepOf(card);
+  return {
+    word: wordFor(grade),
+    // The card itself ignores answers once it has left the screen.
+    apply: () => stepOf(card) === step && card.revealedAnswer && card.answerCard(grade),
+  };
+}
+
+const stepOf = (card: SpacedRepetitionBase) => (card instanceof ListCard ? card.currentLine : undefined);
+
+function wordFor(grade: Grade): string {
+  if (grade === AGAIN) return translate("Not quite.");
+  if (grade === HARD) return translate("Almost.");
+  return grade === GOOD ? translate("Got it.") : translate("Perfect.");
+}
+
+/** Nothing for an answer that is not judged. */
+function soundFor(result: TypedAnswer | undefined): "correct" | "wrong" | undefined {
+  if (!result || result.isChecking || result.aiGradeUnavailable) return undefined;
+  return result.lines.every(isRight) ? "correct" : "wrong";
+}
+
+function answerLinesOf(card: SpacedRepetitionBase): string[] {
+  return card instanceof OutlineQueueCard ? card.askedLines.map(({ zib }) => textOf(zib, plainLine(zib.key))) : [];
+}
+
+const textOf = ({ owner }: ZibObject, text: Parameters<typeof toStringWithoutMedia>[0]) =>
+  toStringWithoutMedia(text, { knowledgeBaseId: owner }).trim();

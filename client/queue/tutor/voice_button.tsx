@@ -1,0 +1,73 @@
+import { type ReactElement, useEffect, useRef } from "react";
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { RecordLectureIcon } from "#client/ui/icons/icons.ts";
+import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { queueTutor, spokenAnswers } from "../needs.ts";
+
+interface VoiceButtonProps {
+  card: SpacedRepetitionBase;
+  onHeard(text: string): void;
+}
+
+/** Speak the answer instead of typing it, or to the tutor where that can listen. */
+export function TypeInAnswerVoiceButton({ card, onHeard }: VoiceButtonProps): ReactElement | null {
+  const { isListening, isOffered, isTutorListening } = useReactive(
+    () => ({
+      isListening: FastSession.isListeningInQueue.get(),
+      isOffered: spokenAnswers().isOffered(),
+      isTutorListening: queueTutor().canListen(card.item.q),
+    }),
+    [card],
+    "voiceButton",
+  );
+  const listening = useRef<AbortController>(undefined);
+  const stop = () => {
+    listening.current?.abort();
+    listening.current = undefined;
+    FastSession.isListeningInQueue.set(false);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: at the end of the card
+  useEffect(() => stop, []);
+  if (isTutorListening) {
+    const label = translate("Answer out loud with Zibby");
+    return (
+      <IconButton
+        icon={RecordLectureIcon}
+        label={label}
+        onClick={() => {
+          stop();
+          queueTutor().answerByVoice(card.item);
+        }}
+      />
+    );
+  }
+  if (!isOffered) return null;
+  const listen = async () => {
+    const controller = new AbortController();
+    listening.current = controller;
+    FastSession.isListeningInQueue.set(true);
+    try {
+      const heard = await spokenAnswers().listen(controller.signal);
+      if (heard && !controller.signal.aborted) onHeard(heard);
+    } catch (error) {
+      if (!controller.signal.aborted) captureException(error);
+    }
+    if (listening.current === controller) stop();
+  };
+  return (
+    <span className="flex items-center gap-2 self-end">
+      {isListening && <span className="text-ui zq-clr-content-secondary">{translate("Listening...")}</span>}
+      <IconButton
+        icon={RecordLectureIcon}
+        label={translate("Speak your answer.")}
+        aria-pressed={isListening}
+        className={isListening ? "zq-clr-content-accent" : ""}
+        onClick={() => (isListening ? stop() : void listen())}
+      />
+    </span>
+  );
+}
