@@ -97,6 +97,8 @@ export const flashcardScreens = service<{
   ExamChart?: ComponentType<{ deck: ZibObject }>;
   /** Sets the date of an exam, or shows its plan. Without a deck the user chooses one. */
   openExamSetup?(deck?: ZibObject): void;
+  /** Asks first. */
+  deleteDeck?(deck: ZibObject): void;
   /** Makes room for a new term. It is given the folders that are practised. */
   openSemesterPrioritiesPopup?(folders: readonly ZibObject[]): void;
 }>("flashcardScreens", {});

@@ -6,6 +6,7 @@ import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { CardCounts } from "./card_counts.ts";
 import { priorityMenu } from "./deck_priority.ts";
 import { practiceGate, practiseDocument } from "./document_practice.ts";
+import { practiceAllMenuOptions, practiceKindDescription } from "./practice_kinds.tsx";
 
 /** The ways to practise the cards of a document. */
 export function practiceMenu(zib: ZibObject, { all, due }: CardCounts): MenuEntry[] {
@@ -14,6 +15,7 @@ export function practiceMenu(zib: ZibObject, { all, due }: CardCounts): MenuEntr
       label: translate("Practice {{dueCards, number}} due with spaced repetition", { dueCards: due }),
       dataTest: "practice-due-flashcards",
       disabled: due === 0,
+      tooltip: practiceKindDescription("practiceWithSRS"),
       action: () => void practiseDocument(zib, "due"),
     },
     {
@@ -22,11 +24,12 @@ export function practiceMenu(zib: ZibObject, { all, due }: CardCounts): MenuEntr
           ? translate("Practice its 1 flashcard")
           : translate("Practice all {{totalCards, number}} flashcards", { totalCards: all }),
       dataTest: "practice-all-flashcards",
+      tooltip: practiceKindDescription("practiceAll"),
       action: () => void practiseDocument(zib, "all"),
     },
     {
       label: translate("Practice all in another way"),
-      options: [...practiceAllMenuOptions(zib), ...practiceAllMenuOptions(zib, { inOrder: true })],
+      options: [...practiceAllOf(zib, false), ...practiceAllOf(zib, true)],
     },
     { label: translate("Show its cards"), dataTest: "show-flashcards", action: () => zib.openFlashcardPage() },
     priorityMenu(zib),
@@ -37,26 +40,14 @@ export function practiceMenu(zib: ZibObject, { all, due }: CardCounts): MenuEntr
   ];
 }
 
-/** Whether answers change when the cards come back. */
-function practiceAllMenuOptions(zib: ZibObject, { inOrder = false } = {}): MenuEntry[] {
-  const start = async (begin: (paused: boolean) => void) => {
+/** All cards of a document. */
+function practiceAllOf(zib: ZibObject, inOrder: boolean): MenuEntry[] {
+  const start = async (isRecorded: boolean) => {
     const { allow, paused } = await practiceGate(zib);
     if (!allow) return;
     void recordUsage(Trackables.documentSubQueuePractice);
-    begin(paused);
+    if (isRecorded) inOrder ? zib.practiceAllInOrder() : zib.practiceAll(paused);
+    else inOrder ? zib.practiceAllInOrderWithoutSRS() : zib.practiceAllWithoutSRS(paused);
   };
-  return [
-    { heading: inOrder ? translate("In the order of the document") : translate("Practice All Flashcards") },
-    {
-      label: translate("Record answer choices"),
-      description: translate("They decide when you see the cards again. You can safely practice multiple times."),
-      action: () => void start((paused) => (inOrder ? zib.practiceAllInOrder() : zib.practiceAll(paused))),
-    },
-    {
-      label: translate("Don't record answer choices"),
-      description: translate("History and dates of the cards stay as they are."),
-      action: () =>
-        void start((paused) => (inOrder ? zib.practiceAllInOrderWithoutSRS() : zib.practiceAllWithoutSRS(paused))),
-    },
-  ];
+  return practiceAllMenuOptions({ inOrder, start: ({ isRecorded }) => void start(isRecorded) });
 }

@@ -7,9 +7,11 @@ import { translate } from "#client/runtime/translate.ts";
 import type { CardTableFilter } from "#client/settings/fast_session.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
-import { CloseIcon, DisableFlashcardIcon, LayersIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
+import { ChevronUpIcon, CloseIcon, DisableFlashcardIcon, LayersIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
+import { Menu } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { practiceGate } from "../document_practice.ts";
+import { practiceAllMenuOptions } from "../practice_kinds.tsx";
 import { disableSelectedCards, enableSelectedCards } from "./card_switching.ts";
 
 interface SelectionBarProps {
@@ -51,6 +53,20 @@ export function SelectionBar({ knowledgeBaseId, selected, filter, clearSelection
         >
           {translate("Practise")}
         </Button>
+        <Menu
+          placement="top"
+          options={() =>
+            [false, true].flatMap((inOrder) =>
+              practiceAllMenuOptions({
+                inOrder,
+                onlySelectedCards: true,
+                start: (way) => void practiseCards(knowledgeBaseId, cards, filter, way).catch(captureException),
+              }),
+            )
+          }
+        >
+          <IconButton icon={ChevronUpIcon} label={translate("Practise in another way")} />
+        </Menu>
         {isAnyEnabled && (
           <Button kind="quiet" startEnhancer={DisableFlashcardIcon} onClick={() => change(disableSelectedCards)}>
             {translate("Disable")}
@@ -71,6 +87,7 @@ async function practiseCards(
   knowledgeBaseId: string,
   cards: readonly number[],
   { documents }: CardTableFilter,
+  { inOrder, isRecorded } = { inOrder: false, isRecorded: true },
 ): Promise<void> {
   const first = await Cards(knowledgeBaseId).findOneFromNumberIdAsync(cards[0]);
   const deckId = documents.length === 1 ? documents[0] : first?.zibId;
@@ -85,7 +102,7 @@ async function practiseCards(
   openFilteredQueue(
     ids.filter((id) => id !== undefined),
     knowledgeBaseId,
-    { all: true },
+    { all: !inOrder, ordered: inOrder, noSRS: !isRecorded },
   );
   void recordUsage("OpenedFilteredQueue");
 }

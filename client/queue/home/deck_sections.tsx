@@ -8,7 +8,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ExamPadFilledIcon, FolderOneIcon, PlusIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
+import { ExamPadFilledIcon, FolderOneIcon, PlusIcon, TextDocumentIcon, TrashIcon } from "#client/ui/icons/icons.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { nameOf } from "../faces/card_context.tsx";
@@ -149,12 +149,19 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
 }
 
 function deckMenu(zib: ZibObject, { all, due }: HomeDeck, hasExam: boolean): MenuEntry[] {
+  const { deleteDeck } = flashcardScreens();
   return [
     ...practiceMenu(zib, { all, due }),
     "divider",
     { label: translate("Open Document"), artwork: TextDocumentIcon, action: () => void zib.zoomIntoZib() },
     ...(hasExam && flashcardScreens().DeckExamScheduleConfig
       ? [{ label: translate("Change the exam…"), artwork: ExamPadFilledIcon, action: () => openExam(zib._id) }]
+      : []),
+    ...(deleteDeck
+      ? [
+          "divider" as const,
+          { label: translate("Delete"), artwork: TrashIcon, isDangerous: true, action: () => deleteDeck(zib) },
+        ]
       : []),
   ];
 }

@@ -91,7 +91,7 @@ function Home(): ReactElement {
   }
   return (
     <>
-      <TodaysGoal />
+      <TodaysGoal studyingDue={decks?.active.reduce((sum, { due }) => sum + due, 0) ?? 0} />
       {StudyWarnings && (
         <div className="flex flex-col gap-3 not-empty:pb-6">
           <StudyWarnings />

@@ -11,7 +11,7 @@ import { getTodaysGoal } from "../goal/queue_goal.ts";
 import { useQueueCount } from "../queue_count.ts";
 
 /** How much is left today, and of what. It stands there before any deck was counted. */
-export function TodaysGoal(): ReactElement {
+export function TodaysGoal({ studyingDue }: { studyingDue: number }): ReactElement {
   const { due, remainingToDailyTarget: remaining } = useQueueCount();
   const {
     goalTarget,
@@ -41,9 +41,7 @@ export function TodaysGoal(): ReactElement {
               startEnhancer={LayersIcon}
               onClick={() => pages().open("Flashcards", {})}
             >
-              {remaining > 0
-                ? translate("Practise")
-                : translate("Practice Extra ({{cardCount, number}} Available)", { cardCount: due })}
+              {remaining > 0 ? translate("Practise") : practiceExtraLabel(due, studyingDue)}
             </Button>
             {remaining > 0 && (
               <span className="text-sm zq-clr-content-tertiary">
@@ -64,7 +62,16 @@ export function TodaysGoal(): ReactElement {
   );
 }
 
-function Segment({ segment }: { segment: GoalSegment }): ReactElement {
+function practiceExtraLabel(available: number, studyingDue: number): string {
+  if (studyingDue > 0) {
+    return translate("Practice Extra ({{cardCount, number}} Currently Studying Due)", { cardCount: studyingDue });
+  }
+  if (available === 1) return translate("Practice Extra (1 Available)");
+  return translate("Practice Extra ({{cardCount, number}} Available)", { cardCount: available });
+}
+
+/** A part of the day's goal. */
+export function Segment({ segment }: { segment: GoalSegment }): ReactElement {
   const target = Math.max(1, Math.ceil(segment.target));
   const left = target - Math.min(Math.max(0, segment.studied), target);
   const SegmentIcon = segment.examId
@@ -76,7 +83,18 @@ function Segment({ segment }: { segment: GoalSegment }): ReactElement {
     <li className="flex h-8 items-center gap-2.5 text-ui">
       <SegmentIcon size={16} className="shrink-0 zq-clr-content-secondary" />
       <span className="flex min-w-0 flex-1 items-center gap-1.5">
-        <span className="truncate font-medium">{segment.label}</span>
+        {segment.examId ? (
+          <button
+            type="button"
+            data-test={`Flashcards Home Goal Segment ${segment.scopeKey}`}
+            className="truncate font-medium hover:underline"
+            onClick={() => pages().open("LearningExamPage", { examId: segment.examId })}
+          >
+            {segment.label}
+          </button>
+        ) : (
+          <span className="truncate font-medium">{segment.label}</span>
+        )}
         {segment.hasWarning && (
           <AlertTriangleIcon
             size={14}

@@ -1,33 +1,73 @@
 import { type ReactElement, useState } from "react";
-import { getQueueActionsTodayIncludingPending, getStreakGoalForToday } from "#client/cards/goals/daily_goal.ts";
+import {
+  getQueueActionsTodayIncludingPending,
+  getStreakGoalForToday,
+  getTodaysDailyGoalProgressIncludingPending,
+  hasExamGoalSatisfiedForReasonToday,
+} from "#client/cards/goals/daily_goal.ts";
 import { userAverageTimePerCardSeconds } from "#client/cards/goals/practice_limits.ts";
 import { getDateBucket } from "#client/cards/learning_days.ts";
+import { getLearnedByExam, getLearnNewItem, progressOf } from "#client/cards/learning_plan/exam_content.ts";
 import { getCurrentStreakDays, isStreakCreditedOn } from "#client/cards/streaks/streak_credit.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CheckIcon, ChevronDownIcon, ChevronRightIcon } from "#client/ui/icons/icons.ts";
-import { getQueueGoalDisplay } from "../goal/queue_goal.ts";
+import { CheckIcon, ChevronDownIcon, ChevronRightIcon, InfoIcon } from "#client/ui/icons/icons.ts";
+import type { GoalSegment } from "../goal/goal_display.ts";
+import { getQueueGoalDisplay, getTodaysGoalSegments } from "../goal/queue_goal.ts";
+import { Segment } from "../home/todays_goal.tsx";
 import { readQueueCount } from "../queue_count.ts";
 import type { Practice } from "../screen/practice.ts";
-import { type GoalLadderRow, globalLadder, localLadder } from "./ladder_rows.ts";
+import { type GoalLadderRow, globalLadder, learnNewLadder, localLadder } from "./ladder_rows.ts";
 
 /** How far the user has come today: in what is practised now, and in the day as a whole. */
 export function FlashcardProgressContent({ practice }: { practice: Practice }): ReactElement {
-  const { global, local, title } = useReactive(() => readLadders(practice), [practice], "flashcardProgress");
+  const { examId } = practice.props;
   return (
     <div className="w-[390px] max-w-full p-3 text-ui">
-      {local && (
-        <>
-          <h2 className="px-2 pt-1 pb-2 font-semibold">{title}</h2>
-          <GoalLadder rows={local} />
-          <h2 className="mt-3 border-t px-2 pt-4 pb-2 font-semibold">{translate("Global Goals")}</h2>
-        </>
-      )}
-      <GoalLadder rows={global} />
+      {examId ? <LearnNewStatus practice={practice} examId={examId} /> : <GoalStatus practice={practice} />}
     </div>
   );
+}
+
+function GoalStatus({ practice }: { practice: Practice }): ReactElement {
+  const { global, local, segments } = useReactive(() => readLadders(practice), [practice], "flashcardProgress");
+  return (
+    <>
+      {local?.map(({ rows, title }) => (
+        <section key={title} className="mb-3 border-b pb-3">
+          <h2 className="px-2 pt-1 pb-2 font-semibold">{title}</h2>
+          <GoalLadder rows={rows} />
+        </section>
+      ))}
+      {local && <h2 className="px-2 pt-1 pb-2 font-semibold">{translate("Global Goals")}</h2>}
+      <GoalLadder rows={global} segments={segments} />
+    </>
+  );
+}
+
+/** Of a plan, while cards are learnt for the first time. */
+function LearnNewStatus({ examId, practice }: { practice: Practice; examId: string }): ReactElement | null {
+  const { props, queue } = practice;
+  const numDone = useReactive(() => queue.numDone.get(), [queue], "learnedInSession");
+  const loaded = useAsync(async () => {
+    const exam = await getZibCollection(props.knowledgeBaseId).findOneAsync(examId);
+    return { item: exam && (await getLearnNewItem(exam)) };
+  }, [examId, numDone]);
+  const rows = useReactive(
+    () => {
+      if (!loaded) return undefined;
+      const { item } = loaded;
+      const today = item && progressOf(item, getLearnedByExam(props.knowledgeBaseId), "day");
+      return learnNewLadder(today, item?.totalRemainingTowardsExam ?? queue.remainingCardCounts().needToLearn);
+    },
+    [loaded, queue],
+    "learnNewStatus",
+  );
+  return rows ? <GoalLadder rows={rows} /> : null;
 }
 
 /** Reactive. */
@@ -41,22 +81,67 @@ function readLadders({ goal, numResumed, props, queue }: Practice) {
     streakDays: getCurrentStreakDays(knowledgeBaseId),
     answered: getQueueActionsTodayIncludingPending(knowledgeBaseId),
     goal: day,
+    examCredit: {
+      cards: getTodaysDailyGoalProgressIncludingPending(knowledgeBaseId)?.satisfiedExamCredit ?? 0,
+      isShort: (["buried", "no_due_cards"] as const).some((reason) =>
+        hasExamGoalSatisfiedForReasonToday(reason, knowledgeBaseId),
+      ),
+      wasRaised: hasExamGoalSatisfiedForReasonToday("goal_met", knowledgeBaseId),
+    },
   });
-  if (isOfWholeDay) return { global };
+  const segments = getTodaysGoalSegments(knowledgeBaseId);
+  if (isOfWholeDay) return { global, segments };
   const deck = subQueueId ? getZibCollection(knowledgeBaseId).findOneAsyncReactive(subQueueId) : undefined;
-  const local = localLadder({
+  const rows = localLadder({
     goal,
     needToLearn: queue.remainingCardCounts().needToLearn,
     totalCards: deck?.countOfActiveCardsInDeckCached() || undefined,
     // The goal may count what was practised elsewhere, too: in all decks of the exam, or in all that are studied.
     studiedHere: numResumed + queue.numDone.get(),
   });
-  if (!deck) return { global, local, title: translate("For These Cards") };
-  return { global, local, title: deck.isFolder() ? translate("This Folder") : translate("This Document") };
+  const isFolder = deck?.isFolder();
+  if (goal.goalKind !== "exam") {
+    const title = deck
+      ? isFolder
+        ? translate("This Folder")
+        : translate("This Document")
+      : translate("For These Cards");
+    return { global, segments, local: [{ title, rows }] };
+  }
+  const isOfGoal = ({ id }: GoalLadderRow) => id === "scope-goal" || id === "cards-to-learn-here";
+  const sections = [
+    { title: translate("Today's Exam Goal"), rows: rows.filter(isOfGoal) },
+    {
+      title: isFolder ? translate("Folder Status") : translate("Document Status"),
+      rows: rows.filter((row) => !isOfGoal(row)),
+    },
+  ];
+  return { global, segments, local: sections.filter((section) => section.rows.length > 0) };
+}
+
+/** People ask why far more is due than their plan wants today. */
+function DueInfo({ dueCount }: { dueCount: number }): ReactElement {
+  const label = translate(
+    "There are {{dueCount, number}} cards due today. You can do them for extra practice if you want to get ahead, or practice your daily goal each day this week to stay on track and avoid these spikes.",
+    { dueCount },
+  );
+  return (
+    <Tooltip label={label} openDelay={0} maxWidth={300}>
+      <span data-test="Queue Tooltip Due Info Icon" className="ms-1.5 inline-flex align-middle">
+        <InfoIcon size={14} className="zq-clr-content-tertiary" />
+      </span>
+    </Tooltip>
+  );
+}
+
+interface GoalLadderProps {
+  rows: readonly GoalLadderRow[];
+  /** The parts of the day's goal. */
+  segments?: readonly GoalSegment[];
 }
 
 /** The first step that is not reached is open; each opens and closes with a click. */
-export function GoalLadder({ rows }: { rows: readonly GoalLadderRow[] }): ReactElement {
+export function GoalLadder({ rows, segments = [] }: GoalLadderProps): ReactElement {
   const [toggled, setToggled] = useState<Readonly<Record<string, boolean>>>({});
   const next = rows.find(({ done, studied }) => !done && studied !== undefined)?.id;
   return (
@@ -78,6 +163,9 @@ export function GoalLadder({ rows }: { rows: readonly GoalLadderRow[] }): ReactE
               <span className="min-w-0 flex-1 truncate">
                 <span className="font-medium">{row.label}</span>
                 {row.labelSuffix && <span className="zq-clr-content-tertiary"> · {row.labelSuffix}</span>}
+                {row.id === "due-here" && row.studied === undefined && row.target > 0 && (
+                  <DueInfo dueCount={row.target} />
+                )}
               </span>
               <span
                 className={`flex items-center gap-1 tabular-nums ${row.done ? "zq-clr-content-success" : "zq-clr-content-secondary"}`}
@@ -88,7 +176,16 @@ export function GoalLadder({ rows }: { rows: readonly GoalLadderRow[] }): ReactE
                   : translate("{{cardCount, number}} cards", { cardCount: row.target })}
               </span>
             </button>
-            {isOpen && <GoalProgressBar studied={row.studied!} target={row.target} />}
+            {row.note && <p className="ps-8 pe-2 pb-2 text-sm zq-clr-content-tertiary">{row.note}</p>}
+            {isOpen && row.id === "goal" && segments.length > 1 ? (
+              <ul className="ps-8 pe-2 pb-2">
+                {segments.map((segment) => (
+                  <Segment key={segment.scopeKey} segment={segment} />
+                ))}
+              </ul>
+            ) : (
+              isOpen && <GoalProgressBar studied={row.studied!} target={row.target} />
+            )}
           </li>
         );
       })}

@@ -30,6 +30,13 @@ test("the goals beyond the day's own are numbered, and one that is just reached 
   expect(rows.at(-1)!.label).toBe("2x Stretch Goal");
 });
 
+test("a goal that exams have filled up says so, and only once it is done", () => {
+  const examCredit = { cards: 8, isShort: true, wasRaised: false };
+  const noteFor = (isFirstGoalDone: boolean) =>
+    globalLadder({ ...figures, examCredit, goal: goal({ isFirstGoalDone, studiedToday: 20 }) })[1]!.note;
+  expect([noteFor(true)?.slice(0, 28), noteFor(false)]).toEqual(["You've completed 12 cards. S", undefined]);
+});
+
 test("without a goal for the streak there is no row for it, and a streak of no days has no days", () => {
   expect(globalLadder({ ...figures, goal: goal({}) })[0]!.labelSuffix).toBeUndefined();
   expect(globalLadder({ ...figures, streakGoal: 0, goal: goal({}) }).map(({ id }) => id)).toEqual(["goal"]);

@@ -11,6 +11,8 @@ export interface GoalLadderRow {
   done: boolean;
   /** How much of the target has been practised. Without it there is nothing to open. */
   studied?: number;
+  /** Why it is done. */
+  note?: string;
 }
 
 export interface GlobalFigures {
@@ -20,11 +22,14 @@ export interface GlobalFigures {
   /** Answers of today, of any kind. */
   answered: number;
   goal: GoalDisplayInfo;
+  /** Cards that count for exams without having been practised today, and why. */
+  examCredit?: { cards: number; isShort: boolean; wasRaised: boolean };
 }
 
 /** The day's goals: the one that keeps the streak, the day's own, and those beyond it. */
 export function globalLadder({
   answered,
+  examCredit,
   goal,
   isStreakCredited,
   streakDays,
@@ -48,6 +53,7 @@ export function globalLadder({
       target: goal.firstGoalTarget,
       done: goal.isFirstGoalDone,
       studied: goal.studiedToday,
+      note: goal.isFirstGoalDone ? noteOf(examCredit, goal) : undefined,
     });
   }
   goal.stretchTargets.forEach((target, index) => {
@@ -60,6 +66,33 @@ export function globalLadder({
     });
   });
   return rows;
+}
+
+/** The number of cards is less than the goal: people would count again. */
+function noteOf(credit: GlobalFigures["examCredit"], { studiedToday }: GoalDisplayInfo): string | undefined {
+  if (!credit?.cards) return undefined;
+  const cardCount = studiedToday - credit.cards;
+  if (credit.isShort) {
+    return translate(
+      "You've completed {{cardCount, number}} cards. Some of the remaining cards in your daily goal are not ready to study yet or were studied before planning this exam, so we've marked your daily goal as done.",
+      { cardCount },
+    );
+  }
+  if (!credit.wasRaised) return undefined;
+  return translate(
+    "You've completed {{cardCount, number}} cards. More cards were added to your exams after you reached your daily goal, so we've kept it marked as done.",
+    { cardCount },
+  );
+}
+
+/** Learning for an exam: today's part of its plan, and all that is left of it. */
+export function learnNewLadder(today: { completed: number; total: number } | undefined, left: number): GoalLadderRow[] {
+  const target = today ? Math.max(today.total, today.completed) : 0;
+  const total: GoalLadderRow = { id: "learn-new-total", label: translate("Total to Learn"), target: left, done: false };
+  if (target === 0) return [total];
+  const { completed } = today!;
+  const label = translate("To Learn Today");
+  return [{ id: "learn-new-today", label, target, done: completed >= target, studied: completed }, total];
 }
 
 export interface LocalFigures {

@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { Tooltip } from "../controls/tooltip.tsx";
 import { ChevronRightIcon } from "../icons/icons.ts";
 import { carriedElement } from "./carried_element.ts";
 import { MenuHeading, RowContent, type RowTexts, rowLook } from "./menu_row.tsx";
@@ -26,6 +27,8 @@ export interface MenuOption extends RowTexts {
   isSwitch?: boolean;
   /** The menu stays open, for options that are switched one after the other. */
   preventTriggerCloseOnClick?: boolean;
+  /** Says more than fits into a row, at its left. */
+  tooltip?: ReactNode;
   /** For options that are dragged to another place. */
   onPointerDown?(event: PointerEvent<HTMLElement>): void;
   /** Before the menu acts on the key. */
@@ -204,7 +207,7 @@ function MenuRow({ option, hasPictureColumn, isExpanded, onChoose, onHover }: Me
   const { disabled, isSelected, isDangerous } = option;
   const choiceRole = option.isSwitch ? "menuitemcheckbox" : "menuitemradio";
   const role = isSelected === undefined ? { role: "menuitem" } : { role: choiceRole, "aria-checked": isSelected };
-  return (
+  const row = (
     <button
       type="button"
       {...role}
@@ -224,6 +227,13 @@ function MenuRow({ option, hasPictureColumn, isExpanded, onChoose, onHover }: Me
       <RowContent {...option} hasPictureColumn={hasPictureColumn} />
       {option.options && <ChevronRightIcon size={14} className="zq-clr-content-tertiary" />}
     </button>
+  );
+  return option.tooltip ? (
+    <Tooltip label={option.tooltip} placement="left" openDelay={0} maxWidth={400}>
+      {row}
+    </Tooltip>
+  ) : (
+    row
   );
 }
 
