@@ -26,6 +26,10 @@ export const queueSettings = {
     validateFn: (value) => value === "none" || value === "fuzzy_match" || value === "ai",
   }),
 
+  /** Only on the first of April. */
+  aprilFoolsAutoTypeAnswer: flag("aprilFoolsAutoTypeAnswer", false),
+  aprilFoolsAutoTypeAnswerAcknowledgedPrompt: flag("aprilFoolsAutoTypeAnswerAcknowledgedPrompt", false),
+
   /** Of what an AI has to say about a card. */
   enableFlashcardInsightsInQueue: createSetting<"disableForAll" | "enable" | "enableForForgottenCards">({
     key: "enableFlashcardInsightsInQueue",

@@ -6,6 +6,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { readingAloud } from "#client/ui/needs.ts";
+import { isAutoAnswering } from "../auto_answer/auto_answer.ts";
 import { queueSettings } from "../queue_settings.ts";
 
 /** What a card can have besides its question: the user chooses for which cards. */
@@ -29,6 +30,7 @@ export const typeInAnswer: CardFeature = {
   columnField: ENABLE_TYPE_IN_ANSWER_FOR_COLUMN,
   isOnFor: (zib) =>
     queueTypeAnswer.get() ||
+    isAutoAnswering() ||
     zib.hasRecursivePowerup(BuiltInPowerupCode.TypeInAnswer) ||
     !!zib.getSlotThisRepresents()?.[ENABLE_TYPE_IN_ANSWER_FOR_COLUMN],
   isOnForAll: () => queueTypeAnswer.getNonReactive(),

@@ -112,6 +112,7 @@ function TypedAnswerFields({ card, count }: { card: SpacedRepetitionBase; count:
             key={place}
             // biome-ignore lint/a11y/noAutofocus: the user is here to type
             autoFocus={place === 0}
+            data-typed-answer
             dir="auto"
             autoComplete="off"
             spellCheck={false}

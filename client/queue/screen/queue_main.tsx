@@ -2,9 +2,11 @@ import { type ReactElement, useEffect, useLayoutEffect, useReducer, useRef, useS
 import { translate } from "#client/runtime/translate.ts";
 import { isTaskCompleted, recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { isDayOfRabbit } from "../auto_answer/auto_answer.ts";
 import { getPageLook } from "../background/page_background.ts";
 import type { QueueProps } from "../controller/queue_props.ts";
 import { isBeautifulQueueDisplayMode } from "../display_mode.ts";
@@ -21,6 +23,11 @@ import { AnswerControls } from "./answer_controls.tsx";
 import { CardEditor } from "./card_editor.tsx";
 import { Practice } from "./practice.ts";
 import { useQueueKeys } from "./use_queue_keys.ts";
+
+const AutoAnswerBot = lazyComponent(
+  async () => (await import("../auto_answer/auto_answer_bot.tsx")).AutoAnswerBot,
+  null,
+);
 
 export interface QueueMainProps extends QueueProps {
   /** Another number each time the user asks for this page: a queue that had ended goes on. */
@@ -102,6 +109,7 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
             ) : card ? (
               <>
                 <SwipeStage card={card} practice={practice}>
+                  {isDayOfRabbit() && <AutoAnswerBot card={card} practice={practice} />}
                   <CardView card={card} />
                 </SwipeStage>
                 <AnswerControls key={keyOf(item)} card={card} practice={practice} />
