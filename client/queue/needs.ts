@@ -4,6 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 import type { AiGradeOverride } from "./card/grade_override.ts";
 import type { AiVerdict, TypedLine } from "./card/typed_answer.ts";
+import type { NativeQueueCardCacheInfo } from "./card_cache/cached_card.ts";
 import type { NativeQueueShell } from "./native_queue/handoff.ts";
 import type { CardItem } from "./queue_items.ts";
 import type { TutorCard } from "./tutor/tutor_card.ts";
@@ -71,6 +72,11 @@ export const queueTutor = service<{
 
 /** On a phone the program around the page has a queue of its own. */
 export const nativeQueueShell = service<{ shell?: NativeQueueShell }>("nativeQueueShell", {});
+/** The queue that the program around the page has on a phone. */
+export const nativeQueue = service<{ keepNextCards?(cards: readonly NativeQueueCardCacheInfo[]): Promise<void> }>(
+  "nativeQueue",
+  {},
+);
 
 /** Keeps the plans for exams in step with what was practised. */
 export const examProgress = service<{

@@ -1,7 +1,9 @@
+import { nativeQueue } from "#client/queue/needs.ts";
 import { readQueueCount } from "#client/queue/queue_count.ts";
 import { onAppStarted } from "#client/runtime/app_start.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { countSession, getSignificantHistory } from "#client/settings/usage/significant_events.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { folderQuestions } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import { maybeAskForNotifications } from "../notifications/push_permission.ts";
@@ -19,6 +21,10 @@ provide(folderQuestions, {
   ofUpload: async (upload) => (await import("./add_to_folder.tsx")).openAddToFolderPopup(upload),
 });
 
+provide(nativeQueue, {
+  keepNextCards: (cards) => phoneShell().pushToNative("nextCards", { cards, kbId: currentKnowledgeBaseId() }),
+});
+
 onAppStarted(() => {
   countSession();
   Tracker.runOnDepsChange(getSignificantHistory, () => void maybeAskForNotifications(), "maybeAskForNotifications");
@@ -31,5 +37,6 @@ onAppStarted(() => {
     if (!phoneShell().isConnected()) return;
     readQueueCount();
     void pushFlashcardHomeTodayData();
+    void import("#client/queue/card_cache/next_cards.ts").then((cache) => cache.cacheNextCardsForNativeDebounced());
   }, "pushFlashcardHomeTodayData");
 });

@@ -80,6 +80,9 @@ export function defineConsoleGlobals(): void {
     async search(...query: Parameters<typeof import("#client/search/search.ts").search>) {
       return (await import("#client/search/search.ts")).search(...query);
     },
+    async cacheNextCardsForNative(force?: boolean) {
+      return (await import("#client/queue/card_cache/next_cards.ts")).cacheNextCardsForNativeAndEmails(force);
+    },
     UserDataStore,
     UserDataStoreUtils,
     browserInFocusFlag: browserFocusEvents.flag,

@@ -15,7 +15,12 @@ import { flattenAllRowsInTree, type HomeDecks } from "./home_decks.ts";
 const RECOUNT_DELAY_MS = 3000;
 const MOST_RECENT = 12;
 
-const getFlashcardHomeData = registerHeavyFunction("getFlashcardHomeData", { mayRepeat: true });
+export const getFlashcardHomeData = registerHeavyFunction<[knowledgeBaseId: string], HomeDecks>(
+  "getFlashcardHomeData",
+  {
+    mayRepeat: true,
+  },
+);
 
 export interface DecksOfHome extends HomeDecks {
   /** Those that are named. A deck that has gone since has no note. */
@@ -60,7 +65,7 @@ export function useHomeDecks(): DecksOfHome | undefined {
 }
 
 async function loadHomeDecks(knowledgeBaseId: string): Promise<DecksOfHome> {
-  const decks = (await getFlashcardHomeData(knowledgeBaseId)) as HomeDecks;
+  const decks = await getFlashcardHomeData(knowledgeBaseId);
   const { active, exams, maintaining, others, paused } = decks;
   const recent = recentlyPracticedFolders.getNonReactive().slice(0, MOST_RECENT);
   const counted = flattenAllRowsInTree([...exams, ...active, ...maintaining]).map(({ zibId }) => zibId);

@@ -1,0 +1,82 @@
+import { previewAnswers, type QueueCardData } from "#client/cards/practice.ts";
+import { escapeHTML, toHTML } from "#client/model/rich_text/html.ts";
+import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { ThemeBackground } from "#client/ui/theme/background_themes.ts";
+import { type CardFace, cardFace, textDirectionOf } from "../card/card_text.ts";
+
+/** How the page of practice looks now. */
+export interface CardCacheOptions {
+  isBeautifulQueue: boolean;
+  beautifulQueueBackgrounds: Record<"light" | "dark", ThemeBackground>;
+  beautifulQueueFourGradeOptions: boolean;
+}
+
+export interface NativeQueueCardCacheInfo extends CardCacheOptions {
+  cardId: string;
+  /** Whole documents. */
+  frontHTML: string;
+  backHTML: string;
+  /** When the card would come back after each answer. */
+  timeLabels: Record<"early" | "again" | "hard" | "good" | "easy", string>;
+  /** Of a deck's own cards. */
+  deckId?: string;
+}
+
+const { CardCluster, SuperPrivate, UploadedFile } = BuiltInPowerupCode;
+
+/** Nothing for a card that needs more than its own texts, or that must not leave the page. */
+export async function cachedCard(
+  item: QueueCardData,
+  options: CardCacheOptions,
+): Promise<NativeQueueCardCacheInfo | undefined> {
+  const { cardId, cardType, q } = item;
+  const above = await q.getAncestorsAsync();
+  const lines = await q.childrenZibAsync();
+  const isApart = [CardCluster, SuperPrivate, UploadedFile].some((code) => q.hasRecursivePowerup(code));
+  const face = cardFace(q, cardType);
+  const hasPicture = face.question.some(({ kind }) => kind === "picture");
+  if (isApart || hasPicture || lines.some((line) => line.getIsCardItem())) return undefined;
+
+  await loadReferencedZibs([...(q.key ?? []), ...(q.value ?? [])], q.owner);
+  const places = above.filter(({ _id }) => _id !== q._id).map((zib) => zib.getKeyAsString().trim());
+  const document = (isRevealed: boolean) => {
+    const path = `<p class="path">${escapeHTML(places.filter(Boolean).join(" › "))}</p>`;
+    const body = `<main dir="${textDirectionOf(q.key ?? [])}">${path}${sideHTML(face, isRevealed, q.owner)}</main>`;
+    return `<head>${HEAD}</head><body>${body}</body>`;
+  };
+  const previews = await previewAnswers(item);
+  return {
+    ...options,
+    cardId,
+    frontHTML: document(false),
+    backHTML: document(true),
+    timeLabels: {
+      early: previews.TOO_EARLY.interval,
+      again: previews.AGAIN.interval,
+      hard: previews.HARD.interval,
+      good: previews.GOOD.interval,
+      easy: previews.EASY.interval,
+    },
+  };
+}
+
+function sideHTML({ answer, question }: CardFace, isRevealed: boolean, knowledgeBaseId: string): string {
+  const parts = question.map(({ kind, text }) => {
+    const html = toHTML(text, { knowledgeBaseId });
+    if (kind === "hiddenCloze") return "<mark>‒</mark>";
+    return kind === "blank" ? `<mark>${isRevealed ? html : "?"}</mark>` : html;
+  });
+  const below = answer ? `<hr><div>${isRevealed ? toHTML(answer, { knowledgeBaseId }) : "<mark>?</mark>"}</div>` : "";
+  return `<h1>${parts.join("")}</h1>${below}`;
+}
+
+const HEAD = `<meta charset="utf-8"><meta name="viewport" content="width=device-width"><style>
+:root { color-scheme: light dark; font: 17px/27px system-ui, sans-serif; }
+body { margin: 24px; overflow-wrap: anywhere; white-space: pre-wrap; }
+h1 { margin: 0; font-size: 21px; line-height: 31px; font-weight: 600; }
+.path { margin: 0 0 12px; font-size: 13px; opacity: 0.6; }
+hr { margin: 18px 0; border: 0; border-top: 1px solid; opacity: 0.15; }
+mark { padding: 1px 8px; border-radius: 6px; background: #d6e6ff; color: #0047d6; }
+img { max-width: 100%; max-height: 60vh; }
+</style>`;
