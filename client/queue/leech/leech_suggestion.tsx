@@ -2,6 +2,7 @@ import { type ReactElement, useState } from "react";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { openLines } from "#client/model/lines/needs.ts";
+import { equals } from "#client/model/rich_text/tidying.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
@@ -171,11 +172,14 @@ async function acceptRewrite(model: LeechCardModel, base: LeechTexts, texts: Lee
   return true;
 }
 
-/** All sides are one step for undo. */
-function write(writes: readonly RewriteWrite[], which: "richText" | "before"): Promise<void> {
+/** All sides are one step for undo. One that was written otherwise meanwhile stays. */
+function write(writes: readonly RewriteWrite[], to: "richText" | "before"): Promise<void> {
+  const from = to === "before" ? "richText" : "before";
   return writeGuarantee("leechRewrite", { isUserEdit: true }, async () => {
     for (const each of writes) {
-      await openLines().rewrite(each.zib, (text) => ({ ...text, [each.side]: each[which] }));
+      await openLines().rewrite(each.zib, (text) =>
+        equals(text[each.side] ?? [], each[from]) ? { ...text, [each.side]: each[to] } : text,
+      );
     }
   });
 }

@@ -56,8 +56,9 @@ export function SwipeStage({
           reset(element);
           card.answerCard(score);
         };
-        // A card that has more to ask stays.
-        if (!card.finalRepetitionData(score) || card.isAnswerButtonDisabled(score)) return answer();
+        // A card that has more to ask stays, and so does a branch.
+        const stays = !card.finalRepetitionData(score) || card.isAnswerButtonDisabled(score) || card.item.cluster;
+        if (stays) return answer();
         element.dataset.departing = "";
         element.style.translate = `${movement.x * 4}px ${movement.y * 4}px`;
         // Meanwhile a key may have answered it, which then counts.
