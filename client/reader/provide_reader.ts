@@ -1,8 +1,10 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { passages } from "#client/editor/references/needs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { FileIcon } from "#client/ui/icons/icons.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -40,6 +42,21 @@ export function provideReader(): void {
       action: {
         run: async ({ document }) =>
           document && (await import("./sources/add_source.tsx")).openAddSourcePopup(document),
+      },
+    },
+    showInSource: {
+      row: {
+        name: "Show in Source",
+        category: "References, Tags & Portals",
+        quickCode: "source",
+        when: "onOneLine",
+        icon: FileIcon,
+        keywords: "citation sentence pdf page where from",
+        description: "The sentence that this card was made of",
+      },
+      action: {
+        isOffered: ({ zibs: [card] }) => !!card?.[ZibFieldKeys.SOURCE_SENTENCE_ZIB_ID],
+        run: async ({ zibs: [card] }) => card && (await import("./highlights/citations.ts")).showSourceOf(card),
       },
     },
   });

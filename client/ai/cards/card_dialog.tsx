@@ -232,7 +232,8 @@ function Results({ run, place, source, about, isCheckedByModel, onPoint }: Resul
       setCloseQuestion(undefined, AI_GENERATION);
       await close();
       const text = translate("Saved {{count, number}} flashcards.", { count: kept.length });
-      toast.success(text, { action: { label: translate("Show"), run: () => void saved[0]?.goToZib() } });
+      const { show = (note: ZibObject) => void note.goToZib() } = place;
+      toast.success(text, { action: { label: translate("Show"), run: () => saved[0] && show(saved[0]) } });
     } catch (error) {
       console.error("Generated cards could not be saved", error);
       toast.error(translate("The cards could not be saved. Please try again."));

@@ -17,6 +17,8 @@ export interface CardPlace {
   after?: ZibObject;
   /** They stand below a line of their own, which the document lists. */
   heading?: string;
+  /** Where notes are not shown in place of what the person reads. */
+  show?(note: ZibObject): void;
 }
 
 export interface CardToSave extends GeneratedCardItem {

@@ -1,5 +1,6 @@
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { pdfWords, sourceReaders, transcriptHighlights } from "#client/audio/needs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import {
   documentRecorder,
   flashcardWriting,
@@ -8,6 +9,7 @@ import {
   readerPanes,
 } from "#client/reader/needs.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
@@ -71,7 +73,9 @@ export function provideReaderPanes(): void {
     isOffered: (source) => isMagicCopyPasteEnabled() && !isAnyPrivate([source]),
     async write(source, title, sections) {
       const { openCardDialog } = await import("#client/ai/cards/open_card_dialog.tsx");
-      openCardDialog({ title, sections, place: { parent: source, heading: title }, source });
+      const heading = translate("Flashcards: {{title}}", { title });
+      const show = (note: ZibObject) => void notesBeside().show(source, note);
+      openCardDialog({ title, sections, place: { parent: source, heading, show }, source });
     },
   });
   provide(sourceReaders, {

@@ -1,11 +1,19 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { surroundingWindow } from "#client/ui/needs.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { openPDFOrWebOrAudioReader } from "../sources/open_source.ts";
 import { findPageOfSentence } from "../text/sentence_page_worker.ts";
+import { showAsText } from "../text_mode.ts";
 import { createHighlightOnPDFZib, removeTemporaryHighlight } from "./highlight_zibs.ts";
 import { waitForPdfViewer } from "./open_passage.ts";
 
+const { SOURCE_SENTENCE, SOURCE_SENTENCE_ZIB_ID } = ZibFieldKeys;
 const SHOWN_FOR_MS = 2000;
 const TRIES = 30;
 
@@ -17,6 +25,19 @@ interface SentenceOptions {
   temp?: boolean;
   pageNumber?: number;
   scrollToHighlightInSource?: boolean;
+}
+
+/** Opens what a card was made of, at the sentence that it comes from. */
+export async function showSourceOf(card: ZibObject): Promise<void> {
+  const { [SOURCE_SENTENCE]: sentence, [SOURCE_SENTENCE_ZIB_ID]: sourceId } = card;
+  const source = sourceId ? await getZibCollection(card.owner).findOneAsync(sourceId) : undefined;
+  if (!source) toast.error(translate("The source of this card is not there any more."));
+  else if (!source.hasPowerup(BuiltInPowerupCode.UploadedFile)) await source.goToZib();
+  else {
+    await showAsText(source, false);
+    await openPDFOrWebOrAudioReader(source, surroundingWindow().getLastFocusedPaneComponentFocusId());
+    if (sentence && (await waitForPdfViewer(source._id))) await makeTemporaryHighlight(sentence, source._id);
+  }
 }
 
 /** Shows for a moment where a cited sentence stands. It stays if somebody has begun to write below it. */

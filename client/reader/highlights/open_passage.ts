@@ -26,7 +26,7 @@ export async function openPassage(highlight: ZibObject): Promise<boolean> {
   return true;
 }
 
-export const waitForPdfViewer = (sourceId: string | undefined, tries: number) =>
+export const waitForPdfViewer = (sourceId: string | undefined, tries?: number) =>
   waitForViewer(() => findPdfViewer(sourceId), tries);
 
 /** Nothing when it can't be opened, or takes longer than anybody waits. */
