@@ -1,7 +1,8 @@
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
-import { imageReading } from "#client/editor/line/needs.ts";
+import { backWriting, imageReading } from "#client/editor/line/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { onAppStarted } from "#client/runtime/app_start.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures, isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { CURRENT_KNOWLEDGE_BASE, isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
@@ -21,6 +22,12 @@ export function provideAi(): void {
       return zib && convertImageToText(url, { about: [zib] });
     },
   });
+  if (backendBaseUrl) {
+    onAppStarted(async () => {
+      const { backCompletion } = await import("./tab/back_completion.ts");
+      provide(backWriting, { pluginFor: backCompletion });
+    });
+  }
   addCommands({
     aiFlashcards: {
       action: {

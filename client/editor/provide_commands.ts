@@ -2,7 +2,7 @@ import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { provide } from "#libs/shared/service.ts";
 import { commandPalette } from "./commands/needs.ts";
 import { descriptorGuide } from "./line/guidance/descriptor_guide.ts";
-import { itemDrawings } from "./line/needs.ts";
+import { backWriting, itemDrawings } from "./line/needs.ts";
 import { iconDrawings } from "./line/view/icon_drawings.tsx";
 import { inlinePopups, loadCaretMenus } from "./menus/inline_popups.ts";
 import { selectedTextMenu } from "./menus/selected_text.ts";
@@ -25,6 +25,7 @@ export function provideCommands(): void {
       highlightingReferences,
       selectedTextMenu(outline),
       descriptorGuide,
+      (line) => backWriting().pluginFor(line),
     ],
   });
   provide(commandPalette, {

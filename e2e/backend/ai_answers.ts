@@ -19,6 +19,7 @@ const textsByPrompt: Record<string, unknown> = {
   // Of lines as "[3] text".
   audio_transcript_to_cleaned_bullets_step_2: ({ body }: Call) =>
     `# Lecture\n${body.args.transcript.replace(/^(\[\d+\]) (.*)$/gm, "- $2 $1")}`,
+  complete_flashcard_back: "Paris",
   convert_handwriting_to_html: "<p>A cell has a membrane.</p>",
   convert_image_to_text: "<CLEAN_TRANSCRIPTION>Cells<br/>Nucleus</CLEAN_TRANSCRIPTION>",
   explain_flashcard_answer: "<MISSING>the membrane</MISSING><NOTE></NOTE>",

@@ -59,3 +59,21 @@ test("a broken reply leaves the cards that came, and can be asked for again", as
   await page.getByRole("button", { name: "Save 2 cards" }).click();
   await line("What holds the DNA?").waitFor();
 });
+
+test("Tab writes the empty back of a card, unless somebody has typed one meanwhile", async () => {
+  backend.reply("complete_flashcard_back", `Paris ![x](${backend.url}/user_files/pixel.gif)`);
+  await press(page, "Control+n", "On towns", "Enter", "Capital of France >> ");
+  await page.locator(".back_card_completion_placeholder").waitFor();
+  await press(page, "Tab");
+  await line("Paris").waitFor();
+  expect(await page.locator(".outline-line img").count()).toBe(0);
+  await press(page, "Control+z");
+  await line("Paris").waitFor({ state: "detached" });
+
+  backend.disturb("complete_flashcard_back", { kind: "slow", ms: 300 });
+  await press(page, "Tab", "lyon");
+  await expect.poll(() => backend.calls("complete_flashcard_back").length).toBe(2);
+  await page.waitForTimeout(1000);
+  expect(await line("Capital of France").textContent()).toMatch(/lyon\s*$/);
+  backend.calm();
+});

@@ -1,6 +1,8 @@
 import type { PromptCall, PromptReply } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { RichText, RichTextElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { service } from "#libs/shared/service.ts";
+import type { LineEditor } from "./line_editor.ts";
+import type { LineEditorPlugin } from "./line_inputs.ts";
 
 /** The two texts of a line. Without a value its Zib has no back side, which is not the same as an empty one. */
 export interface LineText {
@@ -79,3 +81,8 @@ export const selectionTalks = service<
     askAboutSelection(zibId: string, readSelection: () => SelectedText | undefined): void;
   }
 >("selectionTalks", { enableAIFeatures: () => false, askAboutSelection() {} });
+
+/** Offers to write the back of a card while that is empty. Nobody does without a server. */
+export const backWriting = service<{ pluginFor(line: LineEditor): LineEditorPlugin }>("backWriting", {
+  pluginFor: () => ({}),
+});

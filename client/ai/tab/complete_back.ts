@@ -1,0 +1,76 @@
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { makeTabCompletionErrorHandlers } from "#client/ai_calls/calls/tab_completion_errors.ts";
+import { collapseRepeatedSubstrings } from "#client/ai_calls/replies/collapse_repetition.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
+
+/** In lower case. A model that says so has not answered. */
+const TAB_COMPLETION_REFUSAL_PHRASES = [
+  "i'm sorry",
+  "don't understand the question",
+  "provide more context",
+  "i cannot answer",
+  "i am a",
+  "flashcard answering assistant",
+  "you must attempt to answer",
+  "i apologize",
+  "could you please provide",
+  "i'll be happy to help",
+  "more information is needed",
+  "insufficient information provided to answer",
+  "need the question to answer",
+  "provide a question",
+  "need more information",
+  "please provide a specific question",
+  "no relevant information",
+  "unable to provide a response",
+  "no specific information available",
+];
+/** What belongs to the prompt, and not into a card. */
+const TAB_COMPLETION_MARKER_WORDS = ["CONTEXT", "CONCEPT", "NONE", "ANSWER:"];
+const LONGEST_REPEATED = 60;
+
+/** The back of a card with this front. Null when the model knows none; a failure rejects, and was told. */
+export async function completeFlashcardBack(zibId: string, front: string, signal: AbortSignal): Promise<string | null> {
+  const collection = getZibCollection(CURRENT_KNOWLEDGE_BASE);
+  // The line may have been begun a moment ago.
+  if (!(await collection.findOneAsync(zibId))) await waitUntilFinishedAllWriteGuarantees("completeFlashcardBack");
+  const zib = await collection.findOneAsync(zibId);
+  if (!zib) return null;
+  // From the document down to its parent.
+  const above = (await zib.getAncestorsAsync())
+    .filter((each) => each !== zib)
+    .map((each) => each.getKeyAsString().trim());
+  const kinds = {
+    [ZibType.CONCEPT]: { flashcard_type: "concept_definition", concept: front },
+    [ZibType.DESCRIPTOR]: { flashcard_type: "concept_descriptor", concept: above.at(-1) ?? "", descriptor: front },
+  };
+  const kind = kinds[zib.type as keyof typeof kinds] ?? { flashcard_type: "question_answer", question: front };
+  const languageSpec = Tracker.nonreactive(() =>
+    getLanguageSpecForConfiguredUserDataStoreLanguage({ includeFollowLanguageExample: false }),
+  );
+  const { output } = await runAIPromptCallAsync({
+    promptName: "complete_flashcard_back",
+    promptVersion: 1,
+    args: { ...kind, context: above.join(" > "), languageSpec },
+    aiArea: "TabCompletion",
+    about: [zib],
+    errorHandlers: makeTabCompletionErrorHandlers("complete_flashcard_back", () => !signal.aborted),
+    signal,
+  });
+  return readCompletion(output);
+}
+
+/** In one line, as the back of a card is. Null for what is no answer. */
+export function readCompletion(output: string): string | null {
+  const text = collapseRepeatedSubstrings(output, LONGEST_REPEATED)
+    .replace(/\s*\n\s*/g, " ")
+    .trim();
+  const isRefusal = TAB_COMPLETION_REFUSAL_PHRASES.some((phrase) => text.toLowerCase().includes(phrase));
+  if (!text || isRefusal || TAB_COMPLETION_MARKER_WORDS.some((word) => text.includes(word))) return null;
+  return text.charAt(0).toUpperCase() + text.slice(1);
+}
