@@ -9,7 +9,20 @@ export const openSemesterPriorities = async (folders: readonly ZibObject[]): Pro
   (await import("./semester/semester_popup.tsx")).openSemesterPrioritiesPopup(folders);
 
 export function provideExams(): void {
-  addCommands({ examDate: { action: { run: ({ zibs }) => zibs[0] && openExamSetup(documentAround(zibs[0])) } } });
+  addCommands({
+    newExam: {
+      row: {
+        name: "New exam",
+        category: "Document",
+        quickCode: "",
+        when: "cards",
+        keywords: "create test schedule date plan",
+        isOmnibarOnly: true,
+      },
+      action: { run: () => openExamSetup() },
+    },
+    examDate: { action: { run: ({ zibs }) => zibs[0] && openExamSetup(documentAround(zibs[0])) } },
+  });
 }
 
 /** Nobody has an exam in a single line. */

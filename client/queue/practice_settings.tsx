@@ -26,7 +26,7 @@ export function practiceSettings(): SettingsGroup[] {
       options: [
         {
           kind: "view",
-          title: translate("Include cards from:"),
+          title: translate("Include cards from"),
           keywords: translate("daily goal decks exams studying all"),
           View: DailyGoalScope,
           isWide: true,

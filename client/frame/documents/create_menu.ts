@@ -3,7 +3,7 @@ import { EventHub } from "#client/runtime/event_hub.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AddDocumentIcon, FolderAddIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
-import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
+import { type NewDocumentKind, newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 import { openDocument, startDocument } from "./documents.ts";
 
@@ -16,16 +16,18 @@ export function createMenu(): MenuEntry[] {
       shortcut: keyHintOf("AddDocument"),
       action: () => void startDocument(),
     },
-    ...newDocumentKinds.all().map(({ getLabel, icon, create }) => ({
-      label: getLabel(),
-      artwork: icon,
-      async action() {
-        const created = await create();
-        if (created && !tryOpenZibOverride(created)) openDocument(created);
-      },
+    ...newDocumentKinds.all().map((kind) => ({
+      label: kind.getLabel(),
+      artwork: kind.icon,
+      action: () => beginDocument(kind),
     })),
     { label: translate("New folder"), artwork: FolderAddIcon, action: () => void startDocument({ isFolder: true }) },
   ];
+}
+
+export async function beginDocument({ create }: NewDocumentKind): Promise<void> {
+  const created = await create();
+  if (created && !tryOpenZibOverride(created)) openDocument(created);
 }
 
 const createMenuWanted = new EventHub("open_create_menu");

@@ -114,7 +114,7 @@ function toDefinition({ draw, isOn, name, path, screen }: LearningRoute): RouteD
   return {
     name,
     path,
-    title: "Learn",
+    title: "Courses",
     disabled: () => !learningScreens()[screen],
     action(params, query) {
       if (checkRedirects()) return;

@@ -7,12 +7,14 @@ import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { PuzzlePieceIcon, TrashIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry, MenuOption } from "#client/ui/popups/menu.tsx";
+import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
+import { beginDocument } from "../documents/create_menu.ts";
 import { documentMenu } from "../documents/document_menu.ts";
 import { router } from "../routes/page_router.ts";
 
 /** Commands that stand in no table, because a menu or the routes know them already. */
 export function listedCommands(lookup: CommandLookup): SlashCommand[] {
-  return [...getDocumentCommands(lookup), ...getSiteMapCommands(), ...getPluginCommands()];
+  return [...getDocumentCommands(lookup), ...getSiteMapCommands(), ...getCreationCommands(), ...getPluginCommands()];
 }
 
 function getPluginCommands(): SlashCommand[] {
@@ -58,6 +60,20 @@ function usableOptions(entries: readonly MenuEntry[]): MenuOption[] {
   return options.filter(({ disabled, hideInSlashMenu }) => !disabled && !hideInSlashMenu);
 }
 
+/** What the menu beside "New document" makes. */
+function getCreationCommands(): SlashCommand[] {
+  return newDocumentKinds.all().map((kind) => ({
+    id: `create:${kind.getLabel()}`,
+    name: kind.getLabel(),
+    category: "Document",
+    icon: kind.icon,
+    quickCode: "",
+    keywords: "create add",
+    isOmnibarOnly: true,
+    action: () => beginDocument(kind),
+  }));
+}
+
 /** Pages that have no key of their own, and so no row in the table. */
 function getSiteMapCommands(): SlashCommand[] {
   const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
@@ -67,15 +83,19 @@ function getSiteMapCommands(): SlashCommand[] {
     ...(UserDataStore.enableTodoPage.getNonReactive()
       ? [{ route: "Todos", name: translate("To-dos"), keywords: "tasks due open done" }]
       : []),
+    { route: "Next.home", name: translate("Courses"), keywords: "classes lectures study exams semester" },
+    { route: "LearningHub", name: translate("How learning works"), keywords: "guide tips spaced repetition" },
     { route: "Trash", name: translate("Trash"), keywords: "deleted removed restore recover" },
     ...(usesCards ? [{ route: "Flashcards.streak", name: translate("Streak History"), keywords: "days goal" }] : []),
   ];
-  return pages.map(({ route, ...texts }) => ({
-    ...texts,
-    id: route,
-    category: "Navigate",
-    quickCode: "",
-    isOmnibarOnly: true,
-    action: () => router.go(route),
-  }));
+  return pages
+    .filter(({ route }) => router.has(route))
+    .map(({ route, ...texts }) => ({
+      ...texts,
+      id: route,
+      category: "Navigate",
+      quickCode: "",
+      isOmnibarOnly: true,
+      action: () => router.go(route),
+    }));
 }
