@@ -5,7 +5,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { phoneScreens } from "../needs.ts";
 import { addPhotoHighlight } from "../recorder_screens/key_moments.ts";
-import { RecorderActions, SideRecorder } from "../recorder_screens/record_tab.tsx";
+import { RecorderActions, RecordingStatus, SideRecorder } from "../recorder_screens/record_tab.tsx";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
 import { recorderDocumentId } from "../recording_on_screen.ts";
 
@@ -18,7 +18,7 @@ export function openPhoneRecorder(): void {
       </div>
       <SideRecorder />
     </>,
-    { title: translate("Recording") },
+    { title: <RecordingStatus /> },
   );
 }
 

@@ -2,6 +2,7 @@ import type { RecordedWords } from "../player/recorded_words.ts";
 import "./transcript.css";
 import { type Computation, Tracker } from "#client/runtime/tracker.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
+import { takePendingRecordingSeek } from "../player/current_player.ts";
 import { type Following, followPosition } from "./transcript_text.ts";
 
 const HIGHLIGHT = "spoken-word";
@@ -46,7 +47,9 @@ export class VoiceFollower {
     const word = paragraph && this.wordIn(paragraph, now!, end);
     if (word) CSS.highlights.set(HIGHLIGHT, new Highlight(word));
     else CSS.highlights.delete(HIGHLIGHT);
-    this.follow(word ?? paragraph);
+    const recordingId = this.player.zibObjectDidInitFrom?._id;
+    const isAskedFor = now !== undefined && !!recordingId && takePendingRecordingSeek(recordingId, now) !== undefined;
+    this.follow(word ?? paragraph, isAskedFor);
   }
 
   /** The text was cleaned up, so it may have fewer words than were spoken. The place is then about right. */
@@ -74,12 +77,13 @@ export class VoiceFollower {
     return this.joined.words;
   }
 
-  private follow(place: Range | HTMLElement | undefined): void {
+  /** `isAskedFor`: a link has led to this moment. */
+  private follow(place: Range | HTMLElement | undefined, isAskedFor: boolean): void {
     const [box, view] = [place?.getBoundingClientRect(), this.scroller.getBoundingClientRect()];
     const isInView = box && box.bottom > view.top && box.top < view.bottom;
     const { scrolls, following } = followPosition(this.following, isInView, !this.player.isPlaying());
     this.following = following;
-    if (!scrolls || !box) return;
+    if (!box || !(scrolls || (isAskedFor && !isInView))) return;
     this.ownScrollUntil = performance.now() + OWN_SCROLL_MS;
     const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches;
     const top = this.scroller.scrollTop + box.top - view.top - (view.height - box.height) / 2;
