@@ -15,6 +15,7 @@ import { DomainError } from "#libs/shared/domain_error.ts";
 import { normalizeText, readSyllabusFileText } from "../files/file_text.ts";
 import { type SyllabusInput, saveSyllabusToCourse } from "../files/save_syllabus.ts";
 import { analyzeCourseSchedule, type CourseScheduleAnalysis } from "../schedule/read_schedule.ts";
+import { reasonAgainstReading } from "../schedule/schedule_conditions.ts";
 import { CourseScheduleReviewSteps } from "./schedule_review.tsx";
 
 export interface ScheduleUploadOptions {
@@ -70,6 +71,8 @@ function ScheduleUpload({ course, reason, source, text }: ScheduleUploadOptions 
     if (source) void read("choose", async () => ({ zib: source, text }));
   }, []);
   const save = async (given: SyllabusInput) => {
+    const reason = reasonAgainstReading([course]);
+    if (reason) throw new Error(reason);
     if (saved.current?.text !== normalizeText(given.text)) saved.current = await saveSyllabusToCourse(course, given);
     return saved.current;
   };

@@ -13,7 +13,10 @@ import { DeadlineIcon, formatDay } from "./course_calendar.tsx";
 /** What files and recordings of the course have named, and is in the calendar only once the user wants it. */
 export function NextCourseTodos({ course }: { course: ZibObject }): ReactElement | null {
   const todos = useReactive(
-    () => classTodosOf(course.reactOnUpdates() ?? course).todos.filter(({ status }) => status === "pending"),
+    () =>
+      classTodosOf(course.reactOnUpdates() ?? course)
+        .todos.filter(({ status }) => status === "pending")
+        .sort((one, other) => (one.dueDate ?? "9999").localeCompare(other.dueDate ?? "9999")),
     [course],
     "NextCourseTodos",
   );
@@ -35,10 +38,10 @@ const store = () => import("../schedule/store_schedule.ts");
 function SuggestedTodo({ course, todo }: { course: ZibObject; todo: ClassTodo }): ReactElement {
   const { dueDate, id, kind = "task", title } = todo;
   return (
-    <li className="flex h-[30px] items-center gap-2 text-ui">
+    <li className="flex min-h-[30px] items-center gap-2 text-ui">
       <span className="shrink-0 text-sm zq-clr-content-tertiary">{dueDate && formatDay(dueDate)}</span>
       <DeadlineIcon kind={kind} />
-      <span className="min-w-0 flex-1 truncate font-medium">{title}</span>
+      <span className="min-w-0 flex-1 py-1 font-medium">{title}</span>
       <SourceButton course={course} todo={todo} />
       <IconButton
         icon={PlusIcon}
