@@ -45,14 +45,24 @@ export function CardSchedulerData({ card, zib, scheduler, isListCard }: CardSche
   const lineIds = lines.map(({ zibId }) => zibId);
   return (
     <div className="mt-3 flex flex-col gap-3">
+      {isListCard && <div className="font-semibold">{translate("Sub Card Info:")}</div>}
       {lines.map((line) => (
         <div key={line.zibId} className="flex flex-col gap-1">
           <FullZibViewerWithStub zibId={line.zibId} knowledgeBaseId={zib.owner} singleLine />
           <div>
             {translate("Next Date:")}{" "}
-            {isLineAskedAgain(line.history)
-              ? formatDateWithRelative(line.result.nextDate)
-              : translate("Not triggered.")}
+            {isLineAskedAgain(line.history) ? (
+              formatDateWithRelative(line.result.nextDate)
+            ) : (
+              <Tooltip
+                label={translate(
+                  'Sub-cards are only triggered if you pressed "Forgot" or "Partially Recalled" on them in the last {{numResponses, number}} responses',
+                  { numResponses: 2 },
+                )}
+              >
+                <span>{translate("Not triggered.")}</span>
+              </Tooltip>
+            )}
           </div>
           <SchedulerStateSummary scheduler={scheduler} history={line.history} />
           <RepetitionHistoryTable history={line.history} lineIds={[]} />
@@ -249,7 +259,15 @@ function RepetitionHistoryTable({ card, history, lineIds, ofMainCard }: HistoryP
               <Table.Cell>{formatPracticeDelay(row)}</Table.Cell>
               <Table.Cell>
                 {row.nextInterval !== undefined && formatIntervalDuration(row.nextInterval)}
-                {row.isEarly && ` (${translate("Early")})`}
+                {row.isEarly && (
+                  <Tooltip
+                    label={translate(
+                      "You practiced this card before its ideal target time. Per spaced-repetition principles, the card's interval will be increased less than it otherwise would have been on this repetition, since the shorter gap provides weaker evidence that you'll remember the card over a longer period of time.",
+                    )}
+                  >
+                    <span className="ms-1 zq-clr-content-tertiary">{translate("Early")}</span>
+                  </Tooltip>
+                )}
               </Table.Cell>
               <Table.Cell>
                 <div className="max-w-72 whitespace-normal">{extraWords(row).join(" · ")}</div>
