@@ -119,7 +119,7 @@ test("an exam on some documents of a folder is a deck of its own", async () => {
   // It opens as a page. Its own lines are one step further.
   await withNotes(page, ["Midterm"], (exam) => exam.zoomIntoZib());
   await page.getByRole("heading", { name: "Midterm" }).waitFor();
-  await page.getByText(/Exam in \d+ days/).waitFor();
+  await page.getByText("Exam in 1 month").waitFor();
   // Who changes its documents begins with those that it is on.
   await page.getByRole("button", { name: "Change the exam…" }).click();
   await wizard.getByText("Content", { exact: true }).locator("..").getByRole("button", { name: "Edit" }).click();

@@ -43,7 +43,7 @@ export function TodaysGoal({ studyingDue }: { studyingDue: number }): ReactEleme
             >
               {remaining > 0 ? translate("Practise") : practiceExtraLabel(due, studyingDue)}
             </Button>
-            {remaining > 0 && (
+            {remaining > 0 && minutes > 0 && (
               <span className="text-sm zq-clr-content-tertiary">
                 {minutes === 1
                   ? translate("1 minute")
