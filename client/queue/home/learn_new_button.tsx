@@ -5,11 +5,12 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { learnNewCards } from "./new_exam_content.tsx";
+import { learnNewCards, useLearningPlans } from "./new_exam_content.tsx";
 
 /** Today's part of what is still to be learnt for the exam. */
 export function LearnNewButton({ exam }: { exam: ZibObject }): ReactElement | null {
-  const item = useAsync(() => getLearnNewItem(exam), [exam]);
+  const plans = useLearningPlans();
+  const item = useAsync(() => getLearnNewItem(exam), [exam, plans]);
   const count = useReactive(
     () => (item ? progressOf(item, getLearnedByExam(exam.owner), "day").remaining : 0),
     [item],

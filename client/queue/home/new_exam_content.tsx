@@ -1,5 +1,7 @@
 import type { ReactElement } from "react";
 import { getUpcomingExamDecks } from "#client/cards/decks/exam_decks.ts";
+import type { UpcomingExam } from "#client/cards/exams/exam_dates.ts";
+import { getDateBucket } from "#client/cards/learning_days.ts";
 import {
   getLearnedByExam,
   getLearnNewItem,
@@ -9,8 +11,11 @@ import {
 } from "#client/cards/learning_plan/exam_content.ts";
 import { computeLearningProjectStatus } from "#client/cards/learning_plan/pace.ts";
 import { openFilteredQueue } from "#client/model/decks/practice.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -19,10 +24,24 @@ import { Section } from "./deck_sections.tsx";
 
 /** What exams ask to be learnt for the first time, once it was worked out. */
 export function useLearnNewItems(): LearnNewItem[] | undefined {
+  const plans = useLearningPlans();
   return useAsync(async () => {
     const found = await Promise.all((await getUpcomingExamDecks()).map((deck) => getLearnNewItem(deck)));
     return found.filter((item) => item !== undefined);
-  }, []);
+  }, [plans]);
+}
+
+/** Differs as soon as a plan was mended, and on each day. */
+export function useLearningPlans(): string {
+  return useReactive(
+    () => {
+      const ids = coreUserSettings.upcomingExams.get().map(({ zibId }: UpcomingExam) => zibId);
+      const decks = getZibCollection(CURRENT_KNOWLEDGE_BASE).findMany(ids);
+      return JSON.stringify([getDateBucket(), ...decks.map((deck) => deck.getExamConfig()?.learningPlan)]);
+    },
+    [],
+    "useLearningPlans",
+  );
 }
 
 /** The earliest exam whose plan has new cards for today that are not learnt yet, with their number. */
