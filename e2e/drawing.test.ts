@@ -199,14 +199,14 @@ test("a branch of a mind map goes to the node on which it is dropped", async () 
   await openNewDrawing();
   await page.locator('[data-test="Drawing Tool: mindmap"]').click();
   await page.locator(".drawing-canvas").click({ position: { x: 200, y: 300 } });
-  await press(page, "Cell", "Tab", "Membrane", "Enter", "Enter", "Nucleus", "Escape");
+  await press(page, "cell", "Tab", "membrane", "Enter", "Enter", "nucleus", "Escape");
   const nodeNamed = (name: string) => page.locator("[data-mind-map-level]", { hasText: name });
-  const [from, to] = [await nodeNamed("Nucleus").boundingBox(), await nodeNamed("Membrane").boundingBox()];
+  const [from, to] = [await nodeNamed("nucleus").boundingBox(), await nodeNamed("membrane").boundingBox()];
   await page.mouse.move(from!.x + 20, from!.y + 8);
   await page.mouse.down();
   await page.mouse.move(to!.x + to!.width + 50, to!.y + 8, { steps: 10 });
   await page.mouse.up();
-  await expect.poll(() => nodeNamed("Nucleus").getAttribute("data-mind-map-level")).toBe("2");
+  await expect.poll(() => nodeNamed("nucleus").getAttribute("data-mind-map-level")).toBe("2");
 });
 
 test("a drawing in a line opens as it was left a moment ago, and its copy stays whole when the first one is deleted", async () => {

@@ -13,10 +13,10 @@ import { SHAPE_THICKNESS_PRESETS } from "../tools/selection_actions.ts";
 import {
   chosenSizeOf,
   type EraserSettings,
+  penOfKind,
   type SelectionFilter,
   type StrokeSize,
   selectionFilters,
-  sizesOf,
   type ToolSettings,
   type ToolSettingsManager,
 } from "../tools/tool_settings.ts";
@@ -78,7 +78,7 @@ function PenPanel({ settings, tool }: SettingsProps & { tool: "pen" | "highlight
         <Segments
           label={translate("Kind of pen")}
           value={pen.strokeType}
-          onSelect={(strokeType) => change({ strokeType, strokeConfigs: sizesOf(strokeType) })}
+          onSelect={(strokeType) => change(penOfKind(pen, strokeType))}
           options={penKinds()}
         />
       )}

@@ -18,6 +18,8 @@ export interface PenSettings {
   strokeConfigs: readonly StrokeSize[];
   selectedStrokeIndex: number;
   snapToShapeEnabled: boolean;
+  /** Of the ball pen, while another pen draws that knows only solid lines. */
+  ballPenDashings?: readonly Dashing[];
 }
 
 export interface EraserSettings {
@@ -66,6 +68,18 @@ export interface ToolSettings {
 
 export const sizesOf = (strokeType: StrokeType): StrokeSize[] =>
   StrokeConfigTable[strokeType].thicknessPresets.map((thickness) => ({ thickness, dashing: "solid" }));
+
+/** Another pen has sizes of its own; the ball pen finds its dashes again. */
+export function penOfKind(pen: PenSettings, strokeType: StrokeType): Partial<PenSettings> {
+  if (strokeType === pen.strokeType) return {};
+  const isBallPen = pen.strokeType === StrokeType.BALL_PEN;
+  const ballPenDashings = isBallPen ? pen.strokeConfigs.map(({ dashing }) => dashing) : pen.ballPenDashings;
+  const strokeConfigs = sizesOf(strokeType).map((size, i) => ({
+    ...size,
+    dashing: (strokeType === StrokeType.BALL_PEN && ballPenDashings?.[i]) || size.dashing,
+  }));
+  return { strokeType, strokeConfigs, ballPenDashings };
+}
 
 const penOf = (strokeType: StrokeType, color: number): PenSettings => ({
   color,
