@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 import { writeDocument } from "./written_notes.ts";
@@ -102,6 +103,28 @@ test("a row that is made under a filter stays while it is written, and without t
     .poll(async () => (await cells()).slice(1).map((row) => row.replace("*", "")))
     .toEqual(["emma||", "dune||", "ulysses||", "walden||"]);
   await press(page, "Escape");
+});
+
+test("cells from a spreadsheet become a table, and a copy of that a table of its own", async () => {
+  await writeDocument(page, "Prices", "");
+  const html =
+    "<style>td {color: red}</style><table><tr><td>tea</td><td>price</td></tr><tr><td>green</td><td>3</td></tr></table>";
+  await paste(page, { "text/html": html, "text/plain": "tea\tprice\ngreen\t3" });
+  await shown("tea*|price", "green|3");
+  await press(page, "Escape", "Control+ArrowDown", "ArrowDown", "Shift+ArrowUp", "Shift+ArrowUp");
+  const copied = await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    const event = new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(event);
+    return Object.fromEntries(clipboardData.types.map((type) => [type, clipboardData.getData(type)]));
+  });
+  expect(copied["text/plain"]).toBe("tea\tprice\ngreen\t3");
+  await writeDocument(page, "More prices", "");
+  await paste(page, copied);
+  await shown("tea*|price", "green|3");
+  await press(page, "coffee", "Escape");
+  await page.locator("aside").getByText("Prices", { exact: true }).click();
+  await shown("tea|price", "green|3");
 });
 
 test("options are chosen and made by typing, rows are sorted, and all of it is there after a crash", async () => {

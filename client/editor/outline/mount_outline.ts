@@ -534,6 +534,8 @@ export class MountedOutline implements OutlineDisplay {
       return;
     }
     this.controller.clipboard.copy(selected, event.clipboardData, isCut && !this.controller.readOnly);
+    const [first, ...others] = selected.filter((node) => !this.controller.edits.isEmpty(node));
+    if (others.length === 0 && !isCut) this.blocks.blockOf(first)?.copy(event.clipboardData);
   }
 
   private onPaste(event: ClipboardEvent): void {

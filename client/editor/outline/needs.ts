@@ -1,4 +1,5 @@
 import { service } from "#libs/shared/service.ts";
+import type { HtmlTable } from "../clipboard/html/html_tables.ts";
 import type { TypingShortcutInputs } from "../line/input/typing_shortcuts.ts";
 import type { LineEditorInputs } from "../line/line_inputs.ts";
 import type { HierarchyEditorTreeController } from "./controller.ts";
@@ -50,6 +51,8 @@ export interface OutlineBlock {
   focusedPart(): DOMRect | undefined;
   /** The text of one of its notes, while it is mounted. */
   textElementOf(zibId: string): HTMLElement | undefined;
+  /** In place of its notes one by one, which say nothing elsewhere. */
+  copy(data: DataTransfer): void;
   dispose(): void;
 }
 
@@ -65,6 +68,11 @@ export interface BlockPlace {
 
 /** Draws the blocks of outlines. It loads with the first one. */
 export const outlineBlocks = service<{ draw(place: BlockPlace): Promise<OutlineBlock> }>("outlineBlocks");
+
+/** Makes a table of cells that are pasted into a line. Answers whether it has: the rows become lines otherwise. */
+export const pastedTables = service<{
+  insert(table: HtmlTable, outline: OutlineOnScreen): Promise<boolean>;
+}>("pastedTables", { insert: async () => false });
 
 export type MakeAddition = (outline: OutlineOnScreen) => OutlineAddition | Promise<OutlineAddition>;
 const makersOfAdditions: MakeAddition[] = [];

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { fillSelection, nextInOrder, rangeBetween, stepFrom } from "./cell_places.ts";
-import { cellsOfText, textOfCells } from "./editing/cell_text.ts";
+import { parseTabSeparatedRows, textOfCells } from "./editing/cell_text.ts";
 
 const grid = { rows: ["1", "2", "3"], columns: ["a", "b", "c"] };
 const at = (place: string) => ({ rowId: place[1]!, columnId: place[0]! });
@@ -35,9 +35,10 @@ test("cells come back from a spreadsheet's text as they went into it", () => {
     ["plain", "two\nlines", 'with "quotes"'],
     ["", "tab\there", "5' 3\""],
   ];
-  expect(cellsOfText(textOfCells(cells))).toEqual(cells);
-  expect(cellsOfText('a\t"open\r\nb\r\n')).toEqual([
-    ["a", '"open'],
-    ["b", ""],
+  expect(parseTabSeparatedRows(textOfCells(cells))).toEqual(cells);
+  expect(parseTabSeparatedRows('a\t"open\r\nb\r\nc\t\td')).toEqual([
+    ["a", '"open', ""],
+    ["b", "", ""],
+    ["c", "", "d"],
   ]);
 });

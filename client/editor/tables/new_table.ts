@@ -1,9 +1,14 @@
-import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import type { HtmlTable } from "#client/editor/clipboard/html/html_tables.ts";
+import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { sliceItems } from "#client/editor/line/items/points.ts";
-import { createBlankTable, createTableOfTag } from "#client/model/tables/new_tables.ts";
-import { loadTableData, rowsOfTable } from "#client/model/tables/table_data.ts";
+import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
+import { createBlankTable, createSimpleTableFromRows, createTableOfTag } from "#client/model/tables/new_tables.ts";
+import { duplicateTable } from "#client/model/tables/table_copies.ts";
+import { getTableData, loadTableData, rowsOfTable } from "#client/model/tables/table_data.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
@@ -22,7 +27,27 @@ export async function insertTableOfTag(lookup: CommandLookup): Promise<void> {
   if (tag) await holdingKeys(() => insert(lookup, (parent, position) => createTableOfTag(parent, position, tag)));
 }
 
+/** Not into a cell of another one. */
+export async function insertPastedTable(
+  { rows, copiedId }: HtmlTable,
+  { controller, view }: OutlineOnScreen,
+): Promise<boolean> {
+  if (view.element.closest(".outline-table")) return false;
+  await insert(new CommandLookup(controller), async (parent, position) => {
+    const original = await getZibCollection(parent.owner).findOneAsync(copiedId);
+    const isThere = original?.isTableView() === true;
+    const table = await (isThere
+      ? duplicateTable(original, "contents")
+      : createSimpleTableFromRows(rows, parent.owner));
+    await table.setParent(parent, position);
+    return table;
+  });
+  return true;
+}
+
 const LONGEST_WAIT_MS = 3000;
+
+const { SIMPLE_TABLE_SHOW_HEADER_ROW } = ZibFieldKeys;
 
 type MakeTable = (parent: ZibObject, position: number) => Promise<ZibObject>;
 
@@ -40,7 +65,7 @@ async function insert(lookup: CommandLookup, make: MakeTable): Promise<void> {
       await answer.setIsCardItem(true);
       return answer;
     }
-    const parent = await zib.parentZibAsync();
+    const parent = lookup.isInTitle ? undefined : await zib.parentZibAsync();
     if (!parent) return make(zib, 0);
     const isBlank = zib.getKeyAsString().trim() === "" && zib.numChildren() === 0;
     return make(parent, (zib.positionAmongSiblings() ?? 0) + (isBlank ? 0 : 1));
@@ -50,10 +75,11 @@ async function insert(lookup: CommandLookup, make: MakeTable): Promise<void> {
   await loadTableData(table);
   const tag = await table.getTagForSearchPortalAsync();
   const node = outline.getNodeForZibAndPortal(table._id, portalId);
-  const rowId = table.simple_table ? tag?._id : rowsOfTable(table)[0];
-  if (!node || !tag || !rowId) return;
+  const [column] = getTableData(table)?.visible ?? [];
+  const rowId = table[SIMPLE_TABLE_SHOW_HEADER_ROW] ? tag?._id : rowsOfTable(table)[0];
+  if (!node || !column || !rowId) return;
   const text = { type: FocusPropsType.Text, anchor: 0 } as const;
-  outline.focus.focusInBlock(node, keyOfPlace({ rowId, columnId: tag._id }), text);
+  outline.focus.focusInBlock(node, keyOfPlace({ rowId, columnId: column._id }), text);
   // What draws tables may still be loading.
   for (const deadline = Date.now() + LONGEST_WAIT_MS; !outline.focus.editor && Date.now() < deadline; ) await sleep(10);
 }

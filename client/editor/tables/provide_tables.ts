@@ -1,6 +1,6 @@
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
-import { outlineBlocks } from "#client/editor/outline/needs.ts";
+import { outlineBlocks, pastedTables } from "#client/editor/outline/needs.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -10,6 +10,7 @@ import { placeOfKey } from "./cell_places.ts";
 export function provideTables(): void {
   provide(outlineBlocks, { draw: async (place) => (await import("./table_block.ts")).drawTable(place) });
   const load = () => import("./new_table.ts");
+  provide(pastedTables, { insert: async (table, outline) => (await load()).insertPastedTable(table, outline) });
   // The next keys are meant for the first cell.
   const insert = (kind: "simple" | "tag") => (lookup: CommandLookup) =>
     holdingKeys(async () => (await load()).insertTable(lookup, kind));

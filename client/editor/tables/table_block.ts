@@ -256,6 +256,10 @@ export class TableBlock implements OutlineBlock {
     this.bringAcross(place);
   }
 
+  copy(data: DataTransfer): void {
+    this.clipboard.copyTable(data);
+  }
+
   focusedPart(): DOMRect | undefined {
     const { focus } = this;
     return focus && this.view.cellAt(focus.place)?.getBoundingClientRect();

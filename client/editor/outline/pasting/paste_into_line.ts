@@ -1,13 +1,17 @@
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
+import { tableOfHtml } from "../../clipboard/html/html_tables.ts";
 import { checkIfPastedTextIsFlashcards } from "../../clipboard/pasted_flashcards.ts";
 import { asksBeforePaste, isPasteWanted, linesOfPaste, pieceOfPaste } from "../../clipboard/pasted_lines.ts";
 import { namesIn } from "../../clipboard/unsettled_text.ts";
+import { isInCode } from "../../line/input/typing_shortcuts.ts";
 import type { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
 import { showTitleOfPage } from "../../references/page_titles.ts";
 import type { LineEdits } from "../editing/line_edits.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
+import { pastedTables } from "../needs.ts";
+import { outlinesOnScreen } from "../outlines_on_screen.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 import { takeDocumentName } from "./document_name.ts";
 
@@ -29,6 +33,7 @@ export async function pasteClipboardIntoEditor(
   place: KeptPlace | undefined,
 ): Promise<void> {
   const { edits, texts, tree } = outline;
+  if (await pasteTable(paste, tree, place)) return;
   // The next key, perhaps the one for undo, is meant for the lines that come.
   const rest = await holdingKeys(async () => {
     const lines = await linesOfPaste(paste);
@@ -52,6 +57,13 @@ export async function pasteClipboardIntoEditor(
     return undefined;
   });
   await rest?.();
+}
+
+/** A block of cells stays one. Answers whether it was one. */
+async function pasteTable({ html }: LinePaste, tree: Outline["tree"], place: KeptPlace | undefined): Promise<boolean> {
+  const table = place && isInCode(place.line) ? undefined : tableOfHtml(html);
+  const outline = [...outlinesOnScreen].find(({ controller }) => controller.tree === tree);
+  return table !== undefined && outline !== undefined && holdingKeys(() => pastedTables().insert(table, outline));
 }
 
 async function insertLines(

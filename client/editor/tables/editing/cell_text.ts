@@ -5,7 +5,7 @@ export function textOfCells(rows: readonly (readonly string[])[]): string {
 }
 
 /** Rows are filled up to one width. */
-export function cellsOfText(text: string): string[][] {
+export function parseTabSeparatedRows(text: string): string[][] {
   const rows: string[][] = [[]];
   let cell = "";
   let isQuoted = false;

@@ -1,4 +1,5 @@
 import { dequal } from "dequal";
+import { COPIED_TABLE } from "#client/editor/clipboard/html/html_tables.ts";
 import { readPaste } from "#client/editor/line/input/clipboard.ts";
 import { isRecord, isRichText } from "#client/editor/line/input/foreign_text.ts";
 import type { LinePaste } from "#client/editor/line/line_inputs.ts";
@@ -14,7 +15,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { type CellPlace, fillSelection, isSamePlace, placesIn } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isComputed } from "../view/cell_drawing.ts";
-import { cellsOfText, textOfCells } from "./cell_text.ts";
+import { parseTabSeparatedRows, textOfCells } from "./cell_text.ts";
 
 /** The whole cells, for other tables of this application. */
 const CELLS_TYPE = "application/x-kessaro-cells";
@@ -93,12 +94,7 @@ export class TableClipboard {
   private copy(data: DataTransfer, isCut: boolean): void {
     const { notes, place, range, view } = this.block;
     if (!range) return;
-    const rowIds = notes.grid.rows.slice(range.top, range.bottom + 1);
-    if (!notes.hasCellsOf(rowIds)) {
-      void this.block.readRows(rowIds);
-      toast.warning(translate("These rows are still being read. Please copy them again in a moment."));
-      return;
-    }
+    if (!this.areRead(notes.grid.rows.slice(range.top, range.bottom + 1))) return;
     this.forgetCut();
     const places = placesIn(notes.grid, range);
     const cells = places.map((row) =>
@@ -119,6 +115,28 @@ export class TableClipboard {
     data.setData("text/plain", textOfCells(texts));
     data.setData("text/html", htmlOfCells(texts));
     data.setData(CELLS_TYPE, JSON.stringify(copied));
+  }
+
+  /** All of it, with the names of the columns. */
+  copyTable(data: DataTransfer): void {
+    const { notes, place } = this.block;
+    if (!notes.data || !this.areRead(notes.rows)) return;
+    const { columns } = notes.grid;
+    const { tag, visible } = notes.data;
+    const names = visible.map((column) =>
+      notes.isSimple ? this.plainOf({ rowId: tag._id, columnId: column._id }) : notes.nameOf(column),
+    );
+    const texts = notes.rows.map((rowId) => columns.map((columnId) => this.plainOf({ rowId, columnId })));
+    data.clearData();
+    data.setData("text/plain", textOfCells([names, ...texts]));
+    data.setData("text/html", htmlOfCells(texts, { names, tableId: place.node.zibId }));
+  }
+
+  private areRead(rowIds: readonly string[]): boolean {
+    if (this.block.notes.hasCellsOf(rowIds)) return true;
+    void this.block.readRows(rowIds);
+    toast.warning(translate("These rows are still being read. Please copy them again in a moment."));
+    return false;
   }
 
   private isList(place: CellPlace): boolean {
@@ -142,7 +160,7 @@ export class TableClipboard {
   private async paste(copied: CopiedCells | undefined, plain: string): Promise<void> {
     const { block } = this;
     const { notes, range } = block;
-    const source = copied?.cells ?? cellsOfText(plain).map((row) => row.map((text) => ({ plain: text })));
+    const source = copied?.cells ?? parseTabSeparatedRows(plain).map((row) => row.map((text) => ({ plain: text })));
     if (!range || source.length === 0 || source[0]!.length === 0) return;
     const isCut = copied?.cutId !== undefined && copied.cutId === waitingCut;
     const [height, width] = isCut ? [1, 1] : [range.bottom - range.top + 1, range.right - range.left + 1];
@@ -243,10 +261,19 @@ function areCopiedCells(copied: unknown): copied is CopiedCells {
   return copied.cells.every((row) => Array.isArray(row) && row.length === width && row.every(isCell));
 }
 
-function htmlOfCells(rows: readonly (readonly string[])[]): string {
+function htmlOfCells(
+  rows: readonly (readonly string[])[],
+  whole?: { names: readonly string[]; tableId: string },
+): string {
   const table = document.createElement("table");
+  if (whole) {
+    table.setAttribute(COPIED_TABLE, whole.tableId);
+    const header = table.createTHead().insertRow();
+    for (const name of whole.names) header.append(Object.assign(document.createElement("th"), { textContent: name }));
+  }
+  const body = table.createTBody();
   for (const cells of rows) {
-    const row = table.insertRow();
+    const row = body.insertRow();
     for (const text of cells) row.insertCell().textContent = text;
   }
   return table.outerHTML;

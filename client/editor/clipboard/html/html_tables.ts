@@ -1,0 +1,41 @@
+import type { TableRowText } from "#client/model/tables/new_tables.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { parseHTMLString } from "./html_lines.ts";
+import { isTableOfData } from "./html_parts.ts";
+import { parsePage } from "./inert_page.ts";
+
+const FORMATTED = "a, b, strong, i, em, u, s, code, img, br, p, li, math, [style]";
+
+/** Names the table of this application that was copied. */
+export const COPIED_TABLE = "data-kessaro-table";
+
+export interface HtmlTable {
+  rows: TableRowText[];
+  copiedId?: string;
+}
+
+/** The cells of a table, as spreadsheet programs copy them. Nothing when there is anything beside it, or no more than one column. */
+export function tableOfHtml(html: string): HtmlTable | undefined {
+  if (!/<table[\s>]/i.test(html)) return undefined;
+  const page = parsePage(html);
+  const [table, ...others] = page.querySelectorAll("table");
+  if (!table || others.length > 0 || !isTableOfData(table)) return undefined;
+  for (const unseen of page.querySelectorAll("style, script, title")) unseen.remove();
+  if (page.textContent?.trim() !== table.textContent.trim()) return undefined;
+  const rows = Array.from(table.rows, (row, at) => ({
+    // In most of them the first row has the names, whatever the program says of it.
+    isHeader: at === 0,
+    cells: [...row.cells].flatMap((cell) => [textOf(cell), ...Array<RichText>(cell.colSpan - 1).fill([])]),
+  }));
+  const width = Math.max(...rows.map(({ cells }) => cells.length));
+  const copiedId = table.getAttribute(COPIED_TABLE) ?? undefined;
+  return copiedId || (rows.length > 1 && width > 1) ? { rows, copiedId } : undefined;
+}
+
+function textOf(cell: HTMLTableCellElement): RichText {
+  const words = cell.textContent.replace(/\s+/g, " ").trim();
+  // Most cells of large tables are bare.
+  if (!cell.querySelector(FORMATTED)) return words ? [words] : [];
+  const lines = parseHTMLString(cell.innerHTML, { isPiece: true });
+  return lines.flatMap(({ key }, at) => (at > 0 ? [" ", ...key] : key));
+}
