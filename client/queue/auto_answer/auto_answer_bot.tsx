@@ -43,7 +43,8 @@ function Offer(): ReactElement {
         })}
       </p>
       <Button
-        className="border-transparent! bg-(--success)! text-white!"
+        kind="primary"
+        className="bg-(--success)!"
         onClick={() => {
           void isAcknowledged.set(true);
           void isOn.set(true);
@@ -76,7 +77,13 @@ function BotAtDesk({ card, practice }: BotProps): ReactElement {
 function Rabbit({ does }: { does: "waving" | "typing" | "waiting" | "throwing" }): ReactElement {
   const isBusy = does === "waving" || does === "typing";
   return (
-    <svg aria-hidden width="72" height="56" viewBox="0 0 72 56" className="shrink-0 zq-clr-content-secondary">
+    <svg
+      aria-hidden
+      width="72"
+      height="56"
+      viewBox="0 0 72 56"
+      className="shrink-0 overflow-visible zq-clr-content-secondary"
+    >
       <g className={isBusy ? "animate-bounce" : ""} fill="currentColor">
         <ellipse cx="16" cy="12" rx="4" ry="12" transform="rotate(-10 16 12)" />
         <ellipse cx="27" cy="12" rx="4" ry="12" transform="rotate(10 27 12)" />

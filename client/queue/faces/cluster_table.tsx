@@ -36,7 +36,9 @@ interface ClusterTableProps {
 export function ClusterTable({ card, cluster, table }: ClusterTableProps): ReactElement {
   const { root } = cluster;
   const [isWhole, setIsWhole] = useState(false);
-  const { header, isRevealed, name, rows, widths } = useReactive(
+  const isRevealed = useReactive(() => card.revealedAnswer, [card], "isClusterTableRevealed");
+  // Apart from the card: a long table is not looked through for each of them.
+  const { header, name, rows, widths } = useReactive(
     () => {
       const current = root.reactOnUpdates() ?? root;
       const isSimple = isSimpleTable(current);
@@ -46,7 +48,6 @@ export function ClusterTable({ card, cluster, table }: ClusterTableProps): React
           isSimple && !current[ZibFieldKeys.SIMPLE_TABLE_SHOW_HEADER_ROW]
             ? []
             : table.columns.map((column) => headerOf(column, table, isSimple)),
-        isRevealed: card.revealedAnswer,
         name: isSimple ? [] : plainLine(current.key),
         rows: table.rows.flatMap(({ row }, i) => (isSeen(row) ? i : [])),
         widths: table.columns.map(({ _id }) =>
@@ -54,7 +55,7 @@ export function ClusterTable({ card, cluster, table }: ClusterTableProps): React
         ),
       };
     },
-    [card, root, table],
+    [root, table],
     "clusterTable",
   );
   const scroller = useRef<HTMLDivElement>(null);
