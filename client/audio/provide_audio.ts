@@ -102,6 +102,7 @@ export function provideAudio(): void {
     isEnabledFor: isTextToSpeechEnabledFor,
     isEnabledForAll: () => speechSettings.globalTextToSpeech.getNonReactive(),
     setForAll: (isOn) => speechSettings.globalTextToSpeech.set(isOn),
+    canRead: async () => (await import("./speech/speech_control.tsx")).canReadAloud(),
     startsByItself: () => speechSettings.autoPlayTextToSpeech.get() || speechSettings.readContentAloud.get(),
     read: async (request) => (await import("./speech/speech_control.tsx")).readAloud(request),
     stop: async (key) => (await import("./speech/read_aloud_player.ts")).readAloudPlayer.stop(key),

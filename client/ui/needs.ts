@@ -69,6 +69,8 @@ export const readingAloud = service<{
   isEnabledFor(zib: ZibObject | undefined): boolean;
   isEnabledForAll(): boolean;
   setForAll(isOn: boolean): Promise<void>;
+  /** Whether there is a voice. Where there is none, the user is told. */
+  canRead(): Promise<boolean>;
   /** Without being asked. Reactive. */
   startsByItself(): boolean;
   /** One text after the other. Whatever was read before falls silent. `key` names what is read, `label` says it to the user. */
@@ -90,6 +92,7 @@ export const readingAloud = service<{
   isEnabledFor: () => false,
   isEnabledForAll: () => false,
   async setForAll() {},
+  canRead: async () => false,
   startsByItself: () => false,
   read() {},
   stop() {},

@@ -7,7 +7,9 @@ import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PauseThickerIcon, PlayFilledIcon, StopIcon } from "#client/ui/icons/icons.ts";
 import { currentSpeech } from "./current_speech.ts";
+import { tellOfMissingVoice, voicesOfDevice } from "./device_voice.ts";
 import { readAloudPlayer } from "./read_aloud_player.ts";
+import { canUseServerVoice } from "./server_voice.ts";
 import { partsOfSpeech, speakableText } from "./speakable_text.ts";
 import { speechSettings } from "./speech_settings.ts";
 
@@ -34,6 +36,13 @@ export function readAloud({ texts, languageIso, onText, ...request }: TextsToRea
     })),
   );
   readAloudPlayer.play({ ...request, blocks });
+}
+
+/** Tells why not. */
+export async function canReadAloud(): Promise<boolean> {
+  if (canUseServerVoice() || (await voicesOfDevice()).length > 0) return true;
+  tellOfMissingVoice();
+  return false;
 }
 
 /** While something is read aloud: what it is, how fast, and the way to silence. */

@@ -121,7 +121,9 @@ export function flashcardRoutes(): RouteDefinitionTable {
     });
   }
   for (const [name, way] of Object.entries(waysThroughChosenCards)) {
-    const action = act((actions, { knowledgeBaseId }) => actions.practise({ ...way, knowledgeBaseId, filtered: true }));
+    const action = act((actions, { knowledgeBaseId }, { examId }) =>
+      actions.practise({ ...way, knowledgeBaseId, examId, filtered: true }),
+    );
     routes.route({ name: `Flashcards.${name}`, path: `/flashcards/${name}/:knowledgeBaseId`, title, action });
   }
   for (const [name, path, prepare] of waysHome) {

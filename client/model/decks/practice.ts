@@ -14,6 +14,8 @@ interface QueueOptions {
   ordered?: boolean;
   /** Answers change nothing. */
   noSRS?: boolean;
+  /** The exam that the cards are learnt for. */
+  examId?: string;
 }
 
 /** Beginning to practise from a Zib. Any Zib can be practised as a deck. */
@@ -108,13 +110,14 @@ defineZibMethods<PracticeEntries>(
 export function openFilteredQueue(
   cardIds: readonly string[],
   knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
-  { all, ordered, noSRS }: QueueOptions = {},
+  { all, examId, ordered, noSRS }: QueueOptions = {},
 ): void {
   localStorageIfAny()?.setItem(FILTERED_CARDS_KEY, JSON.stringify(cardIds));
   const inOrder = noSRS ? "queueFilteredOrderedNoSRS" : "queueFilteredOrdered";
   const inFull = noSRS ? "allNoSRSQueueFiltered" : "allQueueFiltered";
   const route = all ? inFull : ordered ? inOrder : "queueFiltered";
-  pages().open(`Flashcards.${route}`, { knowledgeBaseId: resolveKnowledgeBaseId(knowledgeBaseId) });
+  const params = { knowledgeBaseId: resolveKnowledgeBaseId(knowledgeBaseId) };
+  pages().open(`Flashcards.${route}`, params, examId ? { examId } : undefined);
 }
 
 const cardIdsOf = (items: readonly { cardId: string }[]) => items.map(({ cardId }) => cardId);

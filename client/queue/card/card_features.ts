@@ -19,6 +19,8 @@ export interface CardFeature {
   isOnForAll(): boolean;
   setForAll(isOn: boolean): Promise<void>;
   wasEnabled?(): void;
+  /** Tells why not. */
+  isPossible?(): Promise<boolean>;
 }
 
 const { ENABLE_TEXT_TO_SPEECH_FOR_COLUMN, ENABLE_TYPE_IN_ANSWER_FOR_COLUMN } = ZibFieldKeys;
@@ -45,6 +47,7 @@ export const textToSpeech: CardFeature = {
   isOnFor: (zib) => readingAloud().isEnabledFor(zib),
   isOnForAll: () => readingAloud().isEnabledForAll(),
   setForAll: (isOn) => readingAloud().setForAll(isOn),
+  isPossible: () => readingAloud().canRead(),
 };
 
 export type FeatureScope = "card" | "column" | "document" | "all";

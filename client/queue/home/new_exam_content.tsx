@@ -69,7 +69,9 @@ export function NewExamContent({ items }: { items: readonly LearnNewItem[] | und
         ? translate("cards left")
         : translate("cards scheduled today");
   return (
-    <Section title={goal === "week" ? translate("You're done for today") : translate("Learn New Exam Content")}>
+    <Section
+      title={goal === "week" || count === 0 ? translate("You're done for today") : translate("Learn New Exam Content")}
+    >
       <div className="flex min-h-8 items-center gap-2 text-ui" data-test="Flashcards Home Learn New Exam Content Card">
         <span className="font-semibold text-2xl tabular-nums">{count}</span>
         <span className="font-medium">{label}</span>
@@ -94,7 +96,7 @@ export async function learnNewCards(exam: ZibObject, count: number): Promise<voi
   const left = (await computeLearningProjectStatus(exam))?.remainingCards ?? [];
   if (left.length === 0) return;
   const next = left.slice(0, count).map(({ cardId }) => cardId);
-  openFilteredQueue(next, exam.owner, { all: true });
+  openFilteredQueue(next, exam.owner, { all: true, examId: exam._id });
   if (left.length <= next.length) return;
   rememberFilteredQueueFollowUp({
     label: translate("Learn more"),

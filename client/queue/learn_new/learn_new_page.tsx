@@ -79,7 +79,7 @@ function StartPanel({ documents, folder, item }: Content): ReactElement {
       </EmptyState>
     );
   }
-  const chosen = documents.find(({ documentZib }) => documentZib._id === documentId);
+  const chosen = documents.length === 1 ? documents[0] : documents.find((each) => each.documentZib._id === documentId);
   const available = chosen?.cards.length ?? total;
   const count = Math.min(ofToday || available, available);
   const start = () => {
@@ -87,7 +87,11 @@ function StartPanel({ documents, folder, item }: Content): ReactElement {
     else if (item && order === "in_order") void learnNewCards(folder, count);
     else {
       const cardIds = documents.flatMap(({ cards }) => cards.map(({ cardId }) => cardId));
-      openFilteredQueue(cardIds.slice(0, count), folder.owner, { all: order === "shuffled", ordered: true });
+      openFilteredQueue(cardIds.slice(0, count), folder.owner, {
+        all: order === "shuffled",
+        ordered: true,
+        examId: folder._id,
+      });
     }
   };
   return (

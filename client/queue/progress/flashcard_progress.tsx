@@ -43,7 +43,7 @@ function GoalStatus({ practice }: { practice: Practice }): ReactElement {
           <GoalLadder rows={rows} />
         </section>
       ))}
-      {local && <h2 className="px-2 pt-1 pb-2 font-semibold">{translate("Global Goals")}</h2>}
+      {local && global.length > 0 && <h2 className="px-2 pt-1 pb-2 font-semibold">{translate("Global Goals")}</h2>}
       <GoalLadder rows={global} segments={segments} />
     </>
   );

@@ -4,7 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
-import { type CardFeature, type FeatureScope, switchOn } from "../card/card_features.ts";
+import { type CardFeature, type FeatureScope, switchOff, switchOn } from "../card/card_features.ts";
 import { nameOf } from "../faces/card_context.tsx";
 
 /** Asks for which cards the feature is wanted, and switches it on for them. */
@@ -12,6 +12,8 @@ export function openFeatureScope(feature: CardFeature, zib: ZibObject): void {
   const choose = async (scope: FeatureScope) => {
     await closePopup();
     await switchOn(feature, zib, scope);
+    // The system may take a while to say which voices it has.
+    if ((await feature.isPossible?.()) === false) await switchOff(feature, zib);
   };
   setPopupContent(<FeatureScopes zib={zib} onChoose={(scope) => void choose(scope)} />, {
     title: feature.name,
