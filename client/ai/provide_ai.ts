@@ -6,6 +6,7 @@ import { onAppStarted } from "#client/runtime/app_start.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures, isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { CURRENT_KNOWLEDGE_BASE, isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
@@ -29,6 +30,32 @@ export function provideAi(): void {
     });
   }
   addCommands({
+    askAi: {
+      row: {
+        name: "Ask AI",
+        category: "AI Tools",
+        quickCode: "ask",
+        when: "onLines",
+        icon: SparklesOneIcon,
+        keywords: "rewrite improve correct translate clean up lecture notes question",
+      },
+      action: {
+        isOffered: ({ lines, zibs, isInTitle }) =>
+          enableAIFeatures(AiFeature.AskAi) && lines.length > 0 && !isInTitle && !isAnyPrivate(zibs),
+        // What is typed right behind is meant for the popup, and not for the lines.
+        run: (lookup) =>
+          holdingKeys(async () => {
+            await lookup.settle();
+            const [{ AskedNotes }, { openAskAi }] = await Promise.all([
+              import("./ask/asked_notes.ts"),
+              import("./ask/ask_popup.tsx"),
+            ]);
+            const asked = await AskedNotes.read(lookup.zibs);
+            const anchor = lookup.outline?.display?.textElementOf(lookup.lines.at(-1)!);
+            if (asked && anchor) openAskAi(asked, anchor);
+          }),
+      },
+    },
     aiFlashcards: {
       action: {
         // A line that was just begun is no note yet.

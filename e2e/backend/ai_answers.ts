@@ -13,6 +13,7 @@ export function writtenFlashcards({ enableQuestionAnswer, enableCloze }: Record<
 
 /** What prompts write when a test says nothing else. Each feature adds its own. */
 const textsByPrompt: Record<string, unknown> = {
+  ai_assistant: ({ body }: Call) => `${body.args.input}\n- Added`,
   audio_transcript_map_bullets_to_pdf_pages: "MATCHING",
   back_of_card_check_card_correctness_bulk: "[]",
   generate_flashcards: ({ body }: Call) => writtenFlashcards(body.args),
@@ -63,6 +64,7 @@ const textsByPrompt: Record<string, unknown> = {
 };
 
 const answersByDecision: Record<string, unknown> = {
+  ask_ai_command_route: { route: { choice: "edit" } },
   compare_queue_answer: {
     assessment: { choice: "COMPLETE" },
     core: { choice: "present" },

@@ -8,9 +8,11 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { TrashIcon } from "#client/ui/icons/icons.ts";
+import { SparklesOneIcon, TrashIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { isPopupOpen } from "#client/ui/popups/popup_hosts.ts";
+import { CommandLookup } from "../commands/command_lookup.ts";
+import { actionOfCommand } from "../commands/slash_command_controller.ts";
 import { getActiveOrFirstHierarchyEditorTree } from "../outline/outlines_on_screen.ts";
 
 const SELECTED_LINE = ".outline-line.is-selected";
@@ -48,11 +50,21 @@ function SelectionContextMenu(): ReactElement | null {
       data-test="selected-text-menu"
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the lines stay selected while its button is pressed */}
-      <div className="p-1" onMouseDown={(event) => event.preventDefault()}>
+      <div className="flex p-1" onMouseDown={(event) => event.preventDefault()}>
+        <AskAiButton />
         <IconButton icon={TrashIcon} label={translate("Delete")} onClick={removeSelectedLines} />
       </div>
     </Popup>
   );
+}
+
+/** Nothing where no model may see the lines. */
+function AskAiButton(): ReactElement | null {
+  const outline = getActiveOrFirstHierarchyEditorTree();
+  const lookup = outline && new CommandLookup(outline.controller);
+  const action = lookup && actionOfCommand("askAi");
+  if (!action?.isOffered?.(lookup!)) return null;
+  return <IconButton icon={SparklesOneIcon} label={translate("Ask AI")} onClick={() => void action.run(lookup!)} />;
 }
 
 /** A selection that begins above what is in view has its bar at the upper edge of the pane. */

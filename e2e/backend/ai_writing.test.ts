@@ -77,3 +77,28 @@ test("Tab writes the empty back of a card, unless somebody has typed one meanwhi
   expect(await line("Capital of France").textContent()).toMatch(/lyon\s*$/);
   backend.calm();
 });
+
+test("lines change as asked, in one step; a reply that was cut can't take their place", async () => {
+  await press(page, "Control+n", "On pumps", "Enter", "It move ions", "Enter", "It needs fuel");
+  await line("It needs fuel").waitFor();
+  const ask = async (request: string) => {
+    await press(page, "Shift+ArrowUp", "Shift+ArrowUp");
+    await page.getByRole("button", { name: "Ask AI" }).click();
+    await press(page, request, "Enter");
+    await page.getByRole("button", { name: "Insert Below" }).waitFor();
+  };
+  backend.reply("ai_assistant", ({ body }: { body: any }) => body.args.input.replace("move", "moves"));
+  await ask("correct it");
+  await page.getByRole("button", { name: "Accept & Replace" }).click();
+  await line("It moves ions").waitFor();
+  await press(page, "Control+z");
+  await line("It move ions").waitFor();
+  expect(await page.locator(".outline-line", { hasText: "It " }).count()).toBe(2);
+
+  backend.disturb("ai_assistant", { kind: "capped" });
+  await ask("correct it again");
+  expect(await page.getByRole("button", { name: "Accept & Replace" }).count()).toBe(0);
+  await page.getByRole("button", { name: "Discard" }).click();
+  backend.calm();
+  expect(await page.locator(".outline-line", { hasText: "It " }).count()).toBe(2);
+});

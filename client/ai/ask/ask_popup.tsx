@@ -1,0 +1,254 @@
+import { diffWordsWithSpace } from "diff";
+import { type KeyboardEvent, type ReactElement, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { createRoot, type Root } from "react-dom/client";
+import { makeCardsOfNotes } from "#client/ai/cards/cards_of_notes.ts";
+import { placed } from "#client/ai/cards/written_cards.tsx";
+import { dispatchAiCallError, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
+import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { SparklesOneIcon } from "#client/ui/icons/icons.ts";
+import { Popup } from "#client/ui/popups/popup.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { type AskedNotes, type AssistantReply, runAskAiAssistant } from "./asked_notes.ts";
+import type { ReplyLine } from "./reply_lines.ts";
+
+/** The newest first. */
+const lastUsedAIPrompts = createSetting<{ text: string; savedZibId?: string }[]>({
+  key: "lastUsedAIPrompts",
+  syncType: SettingSyncType.Sync,
+  defaultValue: [],
+});
+const MOST_REQUESTS = 10;
+const SHOWN_REQUESTS = 4;
+
+const CLEAN_UP_LECTURE_NOTES = `The text consists of rough notes, taken in a lecture, a meeting or the like.
+Clean it up into a neatly organised hierarchical outline.
+Fix mistakes in spelling, grammar and punctuation.
+Add level-one headers ("#") between the bullets to organise the notes.
+Add level-two headers ("##") where they are needed.
+Indent what belongs to a header below it: level-two headers below level-one headers, text below either.
+Apart from that, make as few edits as possible.
+Keep the same words and the same division into bullets.
+Do not summarise, and do not rewrite heavily.
+Leave no empty lines.`;
+
+let root: Root | undefined;
+
+/** Asks what is to be done with some lines, and shows what a model makes of them before anything changes. */
+export function openAskAi(asked: AskedNotes, anchor: Element): void {
+  root ??= createRoot(document.createElement("div"));
+  const close = () => root!.render(null);
+  // The field must be there for the next key.
+  flushSync(() => root!.render(<AskAi key={performance.now()} asked={asked} anchor={anchor} onClose={close} />));
+}
+
+interface AskAiProps {
+  asked: AskedNotes;
+  anchor: Element;
+  onClose(): void;
+}
+
+type State =
+  | { step: "query" }
+  | { step: "writing"; lines: readonly ReplyLine[] }
+  | { step: "written"; reply: AssistantReply; lines: readonly ReplyLine[] }
+  | { step: "failed"; lines: readonly ReplyLine[] };
+
+function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
+  const [request, setRequest] = useState("");
+  const [state, setState] = useState<State>({ step: "query" });
+  const run = useRef<AbortController>(undefined);
+  const earlier = lastUsedAIPrompts.useHook();
+  useEffect(() => () => run.current?.abort(), []);
+
+  const write = async (prompt: string) => {
+    const call = new AbortController();
+    run.current = call;
+    let lines: readonly ReplyLine[] = [];
+    setState({ step: "writing", lines });
+    try {
+      const reply = await runAskAiAssistant(asked, prompt, {
+        signal: call.signal,
+        onMessage(written) {
+          lines = written;
+          setState({ step: "writing", lines });
+        },
+      });
+      setState({ step: "written", reply, lines: reply.lines });
+    } catch {
+      if (!call.signal.aborted) setState({ step: "failed", lines });
+    }
+  };
+
+  const submit = async (text: string) => {
+    const prompt = text.trim();
+    if (!prompt) return;
+    setRequest(prompt);
+    setState({ step: "writing", lines: [] });
+    const others = earlier.filter((each) => each.text !== prompt);
+    void lastUsedAIPrompts.set([{ text: prompt }, ...others].slice(0, MOST_REQUESTS), NOT_FOR_UNDO);
+    const route = await routeOf(prompt, asked);
+    if (route === undefined) setState({ step: "failed", lines: [] });
+    else if (route === "flashcards" || route === "quiz") {
+      onClose();
+      await makeCardsOfNotes(asked.outermost);
+    } else await write(prompt);
+  };
+
+  const accept = async (change: (lines: readonly ReplyLine[]) => Promise<void>) => {
+    if (state.step !== "written") return;
+    onClose();
+    try {
+      await change(state.reply.lines);
+    } catch (error) {
+      console.error("What AI wrote could not be taken over", error);
+      toast.error(translate("The lines could not be changed. Please try again."));
+    }
+  };
+
+  const isWhole = state.step === "written" && !state.reply.wasCut && asked.isUnchanged();
+  return (
+    <Popup
+      anchor={anchor}
+      // A stray press beside it would lose the answer.
+      onClose={state.step === "query" ? onClose : undefined}
+      aria-label={translate("Ask AI")}
+      className="flex w-[480px] flex-col p-2 text-ui"
+      onKeyDown={(event: KeyboardEvent) => {
+        if (event.key !== "Escape") return;
+        event.stopPropagation();
+        onClose();
+      }}
+    >
+      {state.step === "query" ? (
+        <>
+          <form
+            onSubmit={(event) => {
+              event.preventDefault();
+              void submit(request);
+            }}
+          >
+            <TextField
+              icon={SparklesOneIcon}
+              aria-label={translate("Ask AI")}
+              placeholder={translate("What should be done with these lines?")}
+              value={request}
+              onChange={setRequest}
+            />
+          </form>
+          <div className="mt-1 flex flex-col items-stretch">
+            {earlier.slice(0, SHOWN_REQUESTS).map(({ text }) => (
+              <Choice key={text} onChoose={() => void submit(text)}>
+                {text}
+              </Choice>
+            ))}
+            <Choice
+              onChoose={() => {
+                setRequest(translate("Clean up lecture notes"));
+                void write(CLEAN_UP_LECTURE_NOTES);
+              }}
+            >
+              {translate("Clean up lecture notes")}
+            </Choice>
+          </div>
+        </>
+      ) : (
+        <>
+          <div className="truncate px-2 pt-1 pb-2 text-sm zq-clr-content-tertiary">{request}</div>
+          <div className="max-h-[40vh] overflow-y-auto px-2 text-base">
+            {state.lines.length === 0 && state.step === "writing" && <CenteredSpinner />}
+            <Changes asked={asked} lines={state.lines} />
+          </div>
+          {state.step === "failed" && (
+            <p role="alert" className="px-2 pt-2 zq-clr-content-secondary">
+              {translate("The answer did not arrive whole. Your lines are as they were.")}
+            </p>
+          )}
+          {state.step === "written" && !isWhole && (
+            <p className="px-2 pt-2 zq-clr-content-secondary">
+              {state.reply.wasCut
+                ? translate("The answer was too long and ends early, so it can't take the place of your lines.")
+                : translate("The lines have changed meanwhile, so the answer can't take their place.")}
+            </p>
+          )}
+          <div className="mt-2 flex gap-2 border-t pt-2">
+            {isWhole && (
+              <Button kind="primary" data-autofocus onClick={() => void accept((lines) => asked.replaceWith(lines))}>
+                {translate("Accept & Replace")}
+              </Button>
+            )}
+            {state.step === "written" && (
+              <Button onClick={() => void accept((lines) => asked.insertBelow(lines))}>
+                {translate("Insert Below")}
+              </Button>
+            )}
+            {state.step === "failed" && <Button onClick={() => void submit(request)}>{translate("Try again")}</Button>}
+            <Button kind="quiet" onClick={onClose}>
+              {translate("Discard")}
+            </Button>
+          </div>
+        </>
+      )}
+    </Popup>
+  );
+}
+
+function Choice({ onChoose, children }: { onChoose(): void; children: string }): ReactElement {
+  return (
+    <button
+      type="button"
+      className="truncate rounded-sm px-2.5 py-1.5 text-start hover:zq-clr-background-tertiary"
+      onClick={onChoose}
+    >
+      {children}
+    </button>
+  );
+}
+
+/** Word by word, so that one sees what is new. */
+function Changes({ asked, lines }: { asked: AskedNotes; lines: readonly ReplyLine[] }): ReactElement {
+  return (
+    <ul className="list-disc ps-5">
+      {placed(lines, "").map(([id, { text, number, children }]) => (
+        <li key={id} className="my-1">
+          {placed(diffWordsWithSpace(asked.textOf(number) ?? "", text), id).map(([key, { value, added, removed }]) => {
+            if (added) {
+              return (
+                <ins key={key} className="font-medium no-underline zq-clr-content-accent">
+                  {value}
+                </ins>
+              );
+            }
+            return removed ? (
+              <del key={key} className="zq-clr-content-tertiary">
+                {value}
+              </del>
+            ) : (
+              value
+            );
+          })}
+          {children.length > 0 && <Changes asked={asked} lines={children} />}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+/** What the person means: a question, cards, or an edit. Nothing when nobody could say, which is told. */
+async function routeOf(command: string, asked: AskedNotes): Promise<string | undefined> {
+  const promptName = "ask_ai_command_route";
+  try {
+    const call = { promptName, feature: AiFeature.AskAi, args: { command }, about: asked.zibs };
+    return (await runAIDecisionCallAsync(call)).answers.route?.choice ?? "edit";
+  } catch (error) {
+    dispatchAiCallError(toAiCallError(error), { promptName });
+    return undefined;
+  }
+}

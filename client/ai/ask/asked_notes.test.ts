@@ -1,0 +1,52 @@
+import { afterAll, expect, test } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { readReplyLines } from "./reply_lines.ts";
+
+const server = await TestServer.start();
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+test("a reply takes the place of lines, which stay themselves, and touches nothing that the model has not seen", async () => {
+  await openModel(server);
+  const { createZib, createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const { AskedNotes } = await import("./asked_notes.ts");
+  const document = await createZib();
+  const add = (text: string, value?: string, parent = document) =>
+    createChildZib(parent, { key: [text], ...(value && { value: [value] }) });
+  const before = await add("Before");
+  const notes = [await add("One"), await add("Two", "2"), await add("Three"), await add("Four")];
+  const secret = await add("My secret", undefined, notes[2]);
+  await secret.addPowerupByCode(BuiltInPowerupCode.SuperPrivate);
+  await add("After");
+
+  const asked = (await AskedNotes.read(notes))!;
+  expect(asked.input).toBe("- One [1]\n- Two >> 2 [2]\n- Three [3]\n- Four [4]");
+  await asked.replaceWith(readReplyLines("- Number two >> 2 [2]\n  - One [1]\n- Five >> 5\n- Six [2]"));
+  const shown = async (parent: ZibObject, depth = 0): Promise<string[]> => {
+    const below = await parent.childrenZibAsync();
+    const texts = await Promise.all(
+      below.map(async (zib) => [
+        "  ".repeat(depth) + [zib.getKeyAsString(), ...(zib.value ?? [])].join("|"),
+        ...(await shown(zib, depth + 1)),
+      ]),
+    );
+    return texts.flat();
+  };
+  expect(await shown(document)).toEqual([
+    "Before",
+    "Number two|2",
+    "  One",
+    "Five >> 5",
+    "Six",
+    "Three",
+    "  My secret",
+    "After",
+  ]);
+  expect((await document.childrenZibAsync()).map(({ _id }) => _id).slice(0, 2)).toEqual([before._id, notes[1]!._id]);
+  expect(asked.isUnchanged()).toBe(false);
+});

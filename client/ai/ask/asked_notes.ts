@@ -1,0 +1,175 @@
+import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
+import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
+import { openLines } from "#client/model/lines/needs.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { createChildZib } from "#client/model/zib/new_zib.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { withOtherWords } from "./kept_marks.ts";
+import { mergeGeneratedOutline, type ReplyLine, readReplyLines } from "./reply_lines.ts";
+
+interface AskedNote {
+  zib: ZibObject;
+  /** As the model was given it. */
+  text: string;
+  depth: number;
+}
+
+const INDENT = "  ";
+
+/** Lines about which a model is asked, with all below them. Each has a number, by which the reply names it. */
+export class AskedNotes {
+  private readonly byNumber = new Map<number, AskedNote>();
+
+  private constructor(
+    readonly outermost: readonly ZibObject[],
+    private readonly parent: ZibObject,
+  ) {}
+
+  /** Nothing for lines that stand at different places. What is private below them stays out, and stays as it is. */
+  static async read(notes: readonly ZibObject[]): Promise<AskedNotes | undefined> {
+    const ids = new Set(notes.map(({ _id }) => _id));
+    const outermost = notes.filter(({ parent }) => !parent || !ids.has(parent));
+    const parent = await outermost[0]?.parentZibAsync();
+    if (!parent || outermost.some((note) => note.parent !== parent._id)) return undefined;
+    const asked = new AskedNotes(outermost, parent);
+    await asked.add(outermost);
+    return asked;
+  }
+
+  get zibs(): ZibObject[] {
+    return [...this.byNumber.values()].map(({ zib }) => zib);
+  }
+
+  /** Without the numbers. */
+  get text(): string {
+    return [...this.byNumber.values()].map(({ text }) => text).join("\n");
+  }
+
+  get input(): string {
+    return [...this.byNumber]
+      .map(([number, { text, depth }]) => `${INDENT.repeat(depth)}- ${text} [${number}]`)
+      .join("\n");
+  }
+
+  textOf(number: number | undefined): string | undefined {
+    return number === undefined ? undefined : this.byNumber.get(number)?.text;
+  }
+
+  /** Whether nobody has written into the lines since. */
+  isUnchanged(): boolean {
+    return [...this.byNumber.values()].every(({ zib, text }) => {
+      const present = zib.refind({ reactive: false });
+      return present !== undefined && textOfNote(present) === text;
+    });
+  }
+
+  /** Makes the lines what the reply says, in one step for undo. Lines that stay keep their cards; what the reply leaves out goes. */
+  async replaceWith(reply: readonly ReplyLine[]): Promise<void> {
+    await writeGuarantee("askAi.replace", async () => {
+      const used = new Set<number>();
+      const first = this.outermost[0]!.positionAmongSiblings() ?? 0;
+      await this.place(reply, this.parent, first, used);
+      for (const [number, { zib, text }] of [...this.byNumber].toReversed()) {
+        // What the model has never seen stays, such as a picture, and so does the line above it.
+        if (used.has(number) || text === "" || (await zib.childrenZibAsync()).length > 0) continue;
+        await zib.remove(RemoveReason.EDITOR_REMOVE_TEXT, { skipLargeDeletionConfirmation: true });
+      }
+    });
+  }
+
+  async insertBelow(reply: readonly ReplyLine[]): Promise<void> {
+    const { _id } = this.parent;
+    const place = { portalId: _id, parentId: _id, afterId: this.outermost.at(-1)!._id };
+    await writeGuarantee("askAi.insert", () =>
+      createLines(getZibNotes(this.parent.owner), reply.map(toNewLine), place),
+    );
+  }
+
+  private async add(notes: readonly ZibObject[], depth = 0): Promise<void> {
+    for (const zib of notes) {
+      if (Tracker.nonreactive(() => zib.getHasAncestorWithPrivatePowerup())) continue;
+      this.byNumber.set(this.byNumber.size + 1, { zib, depth, text: textOfNote(zib) });
+      await this.add(await zib.childrenZibAsync(), depth + 1);
+    }
+  }
+
+  private async place(lines: readonly ReplyLine[], parent: ZibObject, first: number, used: Set<number>) {
+    let position = first;
+    for (const { number, text, headingLevel, children } of lines) {
+      const known = number === undefined || used.has(number) ? undefined : this.byNumber.get(number);
+      let zib: ZibObject;
+      if (known) {
+        used.add(number!);
+        zib = known.zib;
+        const present = zib.parent === parent._id ? zib.positionAmongSiblings() : undefined;
+        // Where the order is right already, nothing moves.
+        if (present === undefined || present < position) await zib.setParent(parent, position);
+        if (text !== known.text) await rewrite(zib, text);
+      } else {
+        zib = await createChildZib(parent, { key: richTextOfReply(text) }, position);
+        if (headingLevel) await zib.setFontSize(headingLevel);
+      }
+      await this.place(children, zib, 0, used);
+      // Lines that now stand below it may have stood before it.
+      position = (zib.positionAmongSiblings() ?? position) + 1;
+    }
+  }
+}
+
+const signs = { [ZibType.CONCEPT]: "::", [ZibType.DESCRIPTOR]: ";;" } as Record<number, string | undefined>;
+const signOf = (zib: ZibObject) => ` ${signs[zib.type ?? ZibType.DEFAULT_TYPE] ?? ">>"} `;
+
+function textOfNote(zib: ZibObject): string {
+  const read = (text: ZibObject["value"]) =>
+    RichTextStore.toStringWithoutMedia(text, { knowledgeBaseId: zib.owner })
+      .replace(/\s*\n\s*/g, " ")
+      .trim();
+  return zib.value?.length ? read(zib.key) + signOf(zib) + read(zib.value) : read(zib.key);
+}
+
+/** A card stays one, with its sign where it was. */
+function rewrite(zib: ZibObject, text: string): Promise<void> {
+  return openLines().rewrite(zib, ({ key, value }) => {
+    const cut = value?.length ? text.indexOf(signOf(zib).trim()) : -1;
+    if (cut === -1) return { key: withOtherWords(key, text, zib.owner), ...(value && { value }) };
+    const [front, back] = [text.slice(0, cut).trim(), text.slice(cut + 2).trim()];
+    return { key: withOtherWords(key, front, zib.owner), value: withOtherWords(value!, back, zib.owner) };
+  });
+}
+
+const toNewLine = ({ text, headingLevel, children }: ReplyLine): CopiedLine => ({
+  key: richTextOfReply(text),
+  ...(headingLevel && { kind: { headingLevel } }),
+  children: children.map(toNewLine),
+});
+
+export interface AssistantReply {
+  lines: readonly ReplyLine[];
+  /** Then it must not take the place of anything. */
+  wasCut: boolean;
+}
+
+/** Has a model change the lines as the person asks. Failures are told by it. */
+export async function runAskAiAssistant(
+  asked: AskedNotes,
+  prompt: string,
+  { signal, onMessage }: { signal: AbortSignal; onMessage(lines: readonly ReplyLine[]): void },
+): Promise<AssistantReply> {
+  const read = (output: string) => mergeGeneratedOutline(readReplyLines(output.replace(/<\/?selection>/g, "")));
+  const { output, wasCut } = await runAIPromptCallAsync({
+    promptName: "ai_assistant",
+    promptVersion: 1,
+    args: { input: asked.input, prompt, partialSelection: false },
+    about: asked.zibs,
+    signal,
+    onMessage: (reply) => onMessage(read(reply.output)),
+  });
+  return { lines: read(output), wasCut };
+}

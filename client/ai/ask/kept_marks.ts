@@ -1,0 +1,76 @@
+import { diffWordsWithSpace } from "diff";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
+
+/**
+ * A text with other words. What stays the same keeps its formats, references, clozes and images, and with them its cards; only what
+ * is new is plain.
+ */
+export function withOtherWords(text: RichText, words: string, knowledgeBaseId: string): RichText {
+  const wordsOf = (item: RichTextItem) => RichTextStore.toStringWithoutMedia([item], { knowledgeBaseId });
+  const changes = changesOf(text.map(wordsOf).join(""), words);
+  const changed: RichTextItem[] = [];
+  let start = 0;
+  for (const item of text) {
+    const own = wordsOf(item);
+    const end = start + own.length;
+    changed.push(changes.takeAdded(start));
+    const canBeCut = typeof item === "string" || RichTextStore.isRichTextTextItem(item);
+    // A picture has no words that could have gone. A reference goes with any of its own.
+    if (!canBeCut && changes.isWhole(start, end)) changed.push(item);
+    else {
+      for (let from = start; from < end; ) {
+        const to = changes.nextAddition(from + 1, end);
+        const part = changes.kept(own.slice(from - start, to - start), from);
+        changed.push(typeof item === "string" || !canBeCut || part === "" ? part : { ...item, text: part });
+        if (to < end) changed.push(changes.takeAdded(to));
+        from = to;
+      }
+    }
+    start = end;
+  }
+  changed.push(changes.takeAdded(start));
+  return joined(changed);
+}
+
+/** By their places in the text of before. */
+function changesOf(before: string, after: string) {
+  const isKept = new Uint8Array(before.length);
+  const added = new Map<number, string>();
+  let at = 0;
+  for (const change of diffWordsWithSpace(before, after)) {
+    if (change.added) added.set(at, (added.get(at) ?? "") + change.value);
+    else {
+      if (!change.removed) isKept.fill(1, at, at + change.value.length);
+      at += change.value.length;
+    }
+  }
+  return {
+    isWhole: (start: number, end: number) => isKept.subarray(start, end).every(Boolean),
+    kept: (part: string, start: number) =>
+      part
+        .split("")
+        .filter((_, i) => isKept[start + i])
+        .join(""),
+    /** Each is handed out once: a picture and the words behind it begin at the same place. */
+    takeAdded(place: number): string {
+      const text = added.get(place) ?? "";
+      added.delete(place);
+      return text;
+    },
+    nextAddition(from: number, end: number): number {
+      for (let place = from; place < end; place++) if (added.has(place)) return place;
+      return end;
+    },
+  };
+}
+
+function joined(items: readonly RichTextItem[]): RichText {
+  const kept: RichTextItem[] = [];
+  for (const item of items) {
+    if (item === "") continue;
+    if (typeof item === "string" && typeof kept.at(-1) === "string") kept.push((kept.pop() as string) + item);
+    else kept.push(item);
+  }
+  return kept;
+}

@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import { mergeGeneratedOutline, type ReplyLine, readReplyLines } from "./reply_lines.ts";
+
+/** One a line, with what stands below it further in. */
+const shown = (lines: readonly ReplyLine[], depth = 0): string[] =>
+  lines.flatMap(({ text, number, children }) => [
+    `${"  ".repeat(depth)}${text}${number ? ` (${number})` : ""}`,
+    ...shown(children, depth + 1),
+  ]);
+
+test("an outline keeps the numbers of its lines, and what stands below headings", () => {
+  const reply = ["# Cells", "- A membrane [3]", "  - of lipids [NEW]", "* Count x[12a]", "## Pumps", "1. Ions [4]", ""];
+  expect(shown(readReplyLines(reply.join("\n")))).toEqual([
+    "Cells",
+    "  A membrane (3)",
+    "    of lipids",
+    "  Count x[12a]",
+    "  Pumps",
+    "    Ions (4)",
+  ]);
+});
+
+test("repeated new lines are one, headings and known lines stay apart", () => {
+  const lines = readReplyLines("# A\n- x\n  - one\n- x\n  - two\n- y [1]\n- y [2]\n# A\n- z");
+  expect(shown(mergeGeneratedOutline(lines))).toEqual([
+    "A",
+    "  x",
+    "    one",
+    "    two",
+    "  y (1)",
+    "  y (2)",
+    "A 2",
+    "  z",
+  ]);
+});

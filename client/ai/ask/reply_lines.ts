@@ -1,0 +1,58 @@
+import { indentOf } from "#client/editor/clipboard/copied_lines.ts";
+
+/** A line that a model has written. */
+export interface ReplyLine {
+  text: string;
+  /** That of a line it was given. Missing for a new one. */
+  number?: number;
+  /** 1 is the largest. */
+  headingLevel?: number;
+  children: ReplyLine[];
+}
+
+const MARKER = /\s*\[(\d+|new)\]\s*$/i;
+
+/** Reads an outline in which known lines end with their number, as in "- A cell has a membrane [3]". */
+export function readReplyLines(reply: string): ReplyLine[] {
+  const lines: ReplyLine[] = [];
+  const path = [{ level: Number.NEGATIVE_INFINITY, children: lines }];
+  for (const row of reply.split("\n")) {
+    const marker = MARKER.exec(row)?.[1];
+    const [, hashes, text] = /^\s*(?:[-*•]\s+|\d+[.)]\s+)?(?:(#{1,6})\s+)?(.*)$/.exec(row.replace(MARKER, ""))!;
+    if (!text!.trim() && !marker) continue;
+    // What follows a heading stands below it, whether it is indented or not.
+    const level = indentOf(row) + (hashes ? hashes.length / 10 - 1 : 0);
+    while (path.at(-1)!.level >= level) path.pop();
+    const number = marker && /\d/.test(marker) ? Number(marker) : undefined;
+    const line: ReplyLine = { text: text!.trim(), children: [] };
+    if (number !== undefined) line.number = number;
+    if (hashes) line.headingLevel = hashes.length;
+    path.at(-1)!.children.push(line);
+    path.push({ level, children: line.children });
+  }
+  return lines;
+}
+
+/** New lines that say the same are one, with what stands below each. Headings are told apart by a number. */
+export function mergeGeneratedOutline(lines: readonly ReplyLine[]): ReplyLine[] {
+  const headings = new Map<string, number>();
+  const merged = new Map<string, ReplyLine>();
+  const kept: ReplyLine[] = [];
+  for (const line of lines) {
+    let { text } = line;
+    if (line.headingLevel) {
+      const count = (headings.get(text) ?? 0) + 1;
+      headings.set(text, count);
+      if (count > 1) text = `${text} ${count}`;
+    }
+    const same = line.number === undefined ? merged.get(text) : undefined;
+    if (same) same.children = [...same.children, ...line.children];
+    else {
+      const own = { ...line, text };
+      if (line.number === undefined) merged.set(text, own);
+      kept.push(own);
+    }
+  }
+  for (const line of kept) line.children = mergeGeneratedOutline(line.children);
+  return kept;
+}
