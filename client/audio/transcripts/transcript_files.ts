@@ -1,7 +1,6 @@
 import { translate } from "#client/runtime/translate.ts";
-import { getAuthHeaders, joinServerUrl } from "#client/storage/backend/backend_request.ts";
-import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
-import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { getAuthHeaders } from "#client/storage/backend/backend_request.ts";
+import { addressOfUserFile, UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { sendRequest } from "#libs/shared/http_request.ts";
@@ -25,8 +24,11 @@ export interface WordsOfFile extends FileWords {
 
 const nameOf = (audioFileName: string, part: Part) => `${audioFileName}.${endings[part]}`;
 
-export const urlOfUserFile = (fileName: string): string =>
-  joinServerUrl(`/user_files/${SignInStore.get()?.user._id}/${encodeURIComponent(fileName)}`);
+/** The sound itself. One that nobody wanted to be written down may still be on its way, or only here. */
+export async function isOnServer(audioFileName: string): Promise<boolean> {
+  const { status } = await sendRequest(addressOfUserFile(audioFileName), { method: "HEAD", ...getAuthHeaders() });
+  return status < 400;
+}
 
 export async function writeWords(audioFileName: string, { turns, ...texts }: WordsOfFile): Promise<void> {
   const { outlineWithTimestampsStep3, ...others } = texts;
@@ -65,7 +67,7 @@ function turnsOf(text: string | undefined): readonly TranscriptTurn[] {
 }
 
 async function readText(fileName: string): Promise<string | undefined> {
-  const { status, data } = await sendRequest(urlOfUserFile(fileName), {
+  const { status, data } = await sendRequest(addressOfUserFile(fileName), {
     method: "GET",
     responseType: "text",
     ...getAuthHeaders(),

@@ -6,6 +6,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { messageOf } from "#client/runtime/message_of.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { addressOfUserFile } from "#client/storage/backend/file_uploads.ts";
 import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/long_polling_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
@@ -14,6 +15,7 @@ import { getCurrentAudioPlayer } from "../player/current_player.ts";
 import type { RecordedWords, TranscriptTurn } from "../player/recorded_words.ts";
 import { uploadAllQueuedAudioRecordings } from "../recording/queued_recordings.ts";
 import { type RecordedFile, recordedFilesOf, titleOfRecording } from "../recording/recording_document.ts";
+import { recordingQueue } from "../recording/recording_queue.ts";
 import { askToDeleteIfSilent } from "../viewer/silent_recording.ts";
 import {
   chunksOf,
@@ -34,7 +36,7 @@ import {
   setRecordingProcessingState,
 } from "./processing.ts";
 import { tellOfProcessedRecording } from "./tell_result.ts";
-import { readWords, urlOfUserFile, writeWords } from "./transcript_files.ts";
+import { isOnServer, readWords, writeWords } from "./transcript_files.ts";
 
 const { AudioRecording } = BuiltInPowerupCode;
 const { HasAIComputedTitle, HasTranscript, TranscriptionLanguageCode } = PowerupSlotCodes.AudioRecording;
@@ -94,6 +96,13 @@ export async function writeDownRecording(recording: ZibObject, audioFileNames: r
 /** Answers whether anybody speaks. */
 async function writeDown(recording: ZibObject, files: readonly RecordedFile[]): Promise<boolean> {
   const complete = (step: RecordingProcessingStep) => completeSegment(recording._id, step);
+  for (const { name, startTime = 0 } of files) {
+    if ((await recordingQueue.get(name)) || (await isOnServer(name))) continue;
+    await recordingQueue.put({
+      ...{ audioFileName: name, knowledgeBaseId: recording.owner, startTime, uploadReady: true },
+      audioRecordingDocumentId: recording._id,
+    });
+  }
   await uploadAllQueuedAudioRecordings();
   for (const _ of files) complete("saving");
   const heard: TranscriptTurn[][] = [];
@@ -147,7 +156,7 @@ async function hear(recording: ZibObject, audioFileName: string, startTime: numb
   try {
     const { language, turns } = await runLongPollingJob<{ language?: string; turns?: TranscriptTurn[] }>(
       LongPollingJobKind.AudioTranscription,
-      { url: urlOfUserFile(audioFileName), languageCode },
+      { url: addressOfUserFile(audioFileName), languageCode },
     );
     if (!languageCode && /^[a-z]{2}$/.test(language ?? "")) {
       await writeGuarantee("recordingLanguage", { pauseUndoRedo: true }, () =>

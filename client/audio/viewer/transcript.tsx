@@ -122,6 +122,9 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
   if (!hasText) return <WithoutTranscript recording={recording} player={player} />;
   const play = (seconds: number) => void player.seekTo(seconds, true).then(() => player.play());
   const { View: Highlights } = transcriptHighlights();
+  const { writeDown } = recordingWords();
+  const tellOfFailure = () => toast.error(processingStateOf(recording._id).failure?.reason ?? "");
+  const write = writeDown && ((names: readonly string[]) => void writeDown(recording, names).catch(tellOfFailure));
   return (
     <div className="relative pb-16">
       {text && Highlights && (
@@ -136,7 +139,7 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
       <div key={view} ref={setText} className="select-text" style={type}>
         {blocks.map((block, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a text has nothing else that tells its parts apart
-          <Block key={index} block={block} isWriting={isWriting} onPlay={play} />
+          <Block key={index} block={block} isWriting={isWriting} onPlay={play} onWrite={write} />
         ))}
       </div>
       {isLive && <LiveText view={view} />}

@@ -3,6 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { PlayFilledIcon } from "#client/ui/icons/icons.ts";
 import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
 import { formatRecordingClock } from "../player/timeline.ts";
 import type { TranscriptBlock } from "./transcript_text.ts";
@@ -13,24 +14,31 @@ interface BlockProps {
   isWriting?: boolean;
   /** Nobody can hear yet what is being recorded. */
   onPlay?(seconds: number): void;
+  /** Has these files written down. */
+  onWrite?(audioFileNames: readonly string[]): void;
 }
 
 /** A paragraph, a bullet or a heading of what was said, or a stretch without words. */
-export function Block({ block, isWriting, onPlay }: BlockProps): ReactElement {
+export function Block({ block, isWriting, onPlay, onWrite }: BlockProps): ReactElement {
   if (block.kind === "heading") return <Heading>{block.text}</Heading>;
   if (block.kind === "silent") {
     const [start, end] = [block.start, block.end].map(formatRecordingClock);
     return (
-      <Button
-        kind="quiet"
-        className="my-2 ml-11"
-        aria-label={translate("Play Audio")}
-        isLoading={isWriting}
-        onClick={() => onPlay?.(block.start)}
-      >
-        {start} – {end}
-        {isWriting && ` · ${translate("Being transcribed")}`}
-      </Button>
+      <div className="my-2 ml-11 flex flex-wrap gap-1 select-none" data-drawn="">
+        <Button
+          kind="quiet"
+          startEnhancer={PlayFilledIcon}
+          aria-label={translate("Play Audio")}
+          onClick={() => onPlay?.(block.start)}
+        >
+          {start} – {end}
+        </Button>
+        {onWrite && (
+          <Button kind="quiet" isLoading={isWriting} onClick={() => onWrite(block.audioFileNames)}>
+            {isWriting ? translate("Being transcribed") : translate("Generate Transcript")}
+          </Button>
+        )}
+      </div>
     );
   }
   const { seconds, text, level = 0 } = block;

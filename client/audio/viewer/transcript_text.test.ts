@@ -31,22 +31,24 @@ test.each([
   expect(paragraphs.map((each) => each.match(/word/g)!.length)).toEqual(expected);
 });
 
-test("the words of a later file have their times on the whole recording, and a file without words is a gap", () => {
+test("the words of a later file have their times on the whole recording, and files without words are one gap", () => {
   const none = { outlineWithTimestampsStep1: "", outlineWithTimestampsStep2: "", paragraphs: "" };
   const outline = `# Light\n- ${turn(1500, "Caught")}\n  - <timestamp>2000</timestamp>Green`;
   const files = [
-    { name: "a", seconds: 10 },
-    { name: "b", seconds: 20 },
+    { name: "a", seconds: 4 },
+    { name: "b", seconds: 6 },
+    { name: "c", seconds: 20 },
   ];
   const spoken = {
     files: [
       { ...none, outlineWithTimestampsStep3: " " },
+      { ...none, outlineWithTimestampsStep3: "" },
       { ...none, outlineWithTimestampsStep3: outline },
     ],
     turns: [],
   };
   expect(blocksOfRecording(spoken, files, "notes")).toEqual([
-    { kind: "silent", start: 0, end: 10 },
+    { kind: "silent", start: 0, end: 10, audioFileNames: ["a", "b"] },
     { kind: "heading", text: "Light" },
     { kind: "text", text: "Caught", seconds: 11.5, level: 1 },
     { kind: "text", text: "Green", seconds: 12, level: 2 },

@@ -10,8 +10,8 @@ export type TranscriptBlock =
   | { kind: "heading"; text: string }
   /** `level`: of a bullet, from 1 on. `seconds`: when it was said. */
   | { kind: "text"; text: string; seconds?: number; level?: number }
-  /** A stretch without words, in seconds. */
-  | { kind: "silent"; start: number; end: number };
+  /** A stretch that nobody has written down, in seconds. */
+  | { kind: "silent"; start: number; end: number; audioFileNames: readonly string[] };
 
 const TIME_MARK = /<((?:turn_)?timestamp)>([\d.]+)<\/\1>/g;
 const TURN_MARK = /<turn_timestamp>([\d.]+)<\/turn_timestamp>/;
@@ -28,12 +28,15 @@ export function blocksOfRecording(
   const starts = startsOf(files);
   const hasWords = (file: FileWords | undefined) => !!file?.outlineWithTimestampsStep3.trim();
   if (!words.some(hasWords)) return [];
-  return files.flatMap(({ seconds }, index): TranscriptBlock[] => {
-    const file = words[index];
-    const start = starts[index]!;
-    if (!file || !hasWords(file)) return [{ kind: "silent", start, end: start + seconds }];
-    return blocksOf(textOf(file, view), start);
-  });
+  const blocks: TranscriptBlock[] = [];
+  for (const [index, { name, seconds }] of files.entries()) {
+    const [file, start, last] = [words[index], starts[index]!, blocks.at(-1)];
+    if (file && hasWords(file)) blocks.push(...blocksOf(textOf(file, view), start));
+    else if (last?.kind === "silent") {
+      blocks[blocks.length - 1] = { ...last, end: start + seconds, audioFileNames: [...last.audioFileNames, name] };
+    } else blocks.push({ kind: "silent", start, end: start + seconds, audioFileNames: [name] });
+  }
+  return blocks;
 }
 
 function textOf(file: FileWords, view: TranscriptView): string {
