@@ -43,3 +43,17 @@ test("a course is made by hand, takes a file to its lecture, and has its page ag
   const again = page.getByRole("listitem").filter({ hasText: "Membrane transport" }).first();
   await again.getByText("lec 2 pumps").waitFor();
 });
+
+test("an event that was deleted in the calendar comes back with the keys for undo", async () => {
+  await page.locator("aside").getByText("Courses").click();
+  await page.getByRole("button", { name: "Calendar", exact: true }).click();
+  await page.getByRole("button", { name: "New event", exact: true }).click();
+  await page.getByLabel("Title").fill("Dentist");
+  await page.keyboard.press("Enter");
+  const event = page.getByRole("main").getByRole("button", { name: "Dentist" });
+  await event.click();
+  await page.getByRole("button", { name: "Delete" }).click();
+  await event.waitFor({ state: "detached" });
+  await page.keyboard.press("Control+z");
+  await event.waitFor();
+});

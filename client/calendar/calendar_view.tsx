@@ -2,7 +2,10 @@ import { type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState
 import { getUpcomingExamDecks } from "#client/cards/decks/exam_decks.ts";
 import { consumePendingCalendarCreateEventRequest } from "#client/model/daily/calendar_events.ts";
 import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
+import type { RecordedWrite } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { firstDayOfWeek, getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
@@ -10,6 +13,7 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { ChevronLeftIcon, ChevronRightIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import { usePageUndo } from "#client/ui/registries/page_undo.ts";
 import { byTime, type CalendarItem, calendarItemsOf, type DayRange } from "./calendar_items.ts";
 import { openEventEditor, openNewEvent } from "./event_editor.tsx";
 import { buildLearnCalendarEvents } from "./learn_events.ts";
@@ -50,6 +54,7 @@ export function CalendarView({ children, course, date, eventId }: CalendarViewPr
     if (!course && consumePendingCalendarCreateEventRequest()) openNewEvent({ day: toDayText(day), course });
   }, [course, day]);
   useWantedEvent(items, eventId);
+  usePageUndo((write) => items.some(({ zib }) => zib._id === write.id) || wasDated(write));
 
   const turn = (by: number) =>
     setDay(view === "week" ? addDays(day, 7 * by) : new Date(day.getFullYear(), day.getMonth() + by, 1));
@@ -128,4 +133,17 @@ function useWantedEvent(items: readonly CalendarItem[], eventId?: string): void 
     shown.current = eventId;
     openItem(wanted);
   }, [items, eventId]);
+}
+
+/** One that was deleted, or whose making was taken back, is not among the items. */
+function wasDated({ after, before }: RecordedWrite): boolean {
+  const { Calendar, Todo } = BuiltInPowerupCode;
+  const { APPLIED_POWERUPS } = ZibFieldKeys;
+  return [Calendar, Todo].some((code) =>
+    [before, after].some(
+      (state) =>
+        (state?.[APPLIED_POWERUPS] as Record<string, unknown> | undefined)?.[code] ||
+        Object.keys(state ?? {}).some((path) => path.startsWith(`${APPLIED_POWERUPS}.${code}`)),
+    ),
+  );
 }

@@ -18,6 +18,7 @@ import { useToday } from "#client/ui/hooks/use_today.ts";
 import { BookFilledIcon, PlusIcon, UploadIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { usePageUndo } from "#client/ui/registries/page_undo.ts";
 import { classIdOf, unlinkCourseFromClass } from "../classes/class_folder.ts";
 import { leaveClass } from "../classes/class_platform.ts";
 import { addLectureFiles } from "../files/lecture_files.ts";
@@ -39,6 +40,8 @@ interface CoursePageProps {
   eventId?: string;
 }
 
+const { PARENT } = ZibFieldKeys;
+
 type View = "lectures" | "schedule";
 
 /** The study home of one course: its lectures with their files, and what is next. */
@@ -56,6 +59,10 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
   const [shownEventId, setShownEventId] = useState(eventId);
   const drop = useFileDrop({
     onFiles: (files) => found && void addLectureFiles(found.course, files, found.items.lectures),
+  });
+  usePageUndo(({ after, before, id }) => {
+    const parent = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(id, { reactive: false })?.parent;
+    return [id, parent, before?.[PARENT], after?.[PARENT]].includes(zibId);
   });
   if (!found) return <CenteredSpinner />;
   const { course, items, title } = found;

@@ -40,7 +40,7 @@ export function LectureList({ course, items, onEdit }: LectureListProps): ReactE
   }, []);
   return (
     <>
-      <ol ref={list} className="mt-8 flex flex-col gap-3">
+      <ol ref={list} className="mt-8 flex flex-col gap-3 empty:hidden">
         {lectures.map((lecture) => (
           <LectureRow
             key={lecture.zib._id}

@@ -6,6 +6,7 @@ import { tellHostOfSystemShortcuts } from "#client/editor/keys/system_shortcuts.
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { recordShortcutUsage } from "#client/settings/usage/shortcut_usage.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
+import { pageUndo } from "#client/ui/registries/page_undo.ts";
 import { provide } from "#libs/shared/service.ts";
 import { createMenu } from "../documents/create_menu.ts";
 import { goToPane } from "../panes/pane_carets.ts";
@@ -52,13 +53,25 @@ function undoOrRedo(event: KeyboardEvent): boolean {
   if (altKey || !(ctrlKey || metaKey) || (letter !== "z" && letter !== "y")) return false;
   if (target instanceof Element && target.closest(WITH_UNDO_OF_THEIR_OWN)) return false;
   const { focusedPaneId } = panes;
-  if (!focusedPaneId) return false;
+  if (!focusedPaneId) return undoOrRedoOnPage(letter === "y" || shiftKey);
   // A document whose beginning was taken back has no outline, and comes back by the same keys.
   const outline = paneControllers.getNonReactive(focusedPaneId);
   const isRedo = letter === "y" || shiftKey;
   if (outline) void (isRedo ? outline.redo() : outline.undo());
   else void undoOrRedoWithoutOutline(isRedo);
   recordShortcutUsage(isRedo ? "Redo" : "Undo");
+  return true;
+}
+
+let hasUndoneOnPage = false;
+
+/** Such as a course, which shows no document. A page that went with what was taken back comes back the same way. */
+function undoOrRedoOnPage(isRedo: boolean): boolean {
+  const { redo, undo } = undoHistory.describe();
+  const isConcerned = pageUndo.concerns((isRedo ? redo : undo).at(-1) ?? []);
+  if (!isConcerned && !(isRedo && hasUndoneOnPage)) return false;
+  hasUndoneOnPage = !isRedo;
+  void undoOrRedoWithoutOutline(isRedo);
   return true;
 }
 
