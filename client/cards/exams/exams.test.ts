@@ -1,10 +1,13 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import { addDays, toDayText } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { normalizeExamConfig } from "#client/records/exam_config.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { getWeekdayKey } from "#client/records/weekdays.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
@@ -154,6 +157,39 @@ test("cards without an answer can be part of the plan for new content, and stay 
   expect(await isAskedToday()).toBe(true);
   const known = await getLearningProjectCards(deck, { includeLearnedCards: true });
   expect(known.map(({ cardId }) => cardId)).toEqual([toLearn[0]!.cardId]);
+});
+
+test("learning a document for an exam asks today's part of its plan in the order of the lines, and then the rest", async () => {
+  const { getNeedToLearnQueueCards } = await import("../learning_plan/need_to_learn_queue.ts");
+  const { markCardAsNotYetLearned } = await import("../card/need_to_learn.ts");
+  const { getToday, getWeekId } = await import("../learning_plan/weeks.ts");
+  const exam = await makeDeck(Array(5).fill(1));
+  await exam.setIsDocument(true);
+  const lines = await exam.childrenZibAsync();
+  // The last one was written first.
+  await lines.at(-1)!.setParent(exam, 0);
+  const cards = await exam.allCardsInDeck({ onlyDueCards: false });
+  for (const card of cards) {
+    await card.update({ h: [] });
+    await markCardAsNotYetLearned(card);
+  }
+  const today = getToday();
+  const cardsPerWeek = { [getWeekId(today)]: 2, [getWeekId(addDays(today, 7))]: 3 };
+  const learningPlan = { unitsVersion: 1, cardsPerWeek, expectedNewCards: 0, baselineCards: 5 };
+  const learningEndDate = toDayText(addDays(today, 7));
+  const config = { learningPlan, learningEndDate, prioritizedStudyDays: [getWeekdayKey(today)] };
+  await exams.setExamDateForDeck(exam, inDays(20), normalizeExamConfig(config, inDays(20)));
+  await exams.followUp();
+  const inOrder = (await exam.allCramItemsInOrder({ includeNeedToLearnCards: true })).map(({ cardId }) => cardId);
+  const queue = { documentId: exam._id, examId: exam._id };
+  const asked = async (cardIds?: string[]) => (await getNeedToLearnQueueCards("userA", { ...queue, cardIds })).cardIds;
+  expect(await asked()).toEqual(inOrder.slice(0, 2));
+  expect(await asked(inOrder.slice(1, 4))).toEqual(inOrder.slice(1, 4));
+  for (const card of await exams.findCards(inOrder.slice(0, 2)))
+    await card.update({ h: [{ date: Date.now(), score: GOOD }], notYetLearned: false });
+  for (const line of lines) await line.update({ [ZibFieldKeys.IS_OR_WAS_NEED_TO_LEARN_CARD]: true });
+  await exams.followUp();
+  expect(await asked()).toEqual(inOrder.slice(2));
 });
 
 test("an exam that is put off, or wants no last review any more, lets its cards go", async () => {
