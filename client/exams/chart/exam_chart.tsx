@@ -131,12 +131,12 @@ function Bar({ bar, isMissed, onToggle, width }: BarProps): ReactElement {
     <Tooltip
       openDelay={0}
       label={
-        <>
+        <div>
           <div className="font-semibold">{date.format(day)}</div>
           {(words.length > 0 ? words : [translate("nothing to practise")]).map((line) => (
             <div key={line}>{line}</div>
           ))}
-        </>
+        </div>
       }
     >
       <button

@@ -16,31 +16,42 @@ export interface ExamDocument {
   materialIds?: readonly string[];
 }
 
-/** What somebody who sets up an exam can choose from. */
-export interface ExamContent {
-  documents: readonly ExamDocument[];
-  lectures: readonly ExamDocument[];
-  /** Of an exam on some documents. */
-  sourceIds: readonly string[];
-  /** Cards of the deck: all of them, without an answer, and due before today. */
+/** All cards, those without an answer, and those due before today. */
+export interface ExamCards {
   allCards: number;
   newCards: number;
   overdueCards: number;
 }
 
+/** What somebody who sets up an exam can choose from, with the cards of the deck. */
+export interface ExamContent extends ExamCards {
+  documents: readonly ExamDocument[];
+  lectures: readonly ExamDocument[];
+  /** Of an exam on some documents. */
+  sourceIds: readonly string[];
+}
+
 export async function findExamContent(deck: ZibObject): Promise<ExamContent> {
   const isCollection = deck.isExamCollectionOfDocuments();
   const folder = isCollection ? ((await deck.parentZibAsync()) ?? deck) : deck;
-  const start = getStartOfDay().getTime();
-  const [content, sources, allCards, practisedCards, overdueCards] = await Promise.all([
+  const [content, sources, cards] = await Promise.all([
     findExamDocuments(folder),
     isCollection ? deck.getSourcesAsync() : [],
-    deck.allCramItemsCount({ onlyDueCards: false }),
-    deck.allCramItemsCount({ onlyDueCards: false, ignoreNewCards: true }),
-    deck.allCramItemsCount({ queueCutoffDate: start, nowSeconds: start / 1000, ignoreNewCards: true }),
+    countCardsFor([deck]),
   ]);
-  const sourceIds = sources.map(({ _id }) => _id);
-  return { ...content, sourceIds, allCards, newCards: allCards - practisedCards, overdueCards };
+  return { ...content, ...cards, sourceIds: sources.map(({ _id }) => _id) };
+}
+
+export async function countCardsFor(decks: readonly ZibObject[]): Promise<ExamCards> {
+  const start = getStartOfDay().getTime();
+  const sumOf = async (options: Parameters<ZibObject["allCramItemsCount"]>[0]) =>
+    (await Promise.all(decks.map((deck) => deck.allCramItemsCount(options)))).reduce((sum, count) => sum + count, 0);
+  const [allCards, practisedCards, overdueCards] = await Promise.all([
+    sumOf({ onlyDueCards: false }),
+    sumOf({ onlyDueCards: false, ignoreNewCards: true }),
+    sumOf({ queueCutoffDate: start, nowSeconds: start / 1000, ignoreNewCards: true }),
+  ]);
+  return { allCards, newCards: allCards - practisedCards, overdueCards };
 }
 
 /** Those that lie in the folder. Documents without cards are of no use; a lecture may get its cards later. */

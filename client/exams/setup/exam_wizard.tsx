@@ -28,6 +28,7 @@ import {
 } from "./exam_answers.ts";
 import {
   chosenIdsOf,
+  countCardsFor,
   createExamCollectionDeck,
   defaultExamName,
   type ExamContent,
@@ -80,16 +81,22 @@ function firstSlide({ startOn }: ExamWizardProps, existing: ExamConfig | undefin
   return startOn === "learning" ? "new-content-amount" : startOn === "content" ? "content-select" : "confirm";
 }
 
-function Questions({ found, ...props }: ExamWizardProps & { found: ExamContent }): ReactElement {
+function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamContent }): ReactElement {
   const { addsExam, deck, onCancel, onChanged, onComplete } = props;
   const [existing] = useState(() => (addsExam ? undefined : deck.getExamConfig()));
-  const [first] = useState(() => firstAnswers(props, found, existing));
+  const [first] = useState(() => firstAnswers(props, inDeck, existing));
   const [answers, setAnswers] = useState(first);
-  const { documents, lectures, newCards, overdueCards } = found;
+  const { documents, lectures } = inDeck;
   const isExisting = !!existing;
   // None while an exam stays on what it is on.
   const areSourcesKept = isExisting && answers.documentIds === first.documentIds;
   const sourceIds = areSourcesKept ? [] : sourceIdsOf(answers.documentIds, lectures);
+  const ofSources = useAsync(async () => {
+    if (sourceIds.length > 0) return countCardsFor(await getZibCollection(deck.owner).findManyAsync(sourceIds));
+    return undefined;
+  }, [deck, sourceIds.join()]);
+  const found = { ...inDeck, ...ofSources };
+  const { newCards, overdueCards } = found;
   const slides = slidesOf(answers, {
     isExisting,
     isCollection: found.sourceIds.length > 0,
@@ -242,9 +249,10 @@ function usePlans({ answers, chosenIds, deck, existing, found, missedDays }: Pla
     withoutGoal && learningEnd && isPlannedAnew
       ? { ...withoutGoal, ...learningConfigOf(answers, learningEnd, today) }
       : undefined;
-  const learning = usePlan(keyOf(unplanned), async () => {
+  const newCards = relearnsNewCards ? found.newCards : 0;
+  const learning = usePlan(unplanned && JSON.stringify([keyOf(unplanned), newCards]), async () => {
     const decks = sourceIds ? await getZibCollection(owner).findManyAsync(sourceIds) : [deck];
-    return planForSetup(unplanned!, decks, relearnsNewCards ? found.newCards : 0);
+    return planForSetup(unplanned!, decks, newCards);
   });
   const planned = unplanned
     ? !learning.isComputing && learning.plan && { ...unplanned, ...learning.plan }
