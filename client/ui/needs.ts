@@ -37,17 +37,22 @@ export const inlineRecorder = service<{ View?: ComponentType<{ lineId: string; o
   {},
 );
 
+export interface FolderQuestion {
+  initialFolder?: ZibObject;
+  /** Nothing stands for the top level. */
+  onSelectFolder(folder: ZibObject | undefined): unknown;
+  /** Called in any case. */
+  onBack(): void;
+}
+
 /** Asks where something new belongs. Without it nobody is asked, and it stays where it is. */
 export const folderQuestions = service<{
   /** On a phone. The upload is on screen in the end, whatever the answer. */
   ofUpload?(upload: ZibObject): void;
-  /** Of a recording that is still to be saved. `onBack` is called in any case. */
-  ofRecording?(options: {
-    initialFolder?: ZibObject;
-    /** Nothing stands for the top level. */
-    onSelectFolder(folder: ZibObject | undefined): unknown;
-    onBack(): void;
-  }): void;
+  /** Of a recording that is still to be saved. */
+  ofRecording?(question: FolderQuestion): void;
+  /** Of files that are still to be chosen. */
+  ofFiles?(question: FolderQuestion): void;
 }>("folderQuestions", {});
 
 /**

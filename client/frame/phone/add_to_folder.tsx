@@ -5,6 +5,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { FolderAddIcon } from "#client/ui/icons/icons.ts";
+import type { FolderQuestion } from "#client/ui/needs.ts";
 import { askForWord } from "#client/ui/popups/confirm_user.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { openDocument } from "../documents/documents.ts";
@@ -20,22 +21,19 @@ export function openAddToFolderPopup(upload: ZibObject): void {
   });
 }
 
-export interface RecordingFolderOptions {
-  initialFolder?: ZibObject;
-  /** Nothing stands for the top level. */
-  onSelectFolder(folder: ZibObject | undefined): unknown;
-  /** The recorder comes back, whether a folder was chosen or not. */
-  onBack(): void;
+/** What asked comes back, whether a folder was chosen or not. */
+function askAhead({ initialFolder, onSelectFolder, onBack }: FolderQuestion, createHint: string): void {
+  const excludedIds = initialFolder && [initialFolder._id];
+  ask({ excludedIds, createHint, onChoose: onSelectFolder, onEnd: onBack });
 }
 
-export function openAddRecordingToFolderPopup({ initialFolder, onSelectFolder, onBack }: RecordingFolderOptions): void {
-  ask({
-    ...{ excludedIds: initialFolder && [initialFolder._id], onChoose: onSelectFolder, onEnd: onBack },
-    createHint: translate("Your recording will be saved to this folder."),
-  });
-}
+export const openAddRecordingToFolderPopup = (question: FolderQuestion): void =>
+  askAhead(question, translate("Your recording will be saved to this folder."));
 
-interface FolderQuestion {
+export const openFolderOfFilesPopup = (question: FolderQuestion): void =>
+  askAhead(question, translate("Your files will be added to this folder."));
+
+interface FolderChoiceProps {
   excludedIds?: readonly string[];
   createHint: string;
   canSkip?: boolean;
@@ -43,7 +41,7 @@ interface FolderQuestion {
   onEnd(): void;
 }
 
-function ask(question: FolderQuestion): void {
+function ask(question: FolderChoiceProps): void {
   setPopupContent(<FolderChoice {...question} />, {
     title: translate("Add to folder"),
     onClose: question.onEnd,
@@ -51,7 +49,7 @@ function ask(question: FolderQuestion): void {
   });
 }
 
-function FolderChoice({ excludedIds, createHint, canSkip, onChoose }: FolderQuestion): ReactElement {
+function FolderChoice({ excludedIds, createHint, canSkip, onChoose }: FolderChoiceProps): ReactElement {
   const choose = async (folder: ZibObject | undefined) => {
     await onChoose(folder);
     await closePopup(false);

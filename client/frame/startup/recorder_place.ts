@@ -53,5 +53,6 @@ function provideFolderQuestion(): void {
     ...folderQuestions(),
     ofRecording: async (question) =>
       (await import("../phone/add_to_folder.tsx")).openAddRecordingToFolderPopup(question),
+    ofFiles: async (question) => (await import("../phone/add_to_folder.tsx")).openFolderOfFilesPopup(question),
   });
 }

@@ -2,7 +2,9 @@ import { type ReactElement, useRef } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
-import type { UploadPlace } from "#client/ui/needs.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { FolderOneIcon } from "#client/ui/icons/icons.ts";
+import { folderQuestions, type UploadPlace } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { hasEnding, importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
@@ -50,14 +52,27 @@ const ownKinds: readonly FileKind[] = [
   },
 ];
 
-const allKinds = (): Omit<FileKind, "open">[] => [
-  ...ownKinds,
-  ...importedFileKinds.all().map(({ getLabel, endings }) => ({ name: getLabel(), endings })),
-];
-
 /** Asks for a file, and then what of it is wanted. */
 export function openImportPopupImpl(options: ImportPopupOptions = {}): void {
-  setPopupContent(<FileChoice onChoose={(files) => void importFiles(files, options)} />, {
+  const chooseFolder = () => {
+    let { place } = options;
+    folderQuestions().ofFiles?.({
+      initialFolder: place?.target,
+      onSelectFolder: (target) => {
+        place = target && { context: "folder", target };
+      },
+      // The question has taken the place of this popup.
+      onBack: () => openImportPopupImpl({ ...options, place }),
+    });
+  };
+  const content = (
+    <FileChoice
+      folder={options.place?.target}
+      onChooseFolder={folderQuestions().ofFiles && chooseFolder}
+      onChoose={(files) => void importFiles(files, options)}
+    />
+  );
+  setPopupContent(content, {
     title: translate("Import"),
     size: "md",
     allowClickOutsideToCancel: true,
@@ -99,8 +114,30 @@ export async function importFiles(files: File[], options: ImportPopupOptions = {
 const ownKindOf = (file: File) =>
   ownKinds.find((kind) => (file.webkitRelativePath ? kind.isFolder : hasEnding(file, kind)));
 
-function FileChoice({ onChoose }: { onChoose(files: File[]): void }): ReactElement {
+interface FileChoiceProps {
+  folder?: ZibObject;
+  onChooseFolder?(): void;
+  onChoose(files: File[]): void;
+}
+
+function FileChoice({ folder, onChooseFolder, onChoose }: FileChoiceProps): ReactElement {
   const input = useRef<HTMLInputElement>(null);
+  const rowOf = ({ name, endings, isFolder = false, takesOne = false }: Omit<FileKind, "open">) => (
+    <button
+      key={name}
+      type="button"
+      className="flex h-11 items-center justify-between rounded-sm border zq-clr-border px-3 text-start hover:zq-clr-background-secondary"
+      onClick={() => {
+        input.current!.accept = endings.join();
+        input.current!.multiple = !takesOne;
+        input.current!.webkitdirectory = isFolder;
+        input.current!.click();
+      }}
+    >
+      <span className="font-medium">{translate(name)}</span>
+      <span className="zq-clr-content-tertiary">{endings.join(", ")}</span>
+    </button>
+  );
   return (
     <div className="flex flex-col gap-1.5 text-ui">
       <input
@@ -110,22 +147,20 @@ function FileChoice({ onChoose }: { onChoose(files: File[]): void }): ReactEleme
         data-test="import-file"
         onChange={({ target }) => onChoose([...(target.files ?? [])])}
       />
-      {allKinds().map(({ name, endings, isFolder = false, takesOne = false }) => (
-        <button
-          key={name}
-          type="button"
-          className="flex h-11 items-center justify-between rounded-sm border zq-clr-border px-3 text-start hover:zq-clr-background-secondary"
-          onClick={() => {
-            input.current!.accept = endings.join();
-            input.current!.multiple = !takesOne;
-            input.current!.webkitdirectory = isFolder;
-            input.current!.click();
-          }}
+      {ownKinds.map(rowOf)}
+      <div className="mt-3 flex items-center justify-between gap-2 zq-clr-content-secondary">
+        {translate("Files will be uploaded to")}
+        <Button
+          size="small"
+          kind="quiet"
+          startEnhancer={FolderOneIcon}
+          disabled={!onChooseFolder}
+          onClick={onChooseFolder}
         >
-          <span className="font-medium">{translate(name)}</span>
-          <span className="zq-clr-content-tertiary">{endings.join(", ")}</span>
-        </button>
-      ))}
+          <span className="max-w-60 truncate">{folder?.getKeyAsString() || translate("Uploads")}</span>
+        </Button>
+      </div>
+      {importedFileKinds.all().map(({ getLabel, endings }) => rowOf({ name: getLabel(), endings }))}
     </div>
   );
 }
