@@ -62,6 +62,7 @@ export function provideOutline(): void {
   outlineAdditions.add(async (outline) => new (await import("./badges/side_images.ts")).SideImages(outline));
   if (Env.mobile.isPhoneOrTablet) {
     outlineAdditions.add(async (outline) => new (await import("./choosing/line_choosing.ts")).LineChoosing(outline));
+    outlineAdditions.add(async (outline) => new (await import("./view/line_shifting.ts")).LineShifting(outline));
   }
   provide(copiedImages, { copyAlong: (data) => void copyImagesAlong(data) });
   provide(storedFiles, { nameOfUrl: nameOfStoredFile });

@@ -14,7 +14,7 @@ import { duplicateTable, type TableCopyKind } from "#client/model/tables/table_c
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { TableCellListHeight } from "#client/records/stored_codes.ts";
+import { HideColumn, TableCellListHeight } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
@@ -48,11 +48,7 @@ export function showTableMenu(block: TableBlock, anchor: PopupAnchor): void {
       : [{ label: translate("Rename"), action: () => void renameTable(block) }]),
     "divider",
     { label: translate("Add column"), action: () => void edits.addColumn(data.columns.length) },
-    ...hiddenColumns(
-      block,
-      data.columns.filter((column) => !data.visible.includes(column)),
-      table,
-    ),
+    shownColumns(block, table),
     { label: nameOfFit(block.fitting.mode), action: () => void block.fitting.advance() },
     { label: translate("Height of cells"), options: heights(block, table) },
     { label: translate("Flashcards"), options: cardEntries(block, table) },
@@ -96,13 +92,25 @@ function nameOfFit(mode: FitMode): string {
   return names[mode];
 }
 
-function hiddenColumns({ edits, notes }: TableBlock, hidden: readonly ZibObject[], table: ZibObject): MenuEntry[] {
-  const show = (column: ZibObject) => () =>
-    void edits.write("showColumn", () =>
-      table.updateHiddenColumns(table.getTableHiddenColumns().filter(({ zibId }) => zibId !== column._id)),
-    );
-  const options = hidden.map((column) => ({ label: notes.nameOf(column), action: show(column) }));
-  return hidden.length > 0 ? [{ label: translate("Hidden columns"), options }] : [];
+/** Those that are not ticked stay out of sight. */
+function shownColumns({ edits, notes }: TableBlock, table: ZibObject): MenuEntry {
+  const { columns, visible } = notes.data!;
+  const toggle = ({ _id: zibId }: ZibObject, isShown: boolean) => {
+    const others = table.getTableHiddenColumns().filter((hidden) => hidden.zibId !== zibId);
+    const hidden = isShown ? [...others, { zibId, type: HideColumn.HIDE }] : others;
+    void edits.write("toggleColumn", () => table.updateHiddenColumns(hidden));
+  };
+  const options = columns.map((column) => {
+    const isShown = visible.includes(column);
+    return {
+      label: notes.nameOf(column),
+      isSelected: isShown,
+      isSwitch: true,
+      disabled: isShown && visible.length < 2,
+      action: () => toggle(column, isShown),
+    };
+  });
+  return { label: translate("Columns"), options };
 }
 
 /** Of lists and long texts. */
