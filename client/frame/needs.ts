@@ -16,6 +16,8 @@ export const learning = service<{
   isInLearningSession(): boolean;
   /** The source stands in the guided reading, not in its pane. */
   isGuidedReadingMode(): boolean;
+  /** Whether the tutor in the right sidebar can teach what is open. */
+  canTeachThis(): boolean;
   /** What opens the notes of the source's summary in a pane, when it has one. */
   notesOfSummary(source: ZibObject): ((paneId: string) => Promise<void>) | undefined;
 }>("learning", {
@@ -23,6 +25,7 @@ export const learning = service<{
   setViewState() {},
   isInLearningSession: () => false,
   isGuidedReadingMode: () => false,
+  canTeachThis: () => false,
   notesOfSummary: () => undefined,
 });
 
