@@ -3,6 +3,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type HighlightColor, HighlightColorByName } from "#client/records/highlight_colors.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { findMatchesInRichText } from "../line/find_matches.ts";
 import { cardDirectionOf } from "../outline/notes/zib_look.ts";
@@ -35,11 +36,18 @@ export function contextOf(zib: ZibObject, contextZibId?: string): ZibObject[] {
 
 /** The value behind its delimiter; nothing where there is none. */
 export function valueToShow(zib: ZibObject, options: TextOptions): RichText {
-  const stored = zib.value ?? [];
+  const stored = RichTextStore.empty(zib.value) ? linesOfProperty(zib) : zib.value!;
   const value = options.inZibReference
     ? RichTextStore.trim(stored).filter((item) => !isDroppedInsideReference(item))
     : stored;
   return RichTextStore.empty(value) ? [] : [` ${delimiters[cardDirectionOf(zib)]} `, ...textToShow(value, options)];
+}
+
+/** The value of a property can also be lines below it. */
+function linesOfProperty(zib: ZibObject): RichText {
+  if (!zib.getSlotThisRepresentsId()) return [];
+  const lines = zib.childrenZibAsyncReactive().filter((line) => !line[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
+  return RichTextStore.clean(lines.flatMap((line) => [...line.getText(), " "]));
 }
 
 export function textToShow(
