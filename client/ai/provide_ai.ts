@@ -1,6 +1,8 @@
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { backWriting, imageReading } from "#client/editor/line/needs.ts";
+import { outlineAdditions } from "#client/editor/outline/needs.ts";
+import { tableAutofill } from "#client/model/tags/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { onAppStarted } from "#client/runtime/app_start.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -28,7 +30,13 @@ export function provideAi(): void {
       const { backCompletion } = await import("./tab/back_completion.ts");
       provide(backWriting, { pluginFor: backCompletion });
     });
+    outlineAdditions.add(async (outline) => new (await import("./tables/fill_on_leaving.ts")).FillOnLeaving(outline));
   }
+  provide(tableAutofill, {
+    isOffered: (column) => mayUseAi([column], AiFeature.TabTables),
+    start: async (row) => (await import("./tables/autofill.ts")).autofillZibColumns(row),
+    startColumn: async (...column) => (await import("./tables/autofill.ts")).autofillColumn(...column),
+  });
   addCommands({
     askAi: {
       row: {

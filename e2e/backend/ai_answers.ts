@@ -55,6 +55,7 @@ const textsByPrompt: Record<string, unknown> = {
     isCourseDocument: true,
     hasLectureSchedule: true,
   }),
+  fill_out_table_cell: ({ body }: Call) => `${body.args.descriptor} of ${body.args.concept}`,
   generate_audio_recording_title: "Cells",
   grade_answer: "<GRADE>RIGHT</GRADE><TEXT>Right.</TEXT>",
   grade_image_occlusion_answer: "<GRADE>RIGHT</GRADE><TEXT>Right.</TEXT>",

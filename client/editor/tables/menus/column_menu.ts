@@ -5,9 +5,11 @@ import {
   setColumnType,
 } from "#client/model/tables/table_edits.ts";
 import { autofillOptionBudget } from "#client/model/tables/table_options.ts";
+import { tableAutofill } from "#client/model/tags/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FieldType, GenerateCards, HideColumn, SortDirection } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -44,6 +46,7 @@ export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[]
       })),
     },
     { label: translate("Flashcards"), options: cardEntriesOfColumn(block, column) },
+    ...fillingByAi(block, column),
     "divider",
   ];
   return [
@@ -71,6 +74,24 @@ export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[]
           "divider",
           { label: translate("Delete column"), isDangerous: true, action: () => void removeColumn(block, column) },
         ] satisfies MenuEntry[])),
+  ];
+}
+
+/** Each new row gets its value by itself, and those that are there with the first press. */
+function fillingByAi({ edits, notes }: TableBlock, column: ZibObject): MenuEntry[] {
+  if (!Tracker.nonreactive(() => tableAutofill().isOffered(column))) return [];
+  const isOn = column[ENABLE_AI_AUTOFILL_FOR_COLUMN] === true;
+  const { tag } = notes.data!;
+  return [
+    {
+      label: translate("Fill with AI"),
+      isSelected: isOn,
+      isSwitch: true,
+      async action() {
+        await edits.write("setAutofill", () => column.update({ [ENABLE_AI_AUTOFILL_FOR_COLUMN]: !isOn }));
+        if (!isOn) await tableAutofill().startColumn(column, tag);
+      },
+    },
   ];
 }
 

@@ -1,0 +1,48 @@
+import { afterAll, expect, test, vi } from "vitest";
+import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+vi.mock("#client/ai_calls/calls/prompt_runner.ts", () => ({ runAIPromptCallAsync: vi.fn() }));
+vi.mock("#client/ai_calls/calls/may_use_ai.ts", () => ({ mayUseAi: () => true }));
+
+const server = await TestServer.start();
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+test("an empty cell is filled once, and never over what somebody types", async () => {
+  await openModel(server);
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const { createPropertyOfTag } = await import("#client/model/tables/new_tables.ts");
+  const { autofillZibColumns } = await import("./autofill.ts");
+  const tag = await createZib(undefined, { key: ["Country"] });
+  const column = await createPropertyOfTag(tag, { key: ["Capital"] });
+  await column.update({ [ZibFieldKeys.ENABLE_AI_AUTOFILL_FOR_COLUMN]: true });
+  const addRow = async (name: string) => {
+    const row = await createZib(undefined, { key: [name] });
+    await row.addTypeParent(tag);
+    return row;
+  };
+  const cellOf = async (row: typeof tag) => (await row.getSlotChildAsync(column._id))?.value;
+  const replies = vi.mocked(runAIPromptCallAsync);
+
+  const france = await addRow("France");
+  replies.mockResolvedValue({ output: "Paris #city", wasCut: false, fromCache: false });
+  await autofillZibColumns(france);
+  expect(await cellOf(france)).toEqual(["Paris #city"]);
+  await france.setSlotValue(column._id, []);
+  await autofillZibColumns(france);
+  expect(replies).toHaveBeenCalledTimes(1);
+  expect(await cellOf(france)).toEqual([]);
+
+  const spain = await addRow("Spain");
+  replies.mockImplementation(async () => {
+    await spain.setSlotValue(column._id, ["mine"]);
+    return { output: "Madrid", wasCut: false, fromCache: false };
+  });
+  await autofillZibColumns(spain);
+  expect(await cellOf(spain)).toEqual(["mine"]);
+});

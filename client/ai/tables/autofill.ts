@@ -1,0 +1,148 @@
+import type { AiCallError, AiErrorHandlers } from "#client/ai_calls/calls/ai_call_error.ts";
+import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
+import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
+import { isSelectProperty } from "#client/model/properties/property_writing.ts";
+import { autofillOptionBudget, optionsBelow } from "#client/model/tables/table_options.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { FieldType, SelectSourceType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { cleanCellReply, instructionsForSelect, readSelectReply, type SelectRules } from "./cell_reply.ts";
+
+const {
+  AI_DATA,
+  ENABLE_AI_AUTOFILL_FOR_COLUMN: IS_FILLED,
+  ENABLE_AI_AUTOFILL_FOR_COLUMN_CONFIG: CONFIG,
+  FIELD_TYPE,
+  SELECT_SOURCE_TYPE,
+} = ZibFieldKeys;
+const { DEFINITION, MULTI_SELECT, NUMBER, SINGLE_SELECT, TEXT } = FieldType;
+const filledTypes: readonly (FieldType | undefined)[] = [
+  undefined,
+  TEXT,
+  DEFINITION,
+  MULTI_SELECT,
+  SINGLE_SELECT,
+  NUMBER,
+];
+
+/** Columns whose values are other notes are not: a model would have to know them all. */
+export const isAutofillColumnType = (column: ZibObject): boolean =>
+  filledTypes.includes(column[FIELD_TYPE] ?? TEXT) &&
+  (column[SELECT_SOURCE_TYPE] ?? SelectSourceType.Enum) === SelectSourceType.Enum;
+
+interface Cell {
+  row: ZibObject;
+  column: ZibObject;
+  tag: ZibObject;
+  /** Somebody waits for it, and hears of failures. What runs by itself asks once for each cell. */
+  isAskedFor: boolean;
+}
+
+/** The cells of one note that are empty, in all columns that are to be filled. Nobody has asked for it, so nobody hears of it. */
+export async function autofillZibColumns(row: ZibObject): Promise<void> {
+  for (const tag of await row.typeParentZibAsync()) {
+    const columns = (await tag.slotsOfThisTagAsync()).filter((column) => column[IS_FILLED]);
+    for (const column of columns) await fillCell({ row, column, tag, isAskedFor: false });
+  }
+}
+
+/** One row after the other, until something fails that would fail again. */
+export async function autofillColumn(column: ZibObject, tag: ZibObject): Promise<void> {
+  const rows = await tag.typeChildrenZibAsync();
+  for (const [i, row] of rows.entries()) {
+    try {
+      await fillCell({ row, column, tag, isAskedFor: true });
+    } catch (error) {
+      const { type = "unknown" } = error as Partial<AiCallError>;
+      if (type === "input-length") continue;
+      console.warn("AI autofill stopped the column after a failure", type, rows.length - i);
+      return;
+    }
+  }
+}
+
+async function fillCell(cell: Cell): Promise<void> {
+  const { row, column, tag, isAskedFor } = cell;
+  const front = row.getKeyAsString().trim();
+  const present = await row.getSlotChildAsync(column._id);
+  const known = present?.getAIData();
+  const isDone = !!present?.value?.length || known?.SUGGESTED_DEFINITION_NOT_FOUND === true;
+  // Who has cleared a cell wants it empty.
+  const wasFilled = known?.SUGGESTED_DEFINITION !== undefined && !isAskedFor;
+  if (!front || isDone || wasFilled || !isAutofillColumnType(column)) return;
+  if (!Tracker.nonreactive(() => mayUseAi([row, column, tag], AiFeature.TabTables))) return;
+
+  const rules = isSelectProperty(column) ? await rulesOf(column) : undefined;
+  if (rules?.isRestricted && rules.options.length === 0) {
+    if (isAskedFor) warnOfMissingOptions(column);
+    return;
+  }
+  const output = await ask(cell, rules);
+  const values = rules ? readSelectReply(output, rules) : [cleanCellReply(output)].filter(Boolean);
+  await writeGuarantee("updateCellForAIAutofill", { pauseUndoRedo: !isAskedFor }, async () => {
+    const now = await row.getSlotChildAsync(column._id);
+    // Somebody may have typed meanwhile, or meant another row.
+    if (now?.value?.length || row.getKeyAsString().trim() !== front) return;
+    if (values.length > 0) await row.setSlotValue(column._id, await textOf(column, values, rules !== undefined));
+    const written = await row.getOrCreateSlotChildAsync(column._id);
+    const found = { SUGGESTED_DEFINITION: written.value ?? [], SUGGESTED_DEFINITION_NOT_FOUND: undefined };
+    const notFound = { SUGGESTED_DEFINITION_NOT_FOUND: true };
+    await written.update({ [AI_DATA]: { ...written.getAIData(), ...(values.length > 0 ? found : notFound) } });
+  });
+}
+
+async function ask({ row, column, tag, isAskedFor }: Cell, rules: SelectRules | undefined): Promise<string> {
+  const instructions = column[CONFIG]?.customInstructions?.trim();
+  const errorHandlers: AiErrorHandlers = isAskedFor ? { "input-length": null } : silentAiErrors;
+  const { output } = await runAIPromptCallAsync({
+    promptName: "fill_out_table_cell",
+    promptVersion: 2,
+    args: {
+      context: tag.getKeyAsString(),
+      concept: row.getKeyAsString(),
+      descriptor: column.getKeyAsString(),
+      languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
+      instructionsForColumnType: rules ? instructionsForSelect(rules) : "",
+      customInstructions: instructions
+        ? `<custom_instructions>You must also follow these instructions from the user: ${instructions}</custom_instructions>`
+        : "",
+    },
+    aiArea: "Other",
+    about: [row, column, tag],
+    errorHandlers,
+  });
+  return output;
+}
+
+async function rulesOf(column: ZibObject): Promise<SelectRules> {
+  await column.childrenZibAsync();
+  const options = optionsBelow(column).map((option) => option.getKeyAsString());
+  return {
+    isSingle: column[FIELD_TYPE] === SINGLE_SELECT,
+    options: options.slice(0, autofillOptionBudget(column)?.sentCount),
+    isRestricted: column[CONFIG]?.preventAiFromAddingNewOptions === true,
+  };
+}
+
+async function textOf(column: ZibObject, values: readonly string[], isSelect: boolean): Promise<RichText> {
+  if (!isSelect) return richTextOfReply(values.join("\n"));
+  const options: RichText[] = [];
+  for (const value of values) options.push(await column.getOrCreatePropertyOptionWithText([value]));
+  return options.flat();
+}
+
+function warnOfMissingOptions(column: ZibObject): void {
+  const columnName = column.getKeyAsString().trim() || translate("Untitled Property");
+  const text =
+    'The AI can\'t fill the "{{columnName}}" column: it isn\'t allowed to add new options, and the column doesn\'t have any options yet. Add some options, or turn on "Allow the AI to Add New Options".';
+  toast.warning(translate(text, { columnName }), { id: `ai-autofill-no-options-${column._id}` });
+}
