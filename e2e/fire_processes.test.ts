@@ -123,8 +123,18 @@ test("a window comes whose network process ends while it loads", async () => {
   await page.waitForTimeout(300);
   for (const { id, command } of application.processes())
     if (command.includes("NetworkService")) process.kill(id, "SIGKILL");
-  const hasCome = () => page.evaluate("!globalThis.isBefore && document.querySelector('aside [data-row]') !== null");
-  await expect.poll(() => hasCome().catch(() => false), { timeout: 40_000 }).toBe(true);
+  // A page that waits for an answer from that process is ended: then there is another one.
+  let seen = page;
+  const hasCome = async () => {
+    const isThere = "!globalThis.isBefore && document.querySelector('aside [data-row]') !== null";
+    const answer = await Promise.race([seen.evaluate<boolean>(isThere).catch(String), seen.waitForTimeout(2000)]);
+    if (typeof answer === "string" && answer.includes("crashed")) {
+      await application.connectAnew();
+      seen = await application.window();
+    }
+    return answer === true;
+  };
+  await expect.poll(hasCome, { timeout: 40_000 }).toBe(true);
 });
 
 test("a transaction that a crashed worker has left open is undone at once, one of a living window is waited for", async () => {

@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { setTimeout as sleep } from "node:timers/promises";
 import { fromServedAddress, toServedAddress } from "#libs/shared/page_bridge.ts";
 import { parseAccelerator } from "./accelerator.ts";
 import type { Browser, OpenedPage } from "./browser.ts";
@@ -53,6 +54,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
   private hasInterruptedReload = false;
   /** Runs while a document is on its way. */
   private arrival: NodeJS.Timeout | undefined;
+  private look: NodeJS.Timeout | undefined;
 
   constructor(
     readonly id: number,
@@ -334,7 +336,37 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     if (isMainFrame && !this.isAtHome(url)) this.load(this.currentAddress);
     else if (frame.unreachableUrl) {
       this.emit("load-failed", { address, error: "The page could not be loaded", isMainFrame });
-    } else if (isMainFrame) this.currentAddress = address;
+    } else if (isMainFrame) {
+      this.currentAddress = address;
+      this.lookAfterPage();
+    }
+  }
+
+  /**
+   * When the browser's network process ends, what a page has asked for is never answered: a script that it needs, or a question
+   * that blocks it, and then nothing else reaches it any more. Such a page has to go. It is looked at when its document has come,
+   * and when its connection has ended, as it does with that process.
+   */
+  lookAfterPage() {
+    clearTimeout(this.look);
+    const { server } = this.around;
+    const since = performance.now();
+    const look = async () => {
+      if ((await this.isAlive()) || this.destroyed) return;
+      await server.restoreLostCookie();
+      if (this.destroyed || this.look !== timer) return;
+      if (server.networkEndedAt < since - 1000) return;
+      console.warn("A page waits for an answer that will never come, and is loaded anew");
+      void this.page?.session.send("Page.crash");
+    };
+    const timer = setTimeout(() => void look(), LONGEST_WAY_MS);
+    this.look = timer;
+  }
+
+  private async isAlive(): Promise<boolean> {
+    const silence = sleep(LONGEST_WAY_MS).then(() => false);
+    const answer = this.page?.session.evaluate("document.readyState !== 'loading'").catch(() => true);
+    return Promise.race([silence, answer ?? true]);
   }
 
   private awaitDocument(url: string | undefined) {
@@ -375,6 +407,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     this.emit("close");
     this.destroyed = true;
     clearTimeout(this.arrival);
+    clearTimeout(this.look);
     this.around.server.doorsByToken.delete(this.link.token);
     this.emit("closed");
   }

@@ -8,6 +8,8 @@ import type { Sender, ShellWindow, WindowEvents } from "./shell.ts";
 
 export interface LinkedWindow extends ShellWindow {
   emit<K extends keyof WindowEvents>(event: K, ...args: WindowEvents[K]): boolean;
+  /** Its page has lost touch. */
+  lookAfterPage(): void;
   /** Asks those who listen to `will-navigate`. */
   mayLeaveFor(address: string): boolean;
 }
@@ -51,7 +53,9 @@ export class PageLink implements PageDoor {
       else void this.receive(message, sender, socket);
     });
     socket.on("close", () => {
-      if (this.socket === socket) this.disconnect();
+      if (this.socket !== socket) return;
+      this.disconnect();
+      this.window.lookAfterPage();
     });
     this.socket = socket;
     this.tell(["settings", this.settings]);

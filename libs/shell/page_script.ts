@@ -107,11 +107,22 @@ function runInPage(options: PageScriptOptions, encode: typeof encodeMessage, dec
     });
   }
 
-  function askAndBlock(question: PageQuestion) {
+  /** The browser's network process may end under a question: the next one answers. */
+  function sendAndBlock(text: string, attempts: number): string {
     const request = new XMLHttpRequest();
     request.open("POST", `http://127.0.0.1:${options.port}/`, false);
-    request.send(encode([options.token, location.href, question]) as string);
-    const { value, failure } = decode(request.responseText);
+    try {
+      request.send(text);
+    } catch (error) {
+      if (attempts <= 1) throw error;
+      return sendAndBlock(text, attempts - 1);
+    }
+    return request.responseText;
+  }
+
+  function askAndBlock(question: PageQuestion) {
+    const answer = sendAndBlock(encode([options.token, location.href, question]) as string, 5);
+    const { value, failure } = decode(answer);
     if (failure !== undefined) throw new Error(failure);
     return value;
   }

@@ -75,6 +75,7 @@ export class Session implements ShellSession {
     if (!cookies.some(({ value }: { value: string }) => value === this.server.cookie.value)) {
       console.warn("The browser had lost the run's cookie");
       this.cookieRestoredAt = performance.now();
+      this.server.networkEndedAt = this.cookieRestoredAt;
       await this.setCookie();
       return true;
     }
