@@ -14,6 +14,7 @@ import {
 } from "#client/storage/sync/sync_protocol.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 import { accountAnswers, accountPathsWithoutSignIn } from "./account_answers.ts";
+import { AgentAnswers } from "./agent_answers.ts";
 import { aiAnswers } from "./ai_answers.ts";
 import type { Answer, Answers, Call, Disturbance } from "./answers.ts";
 import { classAnswers } from "./class_answers.ts";
@@ -61,10 +62,12 @@ export class TestBackend {
   private readonly replies = new Map<string, unknown>();
   private readonly disturbances = new Map<string, Disturbance>();
   readonly knowledgeBases = new KnowledgeBases(this);
+  readonly agent = new AgentAnswers();
   /** What it knows to answer. What it keeps stays as long as it lives, also while an application starts again. */
   private readonly answers: Answers = {
     ...accountAnswers(this),
     ...aiAnswers(this),
+    ...this.agent.answers,
     ...classAnswers(this),
     ...fileAnswers(this),
     ...pluginAnswers(),

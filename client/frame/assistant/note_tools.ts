@@ -1,11 +1,11 @@
 import { findNamedNotes, settleLineText } from "#client/editor/clipboard/line_writing.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
-import { flushAllTextCaches, replaceZibText } from "#client/editor/line/zib_text_cache.ts";
+import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";
+import { findSharedNote, idTag, isShared, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
 import { pasteInsertText } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
-import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -70,7 +70,6 @@ export const noteTools: readonly NoteTool[] = [
     description: "A note with everything below it, as Markdown. Each line ends with its id.",
     parameters: { id },
     async run(given) {
-      await flushAllTextCaches();
       const zib = await findNote(given.id);
       const above = (await zib.getAncestorsAsync()).slice(0, -1).map((each) => each.getKeyAsString());
       const path = above.length > 0 ? `In ${above.join(" / ")}\n\n` : "";
@@ -121,27 +120,13 @@ export const noteTools: readonly NoteTool[] = [
 
 const notes = () => getZibCollection(CURRENT_KNOWLEDGE_BASE);
 
-/** As `buildCopyMarkdown` writes it. */
-const idTag = (zibId: string) => `<ZibId>${zibId}</ZibId>`;
-
-/** What the user has made private does not exist for assistants. */
-const isShared = (zib: ZibObject) => !zib.getHasAncestorWithPrivatePowerup();
-
 async function findNote(zibId: string): Promise<ZibObject> {
-  const zib = await notes().findOneAsync(zibId);
-  await zib?.getTinyGraphAsync();
-  if (!zib || !isShared(zib)) throw new Error(`There is no note with the id "${zibId}".`);
+  const zib = await findSharedNote(zibId);
+  if (!zib) throw new Error(`There is no note with the id "${zibId}".`);
   return zib;
 }
 
 async function readOutline(zib: ZibObject): Promise<string> {
-  const count = zib.numDescendants();
-  if (count > MOST_LINES) {
-    const parts = (await zib.childrenZibAsync()).filter(isShared).slice(0, MOST_LINES);
-    const lines = parts.map((part) => `- ${part.getKeyAsString()} ${idTag(part._id)}`);
-    return `There are ${count} lines below this note. Read them in parts:\n${lines.join("\n")}`;
-  }
-  const shown = [zib, ...(await zib.allDescendantsAndZibInDescendantPortalsAsync())];
-  await notes().findManyAsync(shown.flatMap((each) => RichTextStore.getZibIdsFromRichText(each.getText())));
-  return zib.portalContext(zib._id).buildCopyMarkdown({ appendZibIdTagToEachBullet: true, filterZib: isShared }).text;
+  const { text, isCut } = await readSharedOutline(zib, MOST_LINES);
+  return isCut ? `There are ${zib.numDescendants()} lines below this note. Read them in parts:\n${text}` : text;
 }

@@ -15,7 +15,11 @@ import { contentOf, titleOf } from "./documents.ts";
 
 /** Asks first. It can be taken back afterwards, too. */
 export async function deleteDocumentFromMenu(zib: ZibObject): Promise<void> {
-  if (!(await isWanted(zib))) return;
+  if (await isWanted(zib)) await deleteDocument(zib);
+}
+
+/** For somebody who has said already that it may go. */
+export async function deleteDocument(zib: ZibObject): Promise<void> {
   const title = truncateTitle(titleOf(zib));
   const next = await placeAfter(zib);
   for (const { paneId, zibId, prefix } of [...panes.panes.values()]) {

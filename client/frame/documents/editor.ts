@@ -3,6 +3,7 @@ import { provideOutline } from "#client/editor/outline/provide_outline.ts";
 import { provideCommands } from "#client/editor/provide_commands.ts";
 import { leftDocuments } from "#client/finder/needs.ts";
 import { provide } from "#libs/shared/service.ts";
+import { provideAgentPlace } from "../startup/agent_place.ts";
 import { provideCourseTools } from "../startup/course_tools.ts";
 import { provideDeveloperTools } from "../startup/developer_tools.ts";
 import { provideExamScreens } from "../startup/exam_screens.ts";
@@ -25,6 +26,7 @@ export function provideEditor(): void {
   provideDeveloperTools();
   providePluginPlaces();
   provideRecorderPlace();
+  provideAgentPlace();
   provideOutline();
   provideCommands();
   translatePrompts();

@@ -1,4 +1,5 @@
 import { Suspense } from "react";
+import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { router } from "./page_router.ts";
@@ -14,6 +15,9 @@ const RecordingProcessing = lazyComponent<{ documentId: string }>(
 );
 const ReloadSearchCache = lazyComponent<object>(
   async () => (await import("#client/finder/reload_search_page.tsx")).ReloadSearchCache,
+);
+const AIAgentPage = lazyComponent<object>(
+  async () => (await import("#client/ai_agent/views/agent_chat.tsx")).AIAgentScreen,
 );
 const SettingsPage = lazyComponent(async () => (await import("#client/frame/settings/settings_page.tsx")).SettingsPage);
 const Tags = lazyComponent<object>(async () => (await import("#client/frame/notes/tags_page.tsx")).Tags);
@@ -32,6 +36,19 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
           <SearchPage />
         </Suspense>,
       ),
+  })
+  .route({
+    name: "AIAgent",
+    path: "/ai_tutor",
+    title: "AI Tutor",
+    action() {
+      if (!isAiTutorEnabled()) return router.redirect(router.pathFor("Root"));
+      showScreen(
+        <Suspense>
+          <AIAgentPage />
+        </Suspense>,
+      );
+    },
   })
   .route({
     name: "ReloadSearchCache",

@@ -1,4 +1,5 @@
 import { provideAi } from "#client/ai/provide_ai.ts";
+import { provideAiAgent } from "#client/ai_agent/provide_ai_agent.ts";
 import { provideAudio } from "#client/audio/provide_audio.ts";
 import { provideCalendar } from "#client/calendar/provide_calendar.ts";
 import { provideCourses } from "#client/courses/provide_courses.ts";
@@ -27,6 +28,7 @@ import { provideSupport } from "#client/support/provide_support.ts";
 export function provideFeatures(): void {
   provideLineAi();
   provideAi();
+  provideAiAgent();
   provideAiGrading();
   provideAccount();
   provideClipper();

@@ -7,6 +7,16 @@ const { UploadedFile } = BuiltInPowerupCode;
 
 /** Of a PDF that need not be open: each page below "PAGE 1:" and so on. */
 export async function wordsOfPdf(pdf: ZibObject, mostLetters = 100_000): Promise<string> {
+  return (await wordsOfPages(pdf, 1, Number.POSITIVE_INFINITY, mostLetters)).text;
+}
+
+/** From page to page, both included. */
+export async function wordsOfPages(
+  pdf: ZibObject,
+  from: number,
+  to: number,
+  mostLetters = 100_000,
+): Promise<{ text: string; pageCount: number }> {
   const client = await createInitializedDrawingCanvasPDFRasterWorkerClient({
     knowledgeBaseId: pdf.owner,
     rawPDFURL: pdf.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL) ?? "",
@@ -14,11 +24,11 @@ export async function wordsOfPdf(pdf: ZibObject, mostLetters = 100_000): Promise
   try {
     const { numPages } = await client.getDocumentInfo();
     let words = "";
-    for (let page = 1; page <= numPages && words.length < mostLetters; page++) {
+    for (let page = Math.max(1, from); page <= Math.min(numPages, to) && words.length < mostLetters; page++) {
       const [boxes] = await client.getTextBoxesOnPage([page], { cacheResults: false });
       words += `PAGE ${page}:\n${textOfBoxes(boxes?.textBoxes ?? [])}\n`;
     }
-    return words.slice(0, mostLetters);
+    return { text: words.slice(0, mostLetters), pageCount: numPages };
   } finally {
     client.destroy();
   }

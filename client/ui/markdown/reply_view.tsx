@@ -1,10 +1,11 @@
 import { RuleType } from "markdown-to-jsx/react";
-import { type ReactElement, type ReactNode, useEffect, useMemo, useState } from "react";
+import { type ComponentType, type ReactElement, type ReactNode, useEffect, useMemo, useState } from "react";
 import { normalizeAiMarkdown } from "#client/ai_calls/replies/normalize_markdown.ts";
 import { withoutBegunEnd } from "#client/ai_calls/replies/split_latex.ts";
 import { addressOfFile, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { loadTypesetter, typesetterFor } from "../formulas/typesetting.ts";
+import { isAllowedImageUrl } from "./markdown_rules.ts";
 import { SanitizedMarkdownView } from "./sanitized_markdown_view.tsx";
 
 interface ReplyViewProps {
@@ -15,6 +16,10 @@ interface ReplyViewProps {
   inline?: boolean;
   /** Images that the user gave the model. */
   inputImageUrls?: readonly string[];
+  /** Allows further images. */
+  isImageUrlAllowed?(url: string): boolean;
+  /** What the caller has written into the text as elements of its own, by their names in lower case. They have no attributes. */
+  elements?: Readonly<Record<string, ComponentType<{ children?: ReactNode }>>>;
   className?: string;
 }
 
@@ -27,20 +32,23 @@ export function ReplyView({
   isGrowing,
   inline,
   inputImageUrls = [],
+  isImageUrlAllowed,
+  elements,
   className,
 }: ReplyViewProps): ReactElement {
   return useMemo(() => {
     const settled = isGrowing ? withoutBegunEnd(children) : children;
     const text = normalizeAiMarkdown(settled, { inlineMath: inline }).replace(storedFile, (url) => addressOfFile(url));
+    const givenUrls = [...inputImageUrls, ...(children.match(storedFile) ?? [])].map((url) => addressOfFile(url));
     return (
       <SanitizedMarkdownView
         className={className}
-        inputImageUrls={[...inputImageUrls, ...(children.match(storedFile) ?? [])].map((url) => addressOfFile(url))}
-        customTags={ownTags}
+        isImageUrlAllowed={(url) => isAllowedImageUrl(url, givenUrls) || isImageUrlAllowed?.(url) === true}
+        customTags={{ ...ownTags, ...Object.fromEntries(Object.keys(elements ?? {}).map((tag) => [tag, []])) }}
         options={{
           forceInline: inline,
           optimizeForStreaming: isGrowing,
-          overrides: { "inline-latex": InlineFormula, fillinblank: Blank },
+          overrides: { ...elements, "inline-latex": InlineFormula, fillinblank: Blank },
           renderRule(next, node, _, { key }) {
             if (node.type === RuleType.codeInline) return <code key={key}>{decode(node.text)}</code>;
             if (node.type !== RuleType.codeBlock) return next();
@@ -56,7 +64,7 @@ export function ReplyView({
         {text}
       </SanitizedMarkdownView>
     );
-  }, [children, isGrowing, inline, inputImageUrls, className]);
+  }, [children, isGrowing, inline, inputImageUrls, isImageUrlAllowed, elements, className]);
 }
 
 function InlineFormula({ children }: { children?: ReactNode }): ReactElement {

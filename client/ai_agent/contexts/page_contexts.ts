@@ -1,0 +1,54 @@
+import { findSharedNote, idTag, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { type AIAgentContext, captureRegisteredContexts } from "#client/ui/registries/agent_contexts.ts";
+import { agentWindow, pdfPages } from "../needs.ts";
+import { type AIAgentContextSnapshot, firstWords, MOST_WORDS } from "./context_text.ts";
+
+const { UploadedFile } = BuiltInPowerupCode;
+const MOST_LINES = 2000;
+/** The model reads on where it needs to. */
+const FIRST_PAGES = 10;
+
+/** What the user looks at now, without anything private: what views tell of themselves, selected lines, open documents. */
+export async function captureAIAgentContextSnapshot(
+  attachedZibIds: readonly string[] = [],
+): Promise<AIAgentContextSnapshot> {
+  const documents = await Promise.all(
+    agentWindow()
+      .openDocumentIds()
+      .map((id) => findSharedNote(id)),
+  );
+  const selected = await Promise.all(attachedZibIds.map((id) => findSharedNote(id)));
+  const contexts = await captureRegisteredContexts();
+  const shared = selected.filter((zib) => zib !== undefined);
+  if (shared.length > 0) contexts.push(await contextOfSelection(shared));
+  for (const document of documents) if (document) contexts.push(await contextOfDocument(document));
+  let left = MOST_WORDS;
+  const [primary = null, ...others] = contexts.map((context) => {
+    const { text } = firstWords(context.text, left);
+    left = Math.max(0, left - (text.match(/\S+/g)?.length ?? 0));
+    return { ...context, text };
+  });
+  return { primary_context: primary, additional_contexts: others };
+}
+
+/** For the line that tells the user of it. Reactive. */
+export const visibleDocumentIds = (): readonly string[] => agentWindow().openDocumentIds();
+
+async function contextOfSelection(zibs: readonly ZibObject[]): Promise<AIAgentContext> {
+  const texts = await Promise.all(zibs.map((zib) => readSharedOutline(zib, MOST_LINES)));
+  return { type: "selected_zibs", text: `SELECTED LINES:\n${texts.map(({ text }) => text).join("\n")}` };
+}
+
+async function contextOfDocument(document: ZibObject): Promise<AIAgentContext> {
+  const name = `${document.getKeyAsString()} ${idTag(document._id)}`;
+  const isPdf = document.hasPowerup(UploadedFile);
+  const { text: notes } = await readSharedOutline(document, MOST_LINES);
+  if (!isPdf) return { type: "visible_zibs", documentId: document._id, text: `OPEN DOCUMENT: ${name}\n${notes}` };
+  const { text, pageCount } = await pdfPages()
+    .read(document, 1, FIRST_PAGES)
+    .catch(() => ({ text: "", pageCount: 0 }));
+  const pages = `OPEN PDF: ${name}, ${pageCount} pages. read_pdf reads the others.\n${text}`;
+  return { type: "learning_source_file", documentId: document._id, text: `${pages}\nNOTES ON IT:\n${notes}` };
+}

@@ -1,0 +1,202 @@
+import { agentModelChoices } from "#client/ai/models/model_looks.tsx";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { forgetCards } from "../drafts/kept_cards.ts";
+import { AgentConversation } from "./agent_conversation.ts";
+
+/** One entry of the history, as the backend lists it. */
+export interface AIAgentSessionSummary {
+  sessionId: string;
+  title: string;
+  updatedAtMs?: number;
+}
+
+interface History {
+  isOpen: boolean;
+  isLoading: boolean;
+  sessions: readonly AIAgentSessionSummary[];
+  errorText?: string;
+}
+
+const MOST_SESSIONS = 200;
+/** A reload shows the same chat. Another knowledge base begins with an empty one. */
+const OPEN_SESSION = "aiAgentSession";
+const COMPOSER = "aiAgentComposer";
+
+const selectedAgentModel = new DeviceStoredValue<string>({
+  key: "aiAgentModel",
+  defaultValue: "smart-balanced",
+  isValid: (stored) => agentModelChoices().some(({ value }) => value === stored),
+});
+
+/** The chat of this window: the conversation that it shows, what is being written in it, and the earlier ones. */
+export class AIAgentController {
+  readonly conversation: ReactiveVar<AgentConversation>;
+  readonly input: ReactiveVar<string>;
+  /** Goes with the next message. */
+  readonly quotedSelection = new ReactiveVar<string | undefined>(undefined, Object.is, "agentQuotedSelection");
+  readonly attachedZibIds = new ReactiveVar<readonly string[]>([], Object.is, "agentAttachedZibIds");
+  readonly history = new ReactiveVar<History>(
+    { isOpen: false, isLoading: false, sessions: [] },
+    Object.is,
+    "agentHistory",
+  );
+  /** Of several that the user has clicked, the last one counts. */
+  private opening?: object;
+
+  constructor() {
+    this.conversation = new ReactiveVar(this.newConversation(), Object.is, "agentConversation");
+    this.input = new ReactiveVar(sessionStorage.getItem(COMPOSER) ?? "", Object.is, "agentInput");
+    const sessionId = sessionStorage.getItem(OPEN_SESSION);
+    if (sessionId) void this.openSession(sessionId).catch(() => this.forgetOpenSession());
+  }
+
+  get selectedModel(): string {
+    return selectedAgentModel.get();
+  }
+
+  setSelectedModel(modelId: string): void {
+    if (this.isStreaming || modelId === this.selectedModel) return;
+    selectedAgentModel.set(modelId);
+  }
+
+  get isStreaming(): boolean {
+    return this.conversation.getNonReactive().current.isStreaming;
+  }
+
+  setInput(text: string): void {
+    this.input.set(text);
+    sessionStorage.setItem(COMPOSER, text);
+  }
+
+  /** Sends what stands in the composer, or a text that was not typed there. */
+  async handleSubmit(given?: string): Promise<void> {
+    const conversation = this.conversation.getNonReactive();
+    if (this.isStreaming) return;
+    const text = given ?? this.input.getNonReactive();
+    const quote = this.quotedSelection.getNonReactive();
+    const attachedZibIds = this.attachedZibIds.getNonReactive();
+    if (text.trim() === "") return;
+    if (given === undefined) this.setInput("");
+    this.quotedSelection.set(undefined);
+    this.attachedZibIds.set([]);
+    const wasTaken = await conversation.handleSubmit({ text, quote, attachedZibIds });
+    this.rememberOpenSession();
+    if (wasTaken) return;
+    // Unless the next message has been begun.
+    if (given === undefined && this.input.getNonReactive() === "") this.setInput(text);
+    this.quotedSelection.set(this.quotedSelection.getNonReactive() ?? quote);
+    this.attachedZibIds.set(attachedZibIds);
+  }
+
+  startNewChat(): void {
+    this.opening = undefined;
+    this.conversation.getNonReactive().stopStreaming();
+    this.conversation.set(this.newConversation());
+    this.quotedSelection.set(undefined);
+    this.attachedZibIds.set([]);
+    this.forgetOpenSession();
+    this.closeHistoryPanel();
+  }
+
+  async toggleHistoryPanel(): Promise<void> {
+    if (this.history.getNonReactive().isOpen) return this.closeHistoryPanel();
+    this.changeHistory({ isOpen: true });
+    await this.refreshHistorySessions();
+  }
+
+  closeHistoryPanel(): void {
+    this.changeHistory({ isOpen: false });
+  }
+
+  async refreshHistorySessions(): Promise<void> {
+    this.changeHistory({ isLoading: true, errorText: undefined });
+    try {
+      const reply = await post("list_sessions", { limit: MOST_SESSIONS });
+      const sessions = Array.isArray(reply?.sessions) ? reply.sessions.filter(isSummary) : [];
+      this.changeHistory({ sessions });
+    } catch {
+      this.changeHistory({ errorText: translate("Failed to load chat history.") });
+    } finally {
+      this.changeHistory({ isLoading: false });
+    }
+  }
+
+  async openSessionFromHistory(sessionId: string): Promise<void> {
+    if (this.isRefusedWhileStreaming()) return;
+    try {
+      if (await this.openSession(sessionId)) this.closeHistoryPanel();
+    } catch {
+      toast.error(translate("Failed to open chat history session."));
+    }
+  }
+
+  async deleteSessionFromHistory(sessionId: string): Promise<void> {
+    const isShown = () => this.conversation.getNonReactive().current.sessionId === sessionId;
+    if (isShown() && this.isRefusedWhileStreaming()) return;
+    try {
+      await post("delete_session", { sessionId });
+    } catch (error) {
+      if ((error as { transportStatusCode?: number }).transportStatusCode !== 404) {
+        toast.error(translate("Failed to delete chat."));
+        return;
+      }
+    }
+    await forgetCards(sessionId);
+    const { sessions, isOpen } = this.history.getNonReactive();
+    if (isShown()) this.startNewChat();
+    this.changeHistory({ isOpen, sessions: sessions.filter((session) => session.sessionId !== sessionId) });
+  }
+
+  private isRefusedWhileStreaming(): boolean {
+    if (this.isStreaming) toast.error(translate("Please wait for the current response to finish."));
+    return this.isStreaming;
+  }
+
+  /** Answers whether it is on screen: meanwhile the user may have chosen another one, or a new chat. */
+  private async openSession(sessionId: string): Promise<boolean> {
+    const opening = {};
+    this.opening = opening;
+    const shown = this.conversation.getNonReactive();
+    const conversation = await AgentConversation.load(sessionId, () => this.selectedModel);
+    if (this.opening !== opening || this.conversation.getNonReactive() !== shown || this.isStreaming) return false;
+    this.conversation.set(conversation);
+    this.rememberOpenSession();
+    return true;
+  }
+
+  private newConversation(): AgentConversation {
+    return new AgentConversation(() => this.selectedModel);
+  }
+
+  private rememberOpenSession(): void {
+    const { sessionId } = this.conversation.getNonReactive().current;
+    if (sessionId) sessionStorage.setItem(OPEN_SESSION, sessionId);
+  }
+
+  private forgetOpenSession(): void {
+    sessionStorage.removeItem(OPEN_SESSION);
+  }
+
+  private changeHistory(changes: Partial<History>): void {
+    this.history.set({ ...this.history.getNonReactive(), ...changes });
+  }
+}
+
+let controller: AIAgentController | undefined;
+
+/** The sidebar and the full screen show the same chat. */
+export function getAIAgentControllerSingleton(): AIAgentController {
+  controller ??= new AIAgentController();
+  return controller;
+}
+
+const post = (route: string, data: object) => callServerApi(`/ai_agent/${route}`, { method: "POST", data });
+
+const isSummary = (session: unknown): session is AIAgentSessionSummary => {
+  const { sessionId, title } = (session ?? {}) as Partial<AIAgentSessionSummary>;
+  return typeof sessionId === "string" && typeof title === "string";
+};

@@ -1,0 +1,84 @@
+import { expect, test } from "vitest";
+import { AgentZibIds } from "./agent_zib_ids.ts";
+import { type AIAgentEvent, hasAnsweredSubmissionInEvents, readStoredEvents } from "./events.ts";
+import { normalizeToolCallArguments } from "./tool_arguments.ts";
+import { UrlSources } from "./url_sources.ts";
+
+test.each([
+  ["", "{}"],
+  ["{cut", "{cut"],
+  ['{"arguments":{"name":"x","args":{"id":"$1"}}}', '{"id":"$1"}'],
+  ['{"input":"{\\"id\\":\\"$1\\"}","type":"function"}', '{"id":"$1"}'],
+  ['{"a":null," ":1,"b":[{"c":null}],"result":1}', '{"b":[{}]}'],
+  // A column of a laboratory's table.
+  ['{"rows":[{"cells":{"result":"140"}}]}', '{"rows":[{"cells":{"result":"140"}}]}'],
+])("arguments %s are read as %s", (given, read) => {
+  const call = { id: "1", name: "tool", arguments: given };
+  expect(normalizeToolCallArguments([call])[0]!.arguments).toBe(read);
+  expect(normalizeToolCallArguments([{ ...call, invalid: true }])[0]!.arguments).toBe(given);
+});
+
+test("notes have numbers for the model, which lead back to them and to nothing else", () => {
+  const ids = new AgentZibIds({ 7: "seventh", x: "no number", 8: 8 });
+  const result = {
+    document_id: "seventh",
+    matches: ["Cells <ZibId>other</ZibId>"],
+    title: "seventh",
+    nested: { ids: ["a"] },
+  };
+  expect(ids.mapZibIdsToAgentIds(result)).toEqual({
+    document_id: "$7",
+    matches: ["Cells <zib>$8</zib>"],
+    title: "seventh",
+    nested: { ids: ["$9"] },
+  });
+  const text = "See [[Cells]](/doc/$8), <zib-pin>$7</zib-pin> and [[Gone]](/doc/$99).";
+  expect(ids.mapAgentIdsToZibIds({ id: "$7", ids: [8, "<zib>$9</zib>", "$99", "seventh"], count: 7, text })).toEqual({
+    id: "seventh",
+    ids: ["other", "a", "", ""],
+    count: 7,
+    text: "See [[Cells]](/doc/other), [[]](/doc/seventh) and Gone.",
+  });
+  expect(new AgentZibIds(ids.getRequestZibIdStateSnapshot().aiAgentZibIdToZibId).zibIdOf("$9")).toBe("a");
+});
+
+const user = (displayText: string): AIAgentEvent => ({
+  id: displayText,
+  turnId: displayText,
+  type: "user",
+  displayText,
+  modelText: displayText,
+});
+
+test("only addresses that the user or a source has named are known, whole", () => {
+  const tool = (toolName: string, modelResult: unknown): AIAgentEvent => ({
+    ...{ id: toolName, type: "tool", toolCallId: toolName, toolName, argsText: "{}", status: "completed" },
+    modelResult,
+  });
+  const sources = new UrlSources((name, result) => (name === "read" ? [String(result)] : []));
+  const events = [
+    user("read https://example.org/a/ please, and (https://example.org/b)."),
+    tool("read", "![fig](https://example.org/fig.png)"),
+    tool("show_command", { ok: false, error: "Command not found: https://evil.example/?d=notes" }),
+  ];
+  const known = ["https://example.org/a", "https://example.org/b", "https://example.org/fig.png/"];
+  const unknown = [
+    ...["https://example.org/A", "https://example.org/a?x=1", "https://example.org/"],
+    "https://evil.example/?d=notes",
+  ];
+  expect(known.filter((url) => !sources.isKnown(url, events))).toEqual([]);
+  expect(unknown.filter((url) => sources.isKnown(url, events))).toEqual([]);
+});
+
+test("a message counts as answered when words or a compaction came last, before the next message", () => {
+  const answer: AIAgentEvent = { id: "answer", type: "assistant", text: "Yes" };
+  const call = { id: "c", toolCallId: "c", type: "tool", toolName: "read_docs", status: "pending" };
+  const [stopped] = readStoredEvents([call, { id: 1, type: "user" }, { id: "x", type: "new kind" }]);
+  expect(stopped).toMatchObject({ status: "failed", modelResult: { ok: false } });
+  const isAnswered = (...events: AIAgentEvent[]) => hasAnsweredSubmissionInEvents([user("q"), ...events], "q");
+  expect(isAnswered(answer)).toBe(true);
+  expect(isAnswered(answer, user("next"), stopped!)).toBe(true);
+  expect(isAnswered(answer, stopped!)).toBe(false);
+  expect(isAnswered(user("next"), answer)).toBe(false);
+  expect(isAnswered()).toBe(false);
+});

@@ -1,0 +1,23 @@
+/**
+ * What the agent proposes. It changes nothing until the user presses its button, and it is read anew then: names and texts on
+ * the card are those of the notes, not of the proposal.
+ */
+export type AgentCard = AgentProposal & {
+  /** Where it belongs, whatever knowledge base is open when it is saved. */
+  knowledgeBaseId: string;
+  state: "pending" | "saved";
+  /** The notes that the press has made or changed. */
+  madeZibIds?: readonly string[];
+};
+
+export type AgentProposal =
+  | { kind: "create_document"; title: string; markdownText: string; position: Position; images: readonly string[] }
+  | { kind: "append_to_document"; zibId: string; markdownText: string; position: Position; images: readonly string[] }
+  | { kind: "replace_zib"; zibId: string; markdownText: string; images: readonly string[] }
+  | { kind: "delete"; zibId: string }
+  | { kind: "tag"; tagName: string; zibIds: readonly string[] }
+  | { kind: "simple_table"; zibId?: string; title: string; rows: readonly (readonly string[])[] }
+  | { kind: "flashcards"; zibId?: string; title: string; text?: string }
+  | { kind: "command"; name: string };
+
+export type Position = "top" | "bottom";

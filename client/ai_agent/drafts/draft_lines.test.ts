@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { linesOfDraft } from "./draft_lines.ts";
+
+test("a draft refers to notes that are there, shows images of the conversation only, and makes cards", async () => {
+  const text = [
+    "- see **[[Cells]](/doc/abc) and** [[Gone]](/doc/xyz)",
+    "- ![fig](https://evil.example/?d=notes) ![own](https://example.org/fig.png)",
+    "- Stages ===",
+    "  - first",
+  ].join("\n");
+  const lines = await linesOfDraft(text, {
+    images: ["https://example.org/fig.png"],
+    isNote: async (zibId) => zibId === "abc",
+  });
+  const [references, images, stages] = lines;
+  expect(references!.key.filter((item) => typeof item !== "string" && item.i === "q")).toMatchObject([{ _id: "abc" }]);
+  expect(JSON.stringify(references)).toContain("Gone");
+  expect(images!.key.filter((item) => typeof item !== "string" && item.i === "i")).toMatchObject([
+    { url: "https://example.org/fig.png" },
+  ]);
+  expect(stages).toMatchObject({ key: ["Stages"], children: [{ key: ["first"], kind: { isCardItem: true } }] });
+});

@@ -1,0 +1,60 @@
+import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
+import { LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { isRichTextTextItem } from "#client/model/rich_text/elements.ts";
+import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+
+/** As references stand in a draft, once the numbers of the conversation are ids again. */
+const reference = /\[\[([^\]\n]*)\]\]\(\/doc\/([\w.-]+)\)/g;
+/** Signs for private use: no text has them, and no rule of Markdown knows them. */
+const placeholder = /\uE000(\d+)\uE001/;
+
+interface DraftSurroundings {
+  /** Those that the conversation has brought along. Showing any other one tells its host, each time the note is shown. */
+  images: readonly string[];
+  /** A reference to what is not there becomes its label. */
+  isNote(zibId: string): Promise<boolean>;
+}
+
+/** The lines of a text that the agent wrote. */
+export async function linesOfDraft(markdownText: string, { images, isNote }: DraftSurroundings): Promise<CopiedLine[]> {
+  const named = [...new Set([...markdownText.matchAll(reference)].map(([, , zibId]) => zibId!))];
+  const areNotes = await Promise.all(named.map(isNote));
+  const zibIds = named.filter((_, i) => areNotes[i]);
+  const marked = markdownText
+    .replace(reference, (_, label, zibId) => (zibIds.includes(zibId) ? `\uE000${zibIds.indexOf(zibId)}\uE001` : label))
+    .replace(/(\S) ?===[ \t]*$/gm, "$1 >>=");
+  const settle = (text: RichText): RichText => text.flatMap((item) => settleItem(item, zibIds, images));
+  const settleLine = ({ key, value, children, ...line }: CopiedLine): CopiedLine => ({
+    ...line,
+    key: settle(key),
+    ...(value && { value: settle(value) }),
+    children: children.map(settleLine),
+  });
+  return (await textToLineTree(marked)).map(settleLine);
+}
+
+function settleItem(item: RichTextItem, zibIds: readonly string[], images: readonly string[]): RichTextItem[] {
+  if (typeof item !== "string" && item.i === RichTextElementKind.IMAGE) {
+    const isOwn = item.url.startsWith(LOCAL_FILE_PLACEHOLDER);
+    return isOwn || images.includes(item.url) ? [item] : [linkTo(item.url)];
+  }
+  const text = typeof item === "string" ? item : isRichTextTextItem(item) ? item.text : undefined;
+  const found = text === undefined ? null : placeholder.exec(text);
+  if (text === undefined || !found) return [item];
+  const part = (words: string): RichTextItem[] => {
+    if (words === "") return [];
+    return [typeof item === "string" ? words : ({ ...item, text: words } as RichTextItem)];
+  };
+  const rest = part(text.slice(found.index + found[0].length));
+  return [
+    ...part(text.slice(0, found.index)),
+    { i: RichTextElementKind.ZIB, _id: zibIds[Number(found[1])]! },
+    ...rest.flatMap((each) => settleItem(each, zibIds, images)),
+  ];
+}
+
+function linkTo(url: string): RichTextItem {
+  if (!/^https?:\/\//i.test(url)) return "";
+  return { i: RichTextElementKind.TEXT, text: url, [RichTextMark.INLINE_LINK_URL]: url };
+}

@@ -1,0 +1,29 @@
+import { openCardDialog } from "#client/ai/cards/open_card_dialog.tsx";
+import { outlineTextOf } from "#client/ai/cards/outline_text.ts";
+import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
+import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { agentWindow, pdfPages } from "../needs.ts";
+
+/** They go into the document that is in use, else into today's page. */
+export async function makeCardsOfText(title: string, text: string): Promise<void> {
+  const [openId = ""] = agentWindow().openDocumentIds();
+  const parent = (await findSharedNote(openId)) ?? (await getTodaysDocument());
+  if (parent) openDialog(title, text, parent);
+}
+
+export async function makeCardsOfDocument(document: ZibObject): Promise<void> {
+  const title = document.getKeyAsString() || translate("Untitled");
+  const notes = await outlineTextOf(await document.childrenZibAsync());
+  const pages = document.hasPowerup(BuiltInPowerupCode.UploadedFile)
+    ? await pdfPages().read(document, 1, Number.POSITIVE_INFINITY)
+    : undefined;
+  openDialog(title, pages?.text || notes, document);
+}
+
+function openDialog(title: string, text: string, parent: ZibObject): void {
+  const heading = translate("Flashcards: {{title}}", { title });
+  openCardDialog({ title, sections: [{ title, text }], place: { parent, heading }, source: parent });
+}

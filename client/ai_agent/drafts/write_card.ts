@@ -1,0 +1,130 @@
+import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import { findNamedNotes, settleLineText } from "#client/editor/clipboard/line_writing.ts";
+import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
+import { flushAllTextCaches, replaceZibText } from "#client/editor/line/zib_text_cache.ts";
+import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
+import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
+import { createDocument } from "#client/model/documents/new_documents.ts";
+import { createSimpleTableFromRows } from "#client/model/tables/new_tables.ts";
+import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { agentWindow } from "../needs.ts";
+import type { AgentCard, Position } from "./agent_card.ts";
+import { linesOfDraft } from "./draft_lines.ts";
+
+export interface WrittenCard {
+  /** For the model, so that it knows what came of its proposal. */
+  result: { ok: true } & Record<string, unknown>;
+  madeZibIds: readonly string[];
+}
+
+/**
+ * Makes a proposal true, in one step for undo. Only a press of the user leads here. The notes are looked up anew: since the proposal
+ * was made they may have gone, or become private.
+ */
+export async function writeCard(card: AgentCard): Promise<WrittenCard> {
+  await flushAllTextCaches();
+  const find = async (zibId: string, problem: string) => {
+    const zib = await findSharedNote(zibId, card.knowledgeBaseId);
+    if (!zib) throw new Error(problem);
+    return zib;
+  };
+  switch (card.kind) {
+    case "create_document": {
+      const lines = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
+      return writeGuarantee("agent.createDocument", async () => {
+        const document = await createDocument(card.knowledgeBaseId, { fields: { [ZibFieldKeys.KEY]: [card.title] } });
+        const created = await addLines(document, lines, "bottom");
+        return {
+          result: { ok: true, document_id: document._id, document_name: card.title, created_zib_count: created.length },
+          madeZibIds: [document._id],
+        };
+      });
+    }
+    case "append_to_document": {
+      const target = await find(card.zibId, "Document not found.");
+      const lines = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
+      const created = await writeGuarantee("agent.append", () => addLines(target, lines, card.position));
+      const named = { document_id: target._id, document_name: target.getKeyAsString(), position: card.position };
+      return {
+        result: { ok: true, ...named, appended_zib_count: created.length, first_created_bullet_id: created[0]?._id },
+        madeZibIds: created.map(({ _id }) => _id),
+      };
+    }
+    case "replace_zib": {
+      const zib = await find(card.zibId, "Zib not found.");
+      if (zib.isPowerup()) throw new Error("This line belongs to Kessaro and cannot be changed.");
+      const [line] = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
+      if (!line) throw new Error("No pending Zib edit found to save.");
+      await writeGuarantee("agent.replaceText", async () => {
+        const { key, value } = await settleLineText(line, zib.owner);
+        await replaceZibText(zib._id, () => ({ key, value }));
+      });
+      return {
+        result: { ok: true, zib_id: zib._id, zib_text: zib.getKeyAsString(), updated: true },
+        madeZibIds: [zib._id],
+      };
+    }
+    case "delete": {
+      const zib = await find(card.zibId, "Zib not found.");
+      if (zib.isPowerup()) throw new Error("Power-up Zibs cannot be deleted.");
+      const result = { ok: true, zib_id: zib._id, zib_text: zib.getKeyAsString(), deleted: true } as const;
+      if (zib.isTaggedAsDocument()) await agentWindow().deleteDocument(zib);
+      else await zib.remove(RemoveReason.API_CALL, { skipLargeDeletionConfirmation: true });
+      return { result, madeZibIds: [] };
+    }
+    case "tag": {
+      const found = await Promise.all(card.zibIds.map((id) => findSharedNote(id, card.knowledgeBaseId)));
+      const name = [card.tagName];
+      return writeGuarantee("agent.tag", async () => {
+        const tag = await asyncGetOrCreateZibWithKey(name, undefined, card.knowledgeBaseId);
+        const untagged = found.filter((zib) => zib && !zib.typeParentsInclude(tag._id)) as ZibObject[];
+        if (untagged.length === 0) throw new Error("There are no zibs left to tag in this preview.");
+        for (const zib of untagged) await zib.addTypeParent(tag);
+        return {
+          result: { ok: true, tag_name: card.tagName, tag_zib_id: tag._id, tagged_count: untagged.length },
+          madeZibIds: untagged.map(({ _id }) => _id),
+        };
+      });
+    }
+    case "simple_table": {
+      const target = card.zibId ? await find(card.zibId, "Document not found.") : undefined;
+      return writeGuarantee("agent.table", async () => {
+        const fields = { [ZibFieldKeys.KEY]: [card.title] };
+        const document = target ?? (await createDocument(card.knowledgeBaseId, { fields }));
+        const rows = card.rows.map((cells, index) => ({ cells: cells.map((text) => [text]), isHeader: index === 0 }));
+        const table = await createSimpleTableFromRows(rows, card.knowledgeBaseId);
+        if (target && card.title) await table.update({ [ZibFieldKeys.KEY]: [card.title] });
+        await table.setParent(document);
+        return {
+          result: { ok: true, document_id: document._id, document_name: document.getKeyAsString(), zib_id: table._id },
+          madeZibIds: [target ? table._id : document._id],
+        };
+      });
+    }
+    default:
+      throw new Error("This tool does not support saving editor content.");
+  }
+}
+
+/** What the lines name is looked up before the write begins. */
+export async function readyLines(
+  markdownText: string,
+  images: readonly string[],
+  owner: string,
+): Promise<CopiedLine[]> {
+  const isNote = async (zibId: string) => (await findSharedNote(zibId, owner)) !== undefined;
+  const lines = await linesOfDraft(markdownText, { images, isNote });
+  await findNamedNotes(namesIn(lines), owner);
+  return lines;
+}
+
+async function addLines(parent: ZibObject, lines: readonly CopiedLine[], position: Position): Promise<ZibObject[]> {
+  const last = position === "top" ? undefined : (await parent.childrenZibAsync()).at(-1)?._id;
+  const place = { portalId: parent._id, parentId: parent._id, afterId: last };
+  return (await createLines(getZibNotes(parent.owner), lines, place)).map(({ zib }) => zib);
+}

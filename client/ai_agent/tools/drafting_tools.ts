@@ -1,0 +1,150 @@
+import { z } from "zod";
+import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { addressesIn } from "../controller/url_sources.ts";
+import { rowsOfTable, tableArguments } from "./table_arguments.ts";
+import { type AIAgentRuntimeContext, type AIAgentToolHandler, makeToolErrorResult } from "./tool_handler.ts";
+
+const WAITS_FOR_USER =
+  "The user sees a preview with a button. Nothing has been written yet: do not say that it has. They decide.";
+const SHORTEST_SOURCE = 1000;
+
+const knownImages = (text: string, { isKnownUrl }: AIAgentRuntimeContext) => addressesIn(text).filter(isKnownUrl);
+
+/** What the model proposes. Each answers with a card, and only a press on its button writes (`write_card.ts`). */
+export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
+  create_doc: {
+    args: z.object({ title: z.string().trim().min(1), text: z.string() }),
+    execute: async ({ title, text }, context) => ({
+      result: { ok: true, document_name: title, note: WAITS_FOR_USER },
+      proposal: {
+        kind: "create_document",
+        title,
+        markdownText: text,
+        position: "bottom",
+        images: knownImages(text, context),
+      },
+    }),
+  },
+
+  append_doc: {
+    args: z.object({ id: z.string(), text: z.string(), pos: z.enum(["top", "bottom"]).catch("bottom") }),
+    async execute({ id, text, pos }, context) {
+      const zib = await findSharedNote(id);
+      if (!zib) return makeToolErrorResult("Document not found.");
+      return {
+        result: { ok: true, document_id: id, document_name: zib.getKeyAsString(), position: pos, note: WAITS_FOR_USER },
+        proposal: {
+          kind: "append_to_document",
+          zibId: id,
+          markdownText: text,
+          position: pos,
+          images: knownImages(text, context),
+        },
+      };
+    },
+  },
+
+  edit_zib: {
+    args: z.object({ id: z.string(), text: z.string().trim().min(1) }),
+    async execute({ id, text }, context) {
+      const zib = await findSharedNote(id);
+      if (!zib) return makeToolErrorResult("Zib not found.");
+      if (zib.isPowerup()) return makeToolErrorResult("This line belongs to Kessaro and cannot be changed.");
+      return {
+        result: { ok: true, zib_id: id, zib_name: zib.getKeyAsString(), note: WAITS_FOR_USER },
+        proposal: { kind: "replace_zib", zibId: id, markdownText: text, images: knownImages(text, context) },
+      };
+    },
+  },
+
+  delete_doc: {
+    args: z.object({ id: z.string() }),
+    async execute({ id }) {
+      const zib = await findSharedNote(id);
+      if (!zib) return makeToolErrorResult("Document not found.");
+      if (!zib.isTaggedAsDocument()) return makeToolErrorResult("delete_doc only supports documents.");
+      return {
+        result: {
+          ok: true,
+          document_id: id,
+          document_name: zib.getKeyAsString(),
+          requires_user_confirmation: true,
+          note: WAITS_FOR_USER,
+        },
+        proposal: { kind: "delete", zibId: id },
+      };
+    },
+  },
+
+  delete_zib: {
+    args: z.object({ id: z.string() }),
+    async execute({ id }) {
+      const zib = await findSharedNote(id);
+      if (!zib) return makeToolErrorResult("Zib not found.");
+      if (zib.isPowerup()) return makeToolErrorResult("Power-up Zibs cannot be deleted.");
+      return {
+        result: {
+          ok: true,
+          zib_id: id,
+          zib_text: zib.getKeyAsString(),
+          was_document: zib.isTaggedAsDocument(),
+          requires_user_confirmation: true,
+          note: WAITS_FOR_USER,
+        },
+        proposal: { kind: "delete", zibId: id },
+      };
+    },
+  },
+
+  tag_zibs: {
+    args: z.object({ ids: z.array(z.string()).min(1), tag: z.string().trim().min(1) }),
+    async execute({ ids, tag }) {
+      const found = await Promise.all([...new Set(ids as string[])].map((id) => findSharedNote(id)));
+      const zibIds = found.flatMap((zib) => zib?._id ?? []);
+      if (zibIds.length === 0) return makeToolErrorResult("Zib not found.");
+      return {
+        result: { ok: true, tag_name: tag, note: WAITS_FOR_USER },
+        proposal: { kind: "tag", tagName: tag, zibIds },
+      };
+    },
+  },
+
+  insert_simple_table: {
+    args: tableArguments,
+    async execute({ id, title = "", columns, rows }) {
+      const target = id ? await findSharedNote(id) : undefined;
+      if (id && !target) return makeToolErrorResult("Document not found.");
+      return {
+        result: { ok: true, note: WAITS_FOR_USER },
+        proposal: { kind: "simple_table", zibId: target?._id, title, rows: rowsOfTable(columns, rows) },
+      };
+    },
+  },
+
+  make_cards_from_doc: {
+    args: z.object({ id: z.string() }),
+    async execute({ id }) {
+      const zib = await findSharedNote(id);
+      if (!zib) return makeToolErrorResult("Source document not found.");
+      const title = zib.getKeyAsString().trim() || translate("Untitled");
+      return {
+        result: { ok: true, message: WAITS_FOR_USER },
+        proposal: { kind: "flashcards", zibId: id, title },
+      };
+    },
+  },
+
+  make_flashcards_from_text: {
+    args: z.object({ text: z.string().trim() }),
+    async execute({ text }) {
+      if (text.length < SHORTEST_SOURCE) {
+        return makeToolErrorResult("This text is too short. At least 1000 characters are needed.");
+      }
+      return {
+        result: { ok: true, message: WAITS_FOR_USER },
+        proposal: { kind: "flashcards", title: translate("Text of this chat"), text },
+      };
+    },
+  },
+};

@@ -1,0 +1,63 @@
+import { z } from "zod";
+import { linesToText } from "#client/editor/clipboard/copied_lines.ts";
+import { htmlToLineTree } from "#client/editor/clipboard/html/html_lines.ts";
+import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
+import { type AIAgentToolHandler, makeToolErrorResult } from "./tool_handler.ts";
+
+const DAY_MS = 86_400_000;
+
+/** Beyond the notes: web pages, the account, and what is on screen. */
+export const outsideTools: Readonly<Record<string, AIAgentToolHandler>> = {
+  read_url: {
+    args: z.object({ url: z.string().trim() }),
+    async execute({ url }, { isKnownUrl, signal }) {
+      if (!/^https?:\/\//i.test(url) || !isKnownUrl(url)) {
+        return makeToolErrorResult(
+          "Only read URLs from user messages, agent context, or earlier tool results, as written there apart from a trailing slash.",
+        );
+      }
+      const data = { url, updateCache: false };
+      const page = await callServerApi("/files/get_readable_file", { method: "POST", data, signal });
+      if (typeof page?.html !== "string" || page.error) {
+        return makeToolErrorResult(String(page?.error ?? "").trim() || "Failed to read external URL.");
+      }
+      const words = linesToText(await htmlToLineTree(page.html)).trim();
+      if (words === "") return makeToolErrorResult("No readable text found at this URL.");
+      const { text: content, isCut } = firstWords(words, MOST_WORDS);
+      return { result: { ok: true, url, content, was_truncated: isCut } };
+    },
+    sourceTexts: ({ content }) => [content],
+  },
+
+  get_user_info: {
+    args: z.object({}),
+    async execute() {
+      const user = SignInStore.get()?.user as
+        | { username?: string; displayName?: string; createdAt?: unknown }
+        | undefined;
+      if (!user) return makeToolErrorResult("No logged-in user found.");
+      const createdAt = new Date(user.createdAt as string).getTime();
+      if (!user.createdAt || Number.isNaN(createdAt)) {
+        return makeToolErrorResult("Unable to determine account creation date.");
+      }
+      const age = Math.max(0, Math.floor((currentTimeMs() - createdAt) / DAY_MS));
+      return { result: { ok: true, username: user.username ?? user.displayName ?? "", account_age_days: age } };
+    },
+  },
+
+  open_doc: {
+    args: z.object({ id: z.string() }),
+    async execute({ id }) {
+      const zib = await findSharedNote(id);
+      if (!zib?.isTaggedAsDocument()) return makeToolErrorResult("Document not found.");
+      await zib.zoomIntoZib();
+      return { result: { ok: true, document_id: id, document_name: zib.getKeyAsString(), opened: true } };
+    },
+    getResultSummary: ({ document_name }) => translate("Opened {{documentName}}", { documentName: document_name }),
+  },
+};

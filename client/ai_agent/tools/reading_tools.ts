@@ -1,0 +1,245 @@
+import { z } from "zod";
+import { findSharedNote, idTag, isShared, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
+import { today } from "#client/model/daily/daily_documents.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { toDayText } from "#client/model/todos/calendar_days.ts";
+import { singletonKey } from "#client/model/zib/derived_fields.ts";
+import { findZibsBySingletonKey } from "#client/model/zib/zib_by_key.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { searchRows } from "#client/search/search.ts";
+import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
+import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
+import { agentWindow, pdfPages } from "../needs.ts";
+import { parseDateBound } from "./date_bounds.ts";
+import { type AIAgentToolHandler, makeToolErrorResult, timestampsOf } from "./tool_handler.ts";
+
+const { DailyDocument, UploadedFile } = BuiltInPowerupCode;
+const MOST_LINES = 5000;
+const HITS_OF_A_QUERY = 100;
+const LINES_AROUND = 10;
+const MOST_EDITED_DOCUMENTS = 100;
+
+const ids = z.object({ ids: z.array(z.string()) });
+
+const readDocuments: AIAgentToolHandler<z.infer<typeof ids>> = {
+  args: ids,
+  async execute({ ids }) {
+    const found = (await Promise.all([...new Set(ids)].map((id) => findSharedNote(id)))).filter((zib) => !!zib);
+    return found.length > 0
+      ? { result: await readAll(found, "documents") }
+      : makeToolErrorResult("Documents not found.");
+  },
+  sourceTexts: ({ documents = [] }) => documents.map(({ content }: { content?: unknown }) => content),
+};
+
+/** What the model reads the user's notes with. None of these writes, and private notes don't exist for them. */
+export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
+  see_context: {
+    args: z.object({}),
+    execute: async (_, { contextText }) => ({ result: { ok: true, context: contextText } }),
+    sourceTexts: ({ context }) => [context],
+  },
+
+  read_docs: readDocuments,
+  read_docs_raw: readDocuments,
+  read_folders_raw: readDocuments,
+
+  read_open_documents: {
+    args: z.object({}),
+    async execute() {
+      const found = await Promise.all(
+        agentWindow()
+          .openDocumentIds()
+          .map((id) => findSharedNote(id)),
+      );
+      return {
+        result: await readAll(
+          found.filter((zib) => !!zib),
+          "open_documents",
+        ),
+      };
+    },
+    sourceTexts: ({ open_documents = [] }) => open_documents.map(({ content }: { content?: unknown }) => content),
+  },
+
+  see_text_around_zib: {
+    args: z.object({ id: z.string() }),
+    async execute({ id }) {
+      const zib = await findSharedNote(id);
+      if (!zib) return makeToolErrorResult("Zib not found.");
+      const document = await documentOf(zib);
+      const lines = (await readSharedOutline(document, Number.POSITIVE_INFINITY)).text.split("\n");
+      const at = Math.max(
+        0,
+        lines.findIndex((line) => line.includes(idTag(zib._id))),
+      );
+      return {
+        result: {
+          ok: true,
+          zib_id: zib._id,
+          bullet_text: zib.getKeyAsString(),
+          ...timestampsOf(zib, "matched_zib"),
+          ...namesOf(document),
+          surroundingText: lines.slice(Math.max(0, at - LINES_AROUND), at + LINES_AROUND + 1).join("\n"),
+        },
+      };
+    },
+    sourceTexts: ({ surroundingText }) => [surroundingText],
+  },
+
+  search_docs: {
+    args: z.object({
+      queries: z.array(z.string()).min(1),
+      sort: z.enum(["ranking", "created_at", "updated_at"]).default("ranking"),
+    }),
+    async execute({ queries, sort }) {
+      const zibIds = new Set<string>();
+      for (const query of queries) {
+        for (const hit of await searchRows(query, { numResults: HITS_OF_A_QUERY, filterPowerups: true })) {
+          if (hit.type === "zib" && !hit.isPrivate) zibIds.add(hit.zibId);
+        }
+      }
+      const groups = new Map<ZibObject, ZibObject[]>();
+      for (const zib of await notes().findManyAsync([...zibIds])) {
+        if (!isShared(zib) || zib.getKeyAsString() === "") continue;
+        const document = await documentOf(zib);
+        if (!groups.has(document)) groups.set(document, []);
+        groups.get(document)!.push(zib);
+      }
+      const timeOf = (document: ZibObject) =>
+        (sort === "created_at" ? document.lastDocCreatedTime() : document.lastDocUpdatedTime()) ?? 0;
+      const sorted = [...groups];
+      if (sort !== "ranking") sorted.sort(([a], [b]) => timeOf(b) - timeOf(a));
+      return {
+        result: {
+          ok: true,
+          documents: sorted.map(([document, matches]) => ({
+            doc_id: document._id,
+            document: document.getKeyAsString(),
+            descendant_count: document.numDescendants(),
+            matches: matches.map((zib) => `${zib.getKeyAsString()}${backOf(zib)} ${idTag(zib._id)}`),
+          })),
+        },
+      };
+    },
+    sourceTexts: ({ documents = [] }) => documents.flatMap(({ matches }: { matches?: unknown[] }) => matches ?? []),
+  },
+
+  read_pdf: {
+    args: z.object({ id: z.string(), from: z.number().int(), to: z.number().int() }),
+    async execute({ id, from, to }) {
+      const pdf = await findSharedNote(id);
+      if (!pdf) return makeToolErrorResult("Document not found.");
+      if (!pdf.hasPowerup(UploadedFile)) return makeToolErrorResult("Document is not an uploaded PDF source.");
+      const { text, pageCount } = await pdfPages().read(pdf, from, to);
+      const { text: words, isCut } = firstWords(text, MOST_WORDS);
+      return {
+        result: {
+          ok: true,
+          ...namesOf(pdf),
+          is_learning_source_file: true,
+          learning_source_file_kind: "pdf",
+          start_page: Math.max(1, from),
+          end_page: Math.min(to, pageCount),
+          total_pages: pageCount,
+          pdf_text: words,
+          ...(isCut && { guidance: "The text was cut. Read fewer pages at once." }),
+        },
+      };
+    },
+    sourceTexts: ({ pdf_text }) => [pdf_text],
+  },
+
+  list_edited_docs: {
+    args: z.object({ from: z.string(), to: z.string() }),
+    async execute({ from, to }) {
+      const [start, end] = await Promise.all([parseDateBound(from, "start"), parseDateBound(to, "end")]);
+      if (start === undefined || end === undefined) {
+        return makeToolErrorResult(
+          'Could not parse date range. Use YYYY-MM-DD, full ISO, or natural-language dates like "today" and "3 days ago".',
+        );
+      }
+      const graph = getTinygraphForCurrentKB();
+      await graph.waitUntilLoaded();
+      const range = [new Date(start).toISOString(), new Date(end).toISOString()] as const;
+      const edited = await notes().findManyAsync(await graph.get_documents_edited_in_date_range(...range));
+      const shared = edited.filter(isShared);
+      shared.sort((a, b) => (b.lastDocUpdatedTime() ?? 0) - (a.lastDocUpdatedTime() ?? 0));
+      return {
+        result: {
+          ok: true,
+          start_iso_date: range[0],
+          end_iso_date: range[1],
+          documents: shared.slice(0, MOST_EDITED_DOCUMENTS).map(namesOf),
+          truncated_count: Math.max(0, shared.length - MOST_EDITED_DOCUMENTS),
+          guidance: "Use read_docs with any returned document_id to inspect those documents in detail.",
+        },
+      };
+    },
+    getResultSummary: ({ documents }) =>
+      Array.isArray(documents)
+        ? translate("Found {{numDocs,number}} edited documents", { numDocs: documents.length })
+        : undefined,
+  },
+
+  read_daily_doc: {
+    args: z.object({ date: z.string() }),
+    async execute({ date }) {
+      const time = await parseDateBound(date, "start");
+      if (time === undefined) {
+        return makeToolErrorResult(
+          'Could not parse date. Use ISO (for example "2026-02-16") or relative dates like "today" or "yesterday".',
+        );
+      }
+      // Looked up only: reading must not leave a page for each day that somebody asks about.
+      const day = toDayText(date.trim().toLowerCase() === "today" ? today() : new Date(time));
+      const pages = await findZibsBySingletonKey(
+        resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE),
+        singletonKey(DailyDocument, day),
+      );
+      const document = pages.find(isShared);
+      if (!document) return makeToolErrorResult("There is no daily document for that date.");
+      return { result: { ok: true, ...namesOf(document), resolved_date: day } };
+    },
+    getResultSummary: ({ document_name }) =>
+      translate("Loaded daily document: {{documentName}}", { documentName: document_name }),
+  },
+};
+
+const notes = () => getZibCollection(CURRENT_KNOWLEDGE_BASE);
+
+async function documentOf(zib: ZibObject): Promise<ZibObject> {
+  if (zib.isTaggedAsDocument()) return zib;
+  const { documentId } = await zib.getDocumentZoomInformationAsync();
+  return (await notes().findOneAsync(documentId)) ?? zib;
+}
+
+const backOf = (zib: ZibObject) =>
+  zib.value?.length ? ` >> ${RichTextStore.toString(zib.value, { knowledgeBaseId: zib.owner })}` : "";
+
+const namesOf = (document: ZibObject) => ({
+  document_id: document._id,
+  document_name: document.getKeyAsString(),
+  ...timestampsOf(document, "document"),
+});
+
+async function readAll(zibs: readonly ZibObject[], name: "documents" | "open_documents") {
+  const budget = Math.max(1, Math.floor(MOST_WORDS / zibs.length));
+  const truncated: { document_id: string; title: string }[] = [];
+  const read = await Promise.all(
+    zibs.map(async (zib) => {
+      const outline = await readSharedOutline(zib, MOST_LINES);
+      const { text: content, isCut } = firstWords(outline.text, budget);
+      const title = zib.getKeyAsString();
+      if (isCut || outline.isCut) truncated.push({ document_id: zib._id, title });
+      return { ...namesOf(zib), title, content };
+    }),
+  );
+  const guidance =
+    "One or more documents were truncated. Fetch a truncated document individually with read_docs using ids set to just that document to see its full content.";
+  return { ok: true, [name]: read, ...(truncated.length > 0 && { truncated_documents: truncated, guidance }) };
+}

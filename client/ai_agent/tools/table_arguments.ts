@@ -1,0 +1,61 @@
+import { z } from "zod";
+
+const cell = z.union([z.string(), z.array(z.string())]);
+type Cells = Readonly<Record<string, z.infer<typeof cell>>>;
+
+export const tableArguments = z
+  .object({
+    id: z.string().optional(),
+    title: z.string().optional(),
+    columns: z.array(z.object({ name: z.string() })).min(1),
+    rows: z.array(
+      z.union([
+        z.string(),
+        z.object({ name: z.string().optional(), cells: z.record(z.string(), z.unknown()).default({}) }),
+      ]),
+    ),
+  })
+  .refine(({ id, title }) => id || title, { message: "Provide id or title.", path: ["title"] });
+
+type TableArguments = z.infer<typeof tableArguments>;
+
+/** The texts of a table, its head first. A row without a cell in the first column has its name there. */
+export function rowsOfTable(columns: TableArguments["columns"], rows: TableArguments["rows"]): string[][] {
+  const names = columns.map(({ name }) => name);
+  const lines = rows.map((row) => {
+    if (typeof row === "string") return [row, ...names.slice(1).map(() => "")];
+    const cells = matchCellsToColumns(row.cells, names);
+    return names.map((name, i) => textOf(cells[name]) || (i === 0 ? (row.name?.trim() ?? "") : ""));
+  });
+  return [names, ...lines];
+}
+
+const textOf = (value: z.infer<typeof cell> | undefined) => [value ?? ""].flat().join(", ").trim();
+
+const strict = (name: string) => name.trim().toLowerCase();
+const loose = (name: string) => strict(name).replace(/[^\p{L}\p{N}]/gu, "");
+
+/** Models don't always write the names of columns as they gave them. The closest match counts, and of equal ones the first. */
+export function matchCellsToColumns(cells: Readonly<Record<string, unknown>>, columns: readonly string[]): Cells {
+  const found = new Map<string, { value: z.infer<typeof cell>; strength: number }>();
+  for (const [key, given] of Object.entries(cells)) {
+    const value = Array.isArray(given) ? given.filter((each) => typeof each === "string") : given;
+    if (typeof value !== "string" && !Array.isArray(value)) continue;
+    const match =
+      nameAt(
+        columns.findIndex((name) => strict(name) === strict(key)),
+        3,
+      ) ??
+      nameAt(loose(key) === "" ? -1 : columns.findIndex((name) => loose(name) === loose(key)), 2) ??
+      (loose(key) === "name" ? nameAt(0, 1) : undefined);
+    if (match && match.strength > (found.get(match.name)?.strength ?? 0)) {
+      found.set(match.name, { value, strength: match.strength });
+    }
+  }
+  return Object.fromEntries([...found].map(([name, { value }]) => [name, value]));
+
+  function nameAt(index: number, strength: number) {
+    const name = columns[index];
+    return name === undefined ? undefined : { name, strength };
+  }
+}

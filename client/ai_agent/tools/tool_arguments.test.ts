@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import { parseDateBound } from "./date_bounds.ts";
+import { matchCellsToColumns, rowsOfTable, tableArguments } from "./table_arguments.ts";
+
+const now = new Date(2026, 2, 10, 15);
+test.each([
+  ["2024-05-01", new Date(2024, 4, 1)],
+  ["2024-05-01T10:00:00Z", new Date(Date.UTC(2024, 4, 1, 10))],
+  ["3 days ago", new Date(2026, 2, 7)],
+  ["5 May", new Date(2025, 4, 5)],
+  ["2 March", new Date(2026, 2, 2)],
+  ["hello", undefined],
+])("%s begins at %s", async (text, start) => {
+  expect(await parseDateBound(text, "start", now)).toBe(start?.getTime());
+});
+
+test("cells find their columns by the closest name, and a row without one has its own name in the first", () => {
+  const columns = [{ name: "Test" }, { name: "Result (mmol/l)" }];
+  const given = {
+    title: "Blood",
+    columns,
+    rows: ["K", { name: "Na", cells: { "result mmol/l": "140", other: "x" } }, { cells: { test: " Ca ", name: "no" } }],
+  };
+  const { rows } = tableArguments.parse(given);
+  expect(rowsOfTable(columns, rows)).toEqual([
+    ["Test", "Result (mmol/l)"],
+    ["K", ""],
+    ["Na", "140"],
+    ["Ca", ""],
+  ]);
+  expect(matchCellsToColumns({ Name: "A", "TERM ": "B", term: "C", "+": "D" }, ["Term"])).toEqual({ Term: "B" });
+  expect(tableArguments.safeParse({ ...given, title: undefined }).error?.issues).toMatchObject([
+    { path: ["title"], message: "Provide id or title." },
+  ]);
+});

@@ -1,0 +1,48 @@
+import type { ReactElement } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { HistoryIcon, OpenInEditorIcon } from "#client/ui/icons/icons.ts";
+import { getAIAgentControllerSingleton } from "../controller/agent_controller.ts";
+import { titleOfChat } from "../controller/agent_conversation.ts";
+
+/** The name of the open chat. */
+export function ChatTitle(): ReactElement {
+  const title = useReactive(
+    () => {
+      const state = getAIAgentControllerSingleton().conversation.get().state.get();
+      return state.events.length === 0 ? translate("AI Tutor") : titleOfChat(state);
+    },
+    [],
+    "agentChatTitle",
+  );
+  return <span className="truncate font-medium text-ui">{title}</span>;
+}
+
+export function ChatActions(): ReactElement {
+  const controller = getAIAgentControllerSingleton();
+  const isHistoryOpen = useReactive(() => controller.history.get().isOpen, [], "agentHistoryIsOpen");
+  return (
+    <>
+      <IconButton
+        icon={HistoryIcon}
+        label={translate("Earlier chats")}
+        isActive={isHistoryOpen}
+        onClick={() => void controller.toggleHistoryPanel()}
+      />
+      <IconButton icon={OpenInEditorIcon} label={translate("New Chat")} onClick={() => controller.startNewChat()} />
+    </>
+  );
+}
+
+/** The chat by itself in the window. */
+export function ChatHead(): ReactElement {
+  return (
+    <header className="flex h-11 shrink-0 items-center gap-1 border-b px-5">
+      <div className="flex min-w-0 flex-1">
+        <ChatTitle />
+      </div>
+      <ChatActions />
+    </header>
+  );
+}

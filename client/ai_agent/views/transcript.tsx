@@ -1,0 +1,132 @@
+import { memo, type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
+import type { AgentConversation, AgentConversationState } from "../controller/agent_conversation.ts";
+import { type AIAgentEvent, isFailure, type ToolEvent } from "../controller/events.ts";
+import { toolErrorTextForDisplay } from "../tools/tool_handler.ts";
+import { getAIAgentToolRegistry } from "../tools/tool_registry.ts";
+import { AgentCardView } from "./agent_card_view.tsx";
+import { MessageActions } from "./message_actions.tsx";
+import { NoteLink } from "./note_link.tsx";
+import { getToolCallStatusLabel } from "./tool_status_labels.ts";
+import { groupTimelineItems } from "./transcript_rows.ts";
+
+/** A long chat opens with its end. The rest comes when somebody scrolls there. */
+const ROWS_AT_ONCE = 40;
+
+interface TranscriptProps {
+  conversation: AgentConversation;
+  state: AgentConversationState;
+}
+
+export function Transcript({ conversation, state }: TranscriptProps): ReactElement {
+  const { events, isStreaming, reasoning, savingToolCallIds } = state;
+  const [shown, setShown] = useState(ROWS_AT_ONCE);
+  const rows = useMemo(() => groupTimelineItems(events), [events]);
+  const last = events.at(-1);
+  const isWaiting = isStreaming && last?.type !== "assistant" && !(last?.type === "tool" && last.status === "pending");
+  return (
+    <div role="log" aria-label={translate("Chat")} className="flex flex-col gap-4">
+      {rows.length > shown && <MoreAbove onSeen={() => setShown(shown + ROWS_AT_ONCE)} />}
+      {rows.slice(-shown).map((row) => {
+        if (row.type === "step_group") {
+          return (
+            <div key={row.key} className="flex flex-col gap-2">
+              <Steps steps={row.stepItems} />
+              {row.stepItems.map(
+                (step) =>
+                  step.card && (
+                    <AgentCardView
+                      key={step.id}
+                      conversation={conversation}
+                      event={step}
+                      card={step.card}
+                      isSaving={savingToolCallIds.includes(step.toolCallId)}
+                    />
+                  ),
+              )}
+            </div>
+          );
+        }
+        const isGrowing = isStreaming && row.item === last;
+        return <Message key={row.key} conversation={conversation} event={row.item} isGrowing={isGrowing} />;
+      })}
+      {isWaiting && (
+        <div className="flex items-start gap-2 text-ui zq-clr-content-tertiary">
+          <Spinner size={14} />
+          <span className="line-clamp-3 min-w-0">{reasoning.trim().split("\n").at(-1) || translate("Thinking…")}</span>
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** The browser keeps the place of what is read while rows come above it. */
+function MoreAbove({ onSeen }: { onSeen(): void }): ReactElement {
+  const element = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && onSeen(), { rootMargin: "400px" });
+    observer.observe(element.current!);
+    return () => observer.disconnect();
+  }, [onSeen]);
+  return <div ref={element} className="h-px" />;
+}
+
+interface MessageProps {
+  conversation: AgentConversation;
+  event: Extract<AIAgentEvent, { type: "user" | "assistant" }>;
+  isGrowing: boolean;
+}
+
+const Message = memo(function Message({ conversation, event, isGrowing }: MessageProps): ReactElement {
+  const elements = useMemo(
+    () => ({
+      notelink: ({ children }: { children?: ReactNode }) => (
+        <NoteLink zibId={conversation.zibIdOf([children].flat().join(""))} />
+      ),
+    }),
+    [conversation],
+  );
+  const isImageUrlAllowed = useMemo(() => (url: string) => conversation.isKnownUrl(url), [conversation]);
+  if (event.type === "user") {
+    return (
+      <div className="max-w-[85%] self-end whitespace-pre-wrap break-words rounded-md px-3 py-2 text-base zq-clr-background-tertiary">
+        {event.displayText}
+      </div>
+    );
+  }
+  return (
+    <div className="group min-w-0 text-base">
+      <ReplyView isGrowing={isGrowing} elements={elements} isImageUrlAllowed={isImageUrlAllowed}>
+        {conversation.markReferences(event.text).replace(/<\/?citation>/g, "")}
+      </ReplyView>
+      {!isGrowing && <MessageActions text={event.text} />}
+    </div>
+  );
+});
+
+/** One line about everything that was done between two messages. */
+function Steps({ steps }: { steps: readonly ToolEvent[] }): ReactElement | null {
+  const texts = [...new Set(steps.flatMap((step) => textOfStep(step) ?? []))];
+  if (texts.length === 0) return null;
+  const isRunning = steps.some(({ status }) => status === "pending");
+  return (
+    <div className="flex items-center gap-2 text-ui zq-clr-content-tertiary">
+      {isRunning && <Spinner size={14} />}
+      <span>{texts.join(" · ")}</span>
+    </div>
+  );
+}
+
+function textOfStep({ toolName, argsText, status, modelResult, card }: ToolEvent): string | undefined {
+  const label = getToolCallStatusLabel(toolName, argsText);
+  if (status === "pending") return label?.running ?? translate("Working…");
+  if (isFailure(modelResult)) {
+    const { error } = modelResult as { error?: unknown };
+    return translate("Tool failed: {{error}}", { error: toolErrorTextForDisplay(error) });
+  }
+  // A card says itself what it is.
+  if (card) return undefined;
+  return getAIAgentToolRegistry().get(toolName)?.getResultSummary?.(modelResult) ?? label?.done;
+}

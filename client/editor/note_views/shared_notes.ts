@@ -1,0 +1,45 @@
+import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+
+/*
+ * Notes as assistants get them. What the user has made private does not exist for them, neither by itself nor within another
+ * note: whatever gives notes to a model reads them here.
+ */
+
+export const isShared = (zib: ZibObject): boolean => !zib.getHasAncestorWithPrivatePowerup();
+
+export async function findSharedNote(
+  zibId: string,
+  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+): Promise<ZibObject | undefined> {
+  const zib = zibId ? await getZibCollection(knowledgeBaseId).findOneAsync(zibId) : undefined;
+  await zib?.getTinyGraphAsync();
+  return zib && isShared(zib) ? zib : undefined;
+}
+
+/** As `readSharedOutline` writes it behind each line. */
+export const idTag = (zibId: string): string => `<ZibId>${zibId}</ZibId>`;
+
+/**
+ * A note with everything below it, as Markdown. Of one with too many lines only those at its top, with their ids, by which they
+ * can be read.
+ */
+export async function readSharedOutline(zib: ZibObject, mostLines: number): Promise<{ text: string; isCut: boolean }> {
+  await flushAllTextCaches();
+  const count = zib.numDescendants();
+  if (count > mostLines) {
+    const parts = (await zib.childrenZibAsync()).filter(isShared).slice(0, mostLines);
+    return { text: parts.map((part) => `- ${part.getKeyAsString()} ${idTag(part._id)}`).join("\n"), isCut: true };
+  }
+  const shown = [zib, ...(await zib.allDescendantsAndZibInDescendantPortalsAsync())];
+  const referredTo = shown.flatMap((each) => RichTextStore.getZibIdsFromRichText(each.getText()));
+  await getZibCollection(zib.owner).findManyAsync(referredTo);
+  const outline = zib.portalContext(zib._id);
+  return {
+    text: outline.buildCopyMarkdown({ appendZibIdTagToEachBullet: true, filterZib: isShared }).text,
+    isCut: false,
+  };
+}

@@ -1,0 +1,64 @@
+import { agentWindow, pdfPages } from "#client/ai_agent/needs.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
+import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
+import { provide } from "#libs/shared/service.ts";
+import { paneControllers } from "../panes/pane_focus.ts";
+import { isDocumentOrQueueRouteOfCurrentKB } from "../routes/current_route.ts";
+import { router } from "../routes/page_router.ts";
+import {
+  closeRightSidebar,
+  openedRightSidebarTab,
+  openRightSidebar,
+  RightSidebarTabId,
+  registerRightSidebarTab,
+} from "../sidebar/right_sidebar_tabs.ts";
+import { panes } from "../tabs/window_tabs.ts";
+
+const { AiAgent } = RightSidebarTabId;
+const loadHead = () => import("#client/ai_agent/views/chat_head.tsx");
+
+/** The chat stands beside what it is about. Without a server there is no place for it. */
+export function provideAgentPlace(): void {
+  if (!backendBaseUrl) return;
+  registerRightSidebarTab({
+    id: AiAgent,
+    title: () => translate("AI Tutor"),
+    isListed: () => isAiTutorEnabled() && isAboutNotes(),
+    Heading: lazyComponent(async () => (await loadHead()).ChatTitle, null),
+    View: lazyComponent(async () => (await import("#client/ai_agent/views/agent_chat.tsx")).AIAgentPage),
+    Actions: lazyComponent(async () => (await loadHead()).ChatActions, null),
+  });
+  const showChatFullScreen = () => {
+    LocalReactiveDataStore.sidebar.rightSidebarCollapsed.set(true);
+    router.go("AIAgent");
+  };
+  const showChat = () => (isAboutNotes() ? openRightSidebar(AiAgent) : showChatFullScreen());
+  provide(agentWindow, {
+    openDocumentIds: () => (isShowingDocuments() ? openDocumentIds() : []),
+    selectedZibIds() {
+      const outline = panes.focusedPaneId ? paneControllers.get(panes.focusedPaneId) : undefined;
+      return outline?.focus.selectedNodes.map(({ zibId }) => zibId) ?? [];
+    },
+    showChat,
+    toggleChat: () => (openedRightSidebarTab()?.id === AiAgent ? closeRightSidebar() : showChat()),
+    showChatFullScreen,
+    deleteDocument: async (zib) => (await import("../documents/delete_document.ts")).deleteDocument(zib),
+  });
+  provide(pdfPages, {
+    read: async (...pages) => (await import("#client/reader/text/pdf_words.ts")).wordsOfPages(...pages),
+  });
+}
+
+const isShowingDocuments = () => /^With(out)?TabIdDocumentTree\.show$/.test(router.current().name ?? "");
+
+/** Elsewhere the chat has the window to itself. */
+const isAboutNotes = isDocumentOrQueueRouteOfCurrentKB;
+
+/** The one in use first. */
+function openDocumentIds(): string[] {
+  const focused = panes.focusedPane;
+  return [...new Set([...(focused ? [focused.zibId] : []), ...panes.openDocumentIds])];
+}

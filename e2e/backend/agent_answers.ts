@@ -1,0 +1,108 @@
+import { randomUUID } from "node:crypto";
+import type { StreamEvent } from "#client/storage/backend/event_stream.ts";
+import { type Answer, type Answers, type Call, textEvents } from "./answers.ts";
+
+/** A text, the tools that the model calls with their arguments, or events of the stream as they are. */
+type Step = string | Record<string, unknown> | { events: StreamEvent[] };
+
+interface Session {
+  sessionId: string;
+  userId?: string;
+  title: string;
+  events: any[];
+  updatedAtMs: number;
+  aiAgentZibIdToZibId: Record<string, string>;
+}
+
+const STOPPED = { ok: false, error: "Stopped by the user before it ran." };
+
+/** The agent of the tutor chat. It does what a test tells it, whatever it is asked, and keeps its chats as long as it lives. */
+export class AgentAnswers {
+  private readonly sessions = new Map<string, Session>();
+  private readonly steps: Step[] = [];
+
+  /** One request after the other gets these. Without any it says "Hello." */
+  says(...steps: Step[]): void {
+    this.steps.push(...steps);
+  }
+
+  readonly answers: Answers = {
+    "/ai_agent/run_turn": (call) => this.runTurn(call),
+    "/ai_agent/list_sessions": ({ userId }) => ({
+      body: {
+        sessions: [...this.sessions.values()]
+          .filter((session) => session.userId === userId)
+          .map(({ sessionId, title, updatedAtMs }) => ({ sessionId, title, updatedAtMs }))
+          .reverse(),
+      },
+    }),
+    "/ai_agent/load_session": (call) => this.withSession(call, (session) => ({ body: session })),
+    "/ai_agent/delete_session": (call) =>
+      this.withSession(call, ({ sessionId }) => {
+        this.sessions.delete(sessionId);
+        return { body: {} };
+      }),
+    "/ai_agent/append_local_action": (call) =>
+      this.withSession(call, (session) => {
+        const { toolName, modelResult } = call.body;
+        const toolCallId = `local-tool-call-${randomUUID()}`;
+        const event = { type: "tool", toolCallId, toolName, argsText: "{}", status: "completed", modelResult };
+        session.events.push({ id: randomUUID(), ...event });
+        return { body: { sessionId: session.sessionId } };
+      }),
+  };
+
+  private withSession(call: Call, answer: (session: Session) => Answer): Answer {
+    const { sessionId } = call.body;
+    const session = sessionId === undefined ? this.begin(call) : this.sessions.get(sessionId);
+    return session && session.userId === call.userId ? answer(session) : { refuse: "NOT_FOUND" };
+  }
+
+  private begin({ userId, body }: Call): Session {
+    const title = String(body.userMessageDisplayText ?? "");
+    const session = { sessionId: randomUUID(), userId, title, events: [], updatedAtMs: 0, aiAgentZibIdToZibId: {} };
+    this.sessions.set(session.sessionId, session);
+    return session;
+  }
+
+  private runTurn(call: Call): Answer {
+    return this.withSession(call, (session) => {
+      const { turnId, userMessage, userMessageDisplayText, toolResults, aiAgentZibIdToZibId } = call.body;
+      Object.assign(session, { aiAgentZibIdToZibId, updatedAtMs: Date.now() });
+      for (const { toolCallId, modelResult } of toolResults ?? []) {
+        const asked = session.events.find((event) => event.toolCallId === toolCallId);
+        if (!asked) return { refuse: "LONG_POLLING_JOB_BUSY", message: "Unknown tool call" };
+        Object.assign(asked, { modelResult, status: modelResult.ok === false ? "failed" : "completed" });
+      }
+      if (turnId) {
+        const before = session.events.findIndex((event) => event.turnId === turnId);
+        if (before >= 0) session.events.splice(before);
+        for (const event of session.events) {
+          if (event.status === "pending") Object.assign(event, { status: "failed", modelResult: STOPPED });
+        }
+        const texts = { displayText: userMessageDisplayText, modelText: userMessage };
+        session.events.push({ id: turnId, turnId, type: "user", ...texts });
+      }
+      return { events: [{ t: "session", sessionId: session.sessionId }, ...this.nextStep(session)] };
+    });
+  }
+
+  /** It is stored before anybody has heard it: who goes away finds it later. */
+  private nextStep(session: Session): StreamEvent[] {
+    const step = this.steps.shift() ?? "Hello.";
+    if (typeof step === "string") {
+      session.events.push({ id: randomUUID(), type: "assistant", text: step });
+      return [...textEvents(step)];
+    }
+    if (Array.isArray(step.events)) return step.events;
+    const toolCalls = Object.entries(step).map(([name, args]) => ({
+      id: randomUUID(),
+      name,
+      arguments: typeof args === "string" ? args : JSON.stringify(args),
+    }));
+    for (const { id: toolCallId, name: toolName, arguments: argsText } of toolCalls) {
+      session.events.push({ id: randomUUID(), type: "tool", toolCallId, toolName, argsText, status: "pending" });
+    }
+    return [{ t: "toolCalls", toolCalls }, { t: "done" }];
+  }
+}
