@@ -1,3 +1,4 @@
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 
@@ -7,6 +8,8 @@ export const agentWindow = service<{
   openDocumentIds(): readonly string[];
   /** The lines that are selected there. */
   selectedZibIds(): readonly string[];
+  /** Of the document in use. */
+  documentOutline(): HierarchyEditorTreeController | undefined;
   /** In the sidebar, or by itself on screens that have none. */
   showChat(): void;
   /** Also closes it. */
@@ -17,6 +20,7 @@ export const agentWindow = service<{
 }>("agentWindow", {
   openDocumentIds: () => [],
   selectedZibIds: () => [],
+  documentOutline: () => undefined,
   showChat() {},
   toggleChat() {},
   showChatFullScreen() {},
@@ -27,4 +31,5 @@ export const agentWindow = service<{
 export const pdfPages = service<{
   /** From page to page, counted from 1 and both included. Each stands below "PAGE 1:" and so on. */
   read(pdf: ZibObject, from: number, to: number): Promise<{ text: string; pageCount: number }>;
-}>("pdfPages", { read: async () => ({ text: "", pageCount: 0 }) });
+  show(pdf: ZibObject, page: number): Promise<void>;
+}>("pdfPages", { read: async () => ({ text: "", pageCount: 0 }), async show() {} });

@@ -37,6 +37,10 @@ test("an answer about the open document comes, and is there again after a reload
 });
 
 test("two presses save a draft once, and one undo takes it back", async () => {
+  // Also the first answer of a session leaves it free for the next message.
+  await page.getByRole("button", { name: "New Chat" }).click();
+  await ask("Are you there?");
+  await chat().getByText("Hello.").waitFor();
   backend.agent.says({ create_doc: { title: "Parts", text: "- Ribosomes >> build proteins\n- Golgi" } }, "Shall I?");
   await ask("Write something");
   await chat().getByText("Shall I?").waitFor();

@@ -13,6 +13,8 @@ const FIRST_PAGES = 10;
 /** What the user looks at now, without anything private: what views tell of themselves, selected lines, open documents. */
 export async function captureAIAgentContextSnapshot(
   attachedZibIds: readonly string[] = [],
+  /** Of the pages of a source, so that the model can say where it has something from. */
+  numberSentences = (pages: string) => pages,
 ): Promise<AIAgentContextSnapshot> {
   const documents = await Promise.all(
     agentWindow()
@@ -23,7 +25,7 @@ export async function captureAIAgentContextSnapshot(
   const contexts = await captureRegisteredContexts();
   const shared = selected.filter((zib) => zib !== undefined);
   if (shared.length > 0) contexts.push(await contextOfSelection(shared));
-  for (const document of documents) if (document) contexts.push(await contextOfDocument(document));
+  for (const document of documents) if (document) contexts.push(await contextOfDocument(document, numberSentences));
   let left = MOST_WORDS;
   const [primary = null, ...others] = contexts.map((context) => {
     const { text } = firstWords(context.text, left);
@@ -41,7 +43,10 @@ async function contextOfSelection(zibs: readonly ZibObject[]): Promise<AIAgentCo
   return { type: "selected_zibs", text: `SELECTED LINES:\n${texts.map(({ text }) => text).join("\n")}` };
 }
 
-async function contextOfDocument(document: ZibObject): Promise<AIAgentContext> {
+async function contextOfDocument(
+  document: ZibObject,
+  numberSentences: (pages: string) => string,
+): Promise<AIAgentContext> {
   const name = `${document.getKeyAsString()} ${idTag(document._id)}`;
   const isPdf = document.hasPowerup(UploadedFile);
   const { text: notes } = await readSharedOutline(document, MOST_LINES);
@@ -49,6 +54,6 @@ async function contextOfDocument(document: ZibObject): Promise<AIAgentContext> {
   const { text, pageCount } = await pdfPages()
     .read(document, 1, FIRST_PAGES)
     .catch(() => ({ text: "", pageCount: 0 }));
-  const pages = `OPEN PDF: ${name}, ${pageCount} pages. read_pdf reads the others.\n${text}`;
+  const pages = `OPEN PDF: ${name}, ${pageCount} pages. read_pdf reads the others.\n${numberSentences(text)}`;
   return { type: "learning_source_file", documentId: document._id, text: `${pages}\nNOTES ON IT:\n${notes}` };
 }

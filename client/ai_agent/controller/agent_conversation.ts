@@ -11,6 +11,7 @@ import { keepCard, keptCards, lockOfCard, readCard } from "../drafts/kept_cards.
 import type { WrittenCard } from "../drafts/write_card.ts";
 import { executeTool, sourceTextsOf } from "../tools/tool_registry.ts";
 import { AgentZibIds } from "./agent_zib_ids.ts";
+import { type AIAgentCitation, Citations, findCitation } from "./citations.ts";
 import {
   type AIAgentEvent,
   type AIAgentServerToolResult,
@@ -66,6 +67,7 @@ const FOLDED_EVERY_MS = 40;
 export class AgentConversation {
   readonly state: ReactiveVar<AgentConversationState>;
   private zibIds = new AgentZibIds();
+  private citations = new Citations();
   private readonly urlSources = new UrlSources(sourceTextsOf);
   private readonly lock = new SessionLock();
   private stopping = new AbortController();
@@ -99,8 +101,12 @@ export class AgentConversation {
   /** A text of the model in which each note that it names is an element with the note's number. */
   markReferences(text: string): string {
     return this.zibIds.readReferences(text, (zibId) => {
-      return `<notelink>${this.zibIds.getOrCreateAiAgentZibId(zibId)}</notelink>`;
+      return `<zib>${this.zibIds.getOrCreateAiAgentZibId(zibId)}</zib>`;
     });
+  }
+
+  findCitation(number: string): AIAgentCitation | undefined {
+    return findCitation(this.current.events, number);
   }
 
   zibIdOf(number: string): string | undefined {
@@ -120,7 +126,9 @@ export class AgentConversation {
       const displayText = quote ? `${quote.replace(/^/gm, "> ")}\n\n${text}` : text;
       const shown: UserEvent = { id: turnId, turnId, type: "user", displayText, modelText: displayText };
       this.change({ events: [...this.current.events, shown] });
-      const snapshot = await captureAIAgentContextSnapshot(attachedZibIds);
+      const snapshot = await captureAIAgentContextSnapshot(attachedZibIds, (pages) =>
+        this.citations.numberSentences(pages),
+      );
       const modelText = this.zibIds.mapZibIdsToAgentIds(wrapUserMessageWithInjectedContext(displayText, snapshot));
       this.contextText = this.zibIds.mapZibIdsToAgentIds(formatContextSnapshotForModel(snapshot));
       const sent = { ...shown, modelText };
@@ -275,7 +283,9 @@ export class AgentConversation {
         isKnownUrl: (url) => this.isKnownUrl(url),
         signal: this.stopping.signal,
       });
-      const modelResult = this.zibIds.mapZibIdsToAgentIds(result);
+      const { pdf_text: pages } = result;
+      const cited = typeof pages === "string" ? { ...result, pdf_text: this.citations.numberSentences(pages) } : result;
+      const modelResult = this.zibIds.mapZibIdsToAgentIds(cited);
       const card: AgentCard | undefined = proposal && {
         ...proposal,
         knowledgeBaseId: resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE),
@@ -356,6 +366,7 @@ export class AgentConversation {
         return card ? { ...event, card } : event;
       });
     this.zibIds = new AgentZibIds(reply.aiAgentZibIdToZibId);
+    this.citations = new Citations(events);
     this.turnsSeen = seen;
     const asked = events.findLast((event) => event.type === "user");
     const isAnswered = !asked || hasAnsweredSubmissionInEvents(events, asked.turnId ?? asked.id);

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { AgentZibIds } from "./agent_zib_ids.ts";
+import { Citations, findCitation } from "./citations.ts";
 import { type AIAgentEvent, hasAnsweredSubmissionInEvents, readStoredEvents } from "./events.ts";
 import { normalizeToolCallArguments } from "./tool_arguments.ts";
 import { UrlSources } from "./url_sources.ts";
@@ -81,4 +82,22 @@ test("a message counts as answered when words or a compaction came last, before 
   expect(isAnswered(answer, stopped!)).toBe(false);
   expect(isAnswered(user("next"), answer)).toBe(false);
   expect(isAnswered()).toBe(false);
+});
+
+test("a number leads back to its sentence, also when the conversation was loaded again", () => {
+  const pages =
+    "PAGE 3:\n12\nThe pump moves three ions out. It takes two potassium ions in.\nPAGE 4:\nAnother page begins here.";
+  const read = (id: string, pdf_text: string): AIAgentEvent => ({
+    ...{ id, toolCallId: id, type: "tool", toolName: "read_pdf", argsText: "{}", status: "completed" },
+    modelResult: { document_id: "$5", pdf_text },
+  });
+  const first = read("1", new Citations().numberSentences(pages));
+  const second = read("2", new Citations([first]).numberSentences("PAGE 1:\nThis was read after a reload."));
+  const find = (number: string) => findCitation([first, second], number);
+  expect([find("2"), find("3"), find("4"), find("5")]).toEqual([
+    { documentNumber: "5", page: 3, sentence: "It takes two potassium ions in." },
+    { documentNumber: "5", page: 4, sentence: "Another page begins here." },
+    { documentNumber: "5", page: 1, sentence: "This was read after a reload." },
+    undefined,
+  ]);
 });

@@ -3,6 +3,8 @@ import { TabSyncedReactiveVar } from "#client/storage/worker/tab_synced_reactive
 /** Held for a whole turn, so that two windows never write into one session at once. A page that closes frees it. */
 export class SessionLock {
   private free?: () => void;
+  /** The browser frees a lock a little later than it is asked to. */
+  private freed: Promise<unknown> = Promise.resolve();
 
   get isHeld(): boolean {
     return this.free !== undefined;
@@ -10,11 +12,16 @@ export class SessionLock {
 
   async take(sessionId: string): Promise<boolean> {
     this.release();
+    let free = () => {};
+    const untilFreed = new Promise<void>((resolve) => (free = resolve));
+    this.free = free;
+    await this.freed;
     return new Promise((resolve, reject) => {
-      navigator.locks
+      this.freed = navigator.locks
         .request(`agentTurn:${sessionId}`, { ifAvailable: true }, (lock) => {
+          if (!lock && this.free === free) this.free = undefined;
           resolve(lock !== null);
-          return lock && new Promise<void>((free) => (this.free = free));
+          return lock && untilFreed;
         })
         .catch(reject);
     });

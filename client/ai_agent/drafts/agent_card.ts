@@ -18,6 +18,6 @@ export type AgentProposal =
   | { kind: "tag"; tagName: string; zibIds: readonly string[] }
   | { kind: "simple_table"; zibId?: string; title: string; rows: readonly (readonly string[])[] }
   | { kind: "flashcards"; zibId?: string; title: string; text?: string }
-  | { kind: "command"; name: string };
+  | { kind: "command"; name: string; description?: string };
 
 export type Position = "top" | "bottom";

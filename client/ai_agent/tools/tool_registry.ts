@@ -2,6 +2,7 @@ import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 import type { AgentZibIds } from "../controller/agent_zib_ids.ts";
 import type { AIAgentToolCall } from "../controller/events.ts";
+import { commandTools } from "./command_tools.ts";
 import { draftingTools } from "./drafting_tools.ts";
 import { outsideTools } from "./outside_tools.ts";
 import { readingTools } from "./reading_tools.ts";
@@ -13,7 +14,7 @@ import {
 } from "./tool_handler.ts";
 
 const handlersByName = new Map<string, AIAgentToolHandler>(
-  Object.entries({ ...readingTools, ...draftingTools, ...outsideTools }),
+  Object.entries({ ...readingTools, ...draftingTools, ...commandTools, ...outsideTools }),
 );
 
 export const getAIAgentToolRegistry = (): ReadonlyMap<string, AIAgentToolHandler> => handlersByName;

@@ -38,7 +38,7 @@ export function AgentCardView({ conversation, event, card, isSaving }: AgentCard
   };
   return (
     <div className="rounded-md border p-4 text-base">
-      <div className="mb-2 text-ui zq-clr-content-secondary">
+      <div className={`text-ui zq-clr-content-secondary ${isPending ? "mb-2" : ""}`}>
         <Heading card={card} />
       </div>
       {isPending && <Proposal card={card} />}
@@ -52,6 +52,10 @@ export function AgentCardView({ conversation, event, card, isSaving }: AgentCard
           {card.kind === "flashcards" ? (
             <Button kind="primary" onClick={() => void makeCards(card)}>
               {translate("Make flashcards")}
+            </Button>
+          ) : card.kind === "command" ? (
+            <Button kind="primary" onClick={() => void runCommand(card.name)}>
+              {translate("Run")}
             </Button>
           ) : (
             <Button
@@ -91,7 +95,7 @@ function tellThatSaved(card: AgentCard): void {
     else toast.info(translate("Something was written since. Undo that first."));
   };
   const text = card.kind === "tag" ? translate("Tagged.") : translate("Saved.");
-  toast.success(text, { action: { label: translate("Undo"), run: takeBack } });
+  toast.success(text, { id: "agent-saved", action: { label: translate("Undo"), run: takeBack } });
 }
 
 async function makeCards(card: Extract<AgentCard, { kind: "flashcards" }>): Promise<void> {
@@ -101,6 +105,13 @@ async function makeCards(card: Extract<AgentCard, { kind: "flashcards" }>): Prom
   const document = await findSharedNote(card.zibId ?? "");
   if (document) await makeCardsOfDocument(document);
   else toast.error(translate("This document is gone."));
+}
+
+async function runCommand(name: string): Promise<void> {
+  const { listCommands } = await import("../tools/command_tools.ts");
+  const command = listCommands().find((each) => each.name === name);
+  if (command) await command.action();
+  else toast.error(translate("This command cannot be used here."));
 }
 
 function buttonOf({ kind }: AgentCard): string {
@@ -158,13 +169,17 @@ function Heading({ card }: { card: AgentCard }): ReactNode {
         translate("Preview of a table")
       ) : (
         <>
-          {translate("Inserted a table:")} <NoteLink zibId={madeId} />
+          {translate("Inserted a table:")} <NoteLink zibId={card.zibId ?? madeId} />
         </>
       );
     case "flashcards":
       return translate("Flashcards from {{documentName}}", { documentName: card.title });
-    default:
-      return null;
+    case "command":
+      return (
+        <>
+          <b>{card.name}</b> {card.description}
+        </>
+      );
   }
 }
 

@@ -32,6 +32,10 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
     "agentComposer",
   );
   useLayoutEffect(() => field.current?.focus(), []);
+  // The field keeps its text itself: the next key may come before the page is drawn anew.
+  useLayoutEffect(() => {
+    if (field.current && field.current.value !== text) field.current.value = text;
+  }, [text]);
   useLayoutEffect(() => {
     if (quote !== undefined) field.current?.focus();
   }, [quote]);
@@ -73,7 +77,7 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
         <textarea
           ref={field}
           rows={1}
-          value={text}
+          defaultValue={text}
           aria-label={translate("Message")}
           placeholder={translate("Ask about your notes")}
           className="field-sizing-content block max-h-48 min-h-10 w-full resize-none bg-transparent px-3 pt-2.5 text-base outline-none"

@@ -18,7 +18,7 @@ export function MessageActions({ text }: { text: string }): ReactElement {
     await makeCardsOfText(translate("Answer of the AI tutor"), text);
   };
   return (
-    <div className="-ms-2 flex opacity-0 transition-opacity focus-within:opacity-100 group-hover:opacity-100">
+    <div className="absolute -ms-1.5 flex opacity-0 transition-opacity focus-within:opacity-100 group-hover:opacity-100">
       <IconButton size="small" icon={CopyReferenceIcon} label={translate("Copy")} onClick={() => void copy()} />
       {mayMakeCards && (
         <IconButton

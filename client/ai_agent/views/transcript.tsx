@@ -7,13 +7,14 @@ import { type AIAgentEvent, isFailure, type ToolEvent } from "../controller/even
 import { toolErrorTextForDisplay } from "../tools/tool_handler.ts";
 import { getAIAgentToolRegistry } from "../tools/tool_registry.ts";
 import { AgentCardView } from "./agent_card_view.tsx";
+import { CitationNumbers } from "./citation_numbers.tsx";
 import { MessageActions } from "./message_actions.tsx";
 import { NoteLink } from "./note_link.tsx";
 import { getToolCallStatusLabel } from "./tool_status_labels.ts";
 import { groupTimelineItems } from "./transcript_rows.ts";
 
 /** A long chat opens with its end. The rest comes when somebody scrolls there. */
-const ROWS_AT_ONCE = 40;
+const ROWS_AT_ONCE = 16;
 
 interface TranscriptProps {
   conversation: AgentConversation;
@@ -82,8 +83,11 @@ interface MessageProps {
 const Message = memo(function Message({ conversation, event, isGrowing }: MessageProps): ReactElement {
   const elements = useMemo(
     () => ({
-      notelink: ({ children }: { children?: ReactNode }) => (
+      zib: ({ children }: { children?: ReactNode }) => (
         <NoteLink zibId={conversation.zibIdOf([children].flat().join(""))} />
+      ),
+      citation: ({ children }: { children?: ReactNode }) => (
+        <CitationNumbers conversation={conversation} numbers={[children].flat().join("")} />
       ),
     }),
     [conversation],
@@ -99,7 +103,7 @@ const Message = memo(function Message({ conversation, event, isGrowing }: Messag
   return (
     <div className="group min-w-0 text-base">
       <ReplyView isGrowing={isGrowing} elements={elements} isImageUrlAllowed={isImageUrlAllowed}>
-        {conversation.markReferences(event.text).replace(/<\/?citation>/g, "")}
+        {conversation.markReferences(event.text)}
       </ReplyView>
       {!isGrowing && <MessageActions text={event.text} />}
     </div>

@@ -7,7 +7,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { visibleDocumentIds } from "../contexts/page_contexts.ts";
 
 /** Below the composer: what goes along with a message. */
-export function VisibleContext(): ReactElement | null {
+export function VisibleContext(): ReactElement {
   const ids = useReactive(visibleDocumentIds, [], "agentVisibleDocuments");
   const key = ids.join();
   const [documents, setDocuments] = useState<readonly ZibObject[]>([]);
@@ -20,7 +20,7 @@ export function VisibleContext(): ReactElement | null {
       isCurrent = false;
     };
   }, [key]);
-  if (documents.length === 0) return null;
+  if (documents.length === 0) return <div className="pb-3" />;
   const [before, highlighted, after] = translate(
     "The AI tutor can see <highlight>your open documents and notes</highlight> and search your knowledge base.",
   ).split(/<\/?highlight>/);

@@ -38,10 +38,8 @@ export function provideAgentPlace(): void {
   const showChat = () => (isAboutNotes() ? openRightSidebar(AiAgent) : showChatFullScreen());
   provide(agentWindow, {
     openDocumentIds: () => (isShowingDocuments() ? openDocumentIds() : []),
-    selectedZibIds() {
-      const outline = panes.focusedPaneId ? paneControllers.get(panes.focusedPaneId) : undefined;
-      return outline?.focus.selectedNodes.map(({ zibId }) => zibId) ?? [];
-    },
+    selectedZibIds: () => documentOutline()?.focus.selectedNodes.map(({ zibId }) => zibId) ?? [],
+    documentOutline,
     showChat,
     toggleChat: () => (openedRightSidebarTab()?.id === AiAgent ? closeRightSidebar() : showChat()),
     showChatFullScreen,
@@ -49,6 +47,10 @@ export function provideAgentPlace(): void {
   });
   provide(pdfPages, {
     read: async (...pages) => (await import("#client/reader/text/pdf_words.ts")).wordsOfPages(...pages),
+    async show({ owner: knowledgeBaseId, _id: sourceZibId }, page) {
+      const { openSourceAtPage } = await import("#client/reader/sources/open_source.ts");
+      await openSourceAtPage({ knowledgeBaseId, sourceZibId, page });
+    },
   });
 }
 
@@ -56,6 +58,8 @@ const isShowingDocuments = () => /^With(out)?TabIdDocumentTree\.show$/.test(rout
 
 /** Elsewhere the chat has the window to itself. */
 const isAboutNotes = isDocumentOrQueueRouteOfCurrentKB;
+
+const documentOutline = () => (panes.focusedPaneId ? paneControllers.get(panes.focusedPaneId) : undefined);
 
 /** The one in use first. */
 function openDocumentIds(): string[] {

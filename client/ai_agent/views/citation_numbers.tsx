@@ -1,0 +1,57 @@
+import type { ReactElement } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import type { AgentConversation } from "../controller/agent_conversation.ts";
+import type { AIAgentCitation } from "../controller/citations.ts";
+import { pdfPages } from "../needs.ts";
+import { useNoteName } from "./note_link.tsx";
+
+/** Where a statement comes from. A number that stands for nothing is not shown. */
+export function CitationNumbers(props: { conversation: AgentConversation; numbers: string }): ReactElement {
+  const { conversation, numbers } = props;
+  return (
+    <>
+      {[...new Set(numbers.match(/\d+/g))].map((number) => {
+        const citation = conversation.findCitation(number);
+        return citation && <Citation key={number} {...{ conversation, number, citation }} />;
+      })}
+    </>
+  );
+}
+
+interface CitationProps {
+  conversation: AgentConversation;
+  number: string;
+  citation: AIAgentCitation;
+}
+
+function Citation({ conversation, number, citation }: CitationProps): ReactElement {
+  const { zib: source, name } = useNoteName(conversation.zibIdOf(citation.documentNumber));
+  const { sentence, page } = citation;
+  const place = page === undefined ? name : translate("{{name}}, page {{page}}", { name, page });
+  const show = () => {
+    if (!source) return;
+    const shown = page === undefined ? source.goToZib() : pdfPages().show(source, page);
+    shown.catch(() => toast.error(translate("This page could not be opened.")));
+  };
+  return (
+    <Tooltip
+      label={
+        <span>
+          {sentence}
+          <span className="mt-1 block opacity-75">{place}</span>
+        </span>
+      }
+    >
+      <button
+        type="button"
+        aria-label={translate("Source {{number}}", { number })}
+        className="mx-0.5 rounded-[5px] px-1.5 align-[1px] text-[11px] zq-clr-background-accent zq-clr-content-accent"
+        onClick={show}
+      >
+        {number}
+      </button>
+    </Tooltip>
+  );
+}
