@@ -52,6 +52,9 @@ export const spokenAnswers = service<{
   listen(signal: AbortSignal): Promise<string | undefined>;
 }>("spokenAnswers", { isOffered: () => false, listen: async () => undefined });
 
+/** A chat about the card. Nobody has one without a server. */
+export const tutorChat = service<{ openChat?(): void }>("tutorChat", {});
+
 /** An AI that accompanies practice. Private notes are kept from it. */
 export const queueTutor = service<{
   /** Through a bar of its own. Reactive. */

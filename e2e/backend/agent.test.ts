@@ -98,3 +98,30 @@ test("a broken answer can be asked for again, and one that runs can be stopped",
   await ask("Are you there?");
   await chat().getByText("Yes.").waitFor();
 });
+
+test("two windows never write into one chat at once, and the second goes on where the first has ended", async () => {
+  await page.getByRole("button", { name: "New Chat" }).click();
+  await ask("Begin");
+  await chat().getByText("Hello.").waitFor();
+  await application.startAgain();
+  const second = await application.window(1);
+  const secondChat = second.getByRole("region", { name: "AI Tutor" });
+  await second.locator("aside [data-row]", { hasText: "On cells" }).click();
+  await second.getByRole("button", { name: "Earlier chats" }).click();
+  await secondChat.getByRole("button", { name: "Begin" }).click();
+  await secondChat.getByText("Hello.").waitFor();
+
+  backend.agent.says("One two three four");
+  backend.disturb("/ai_agent/run_turn", { kind: "slow", ms: 500, times: 1 });
+  await ask("Count");
+  await chat().getByText("One").waitFor();
+  const field = second.getByRole("textbox", { name: "Message" });
+  await field.fill("Go on");
+  await field.press("Enter");
+  await secondChat.getByText("Please wait for the current response to finish.").waitFor();
+  expect(await field.inputValue()).toBe("Go on");
+  await chat().getByRole("button", { name: "Send" }).waitFor();
+  await field.press("Enter");
+  await secondChat.getByText("One two three four").waitFor();
+  await expect.poll(() => turns().at(-1)!.body.userMessageDisplayText).toBe("Go on");
+});

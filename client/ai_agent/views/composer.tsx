@@ -4,6 +4,7 @@ import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { useAutorun } from "#client/ui/hooks/use_autorun.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronUpDownIcon, CloseIcon, SendIcon, StopIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
@@ -33,9 +34,10 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
   );
   useLayoutEffect(() => field.current?.focus(), []);
   // The field keeps its text itself: the next key may come before the page is drawn anew.
-  useLayoutEffect(() => {
-    if (field.current && field.current.value !== text) field.current.value = text;
-  }, [text]);
+  useAutorun(() => {
+    const kept = controller.input.get();
+    if (field.current && field.current.value !== kept) field.current.value = kept;
+  }, "agentComposerText");
   useLayoutEffect(() => {
     if (quote !== undefined) field.current?.focus();
   }, [quote]);

@@ -1,4 +1,6 @@
 import { agentWindow, pdfPages } from "#client/ai_agent/needs.ts";
+import { openAIChat } from "#client/ai_agent/opening.ts";
+import { tutorChat } from "#client/queue/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
@@ -45,6 +47,7 @@ export function provideAgentPlace(): void {
     showChatFullScreen,
     deleteDocument: async (zib) => (await import("../documents/delete_document.ts")).deleteDocument(zib),
   });
+  provide(tutorChat, { openChat: openAIChat });
   provide(pdfPages, {
     read: async (...pages) => (await import("#client/reader/text/pdf_words.ts")).wordsOfPages(...pages),
     async show({ owner: knowledgeBaseId, _id: sourceZibId }, page) {

@@ -19,6 +19,7 @@ import { Slide } from "../slides/checkpoints.tsx";
 import { QueueEmptyState } from "../slides/end_screens.tsx";
 import { CheckpointRefContext } from "../slides/queue_slide.tsx";
 import { SwipeStage } from "../swiping/swipe_stage.tsx";
+import { AskTutor } from "../tutor/ask_tutor.tsx";
 import { AnswerControls } from "./answer_controls.tsx";
 import { CardEditor } from "./card_editor.tsx";
 import { Practice } from "./practice.ts";
@@ -113,6 +114,7 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
                   <CardView card={card} />
                 </SwipeStage>
                 <AnswerControls key={keyOf(item)} card={card} practice={practice} />
+                <AskTutor key={`tutor ${keyOf(item)}`} card={card} />
                 <InsightsForCard key={`insights ${keyOf(item)}`} card={card} />
               </>
             ) : item && !isCardItem(item) ? (
