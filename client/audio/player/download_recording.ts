@@ -1,5 +1,5 @@
 import { saveExportBlob } from "#client/model/files/save_export.ts";
-import { readStoredFile } from "#client/model/files/stored_files.ts";
+import { isFileWithinReach } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -8,6 +8,7 @@ import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
 import { urlOfAudioFile } from "../recording/recorded_files.ts";
 import { JoinedWebm } from "../recording/recorded_webm.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
+import { openStoredSound } from "../recording/sound_file.ts";
 
 const TOAST = "audio-download";
 
@@ -25,7 +26,7 @@ export async function downloadAudioRecording(recording: ZibObject): Promise<void
     }
     for (const [index, name] of names.entries()) {
       const number = names.length > 1 ? ` ${index + 1}` : "";
-      const file = await readStoredFile(urlOfAudioFile(name), recording.owner);
+      const file = await readSound(name, recording);
       if (!(await saveExportBlob(file, `${title}${number}${/\.[^.]+$/.exec(name)?.[0] ?? ""}`))) return;
     }
   } catch (error) {
@@ -42,9 +43,16 @@ async function joinFiles(recording: ZibObject, names: readonly string[]): Promis
       const place = { current: index + 1, total: names.length };
       toast.info(translate("Segment {{current, number}}/{{total, number}}", place), { id: TOAST });
     }
-    const file = await readStoredFile(urlOfAudioFile(name), recording.owner);
+    const file = await readSound(name, recording);
     whole.add(new Uint8Array(await file.arrayBuffer()));
   }
   toast.dismiss(TOAST);
   return whole.finish();
+}
+
+async function readSound(audioFileName: string, { owner }: ZibObject): Promise<Blob> {
+  const url = urlOfAudioFile(audioFileName);
+  // It may have been recorded on another device.
+  await isFileWithinReach(url, owner);
+  return (await openStoredSound(url, owner)).blob();
 }

@@ -1,4 +1,3 @@
-import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
@@ -10,6 +9,7 @@ import { recordingOf } from "./open_recording.ts";
 import { urlOfAudioFile } from "./recorded_files.ts";
 import { type QueuedRecording, recordingQueue } from "./recording_queue.ts";
 import { LectureRecordingSession } from "./recording_session.ts";
+import { openStoredSound } from "./sound_file.ts";
 
 /** Brings to the server what it does not have yet, and has written down what the user wants to read. Without a connection later. */
 export async function finishQueuedRecordings(): Promise<void> {
@@ -44,7 +44,7 @@ export function uploadAllQueuedAudioRecordings(): Promise<void> {
 
 async function uploadRecording(entry: QueuedRecording): Promise<void> {
   const { audioFileName, knowledgeBaseId } = entry;
-  const file = await readStoredFile(urlOfAudioFile(audioFileName), knowledgeBaseId);
+  const file = await (await openStoredSound(urlOfAudioFile(audioFileName), knowledgeBaseId)).blob();
   const names = { fileName: audioFileName, forceFileName: audioFileName, knowledgeBaseId };
   await uploadFile(UploadRoute.UploadLectureRecording, file, names);
   // Live words may have come while it was sent.

@@ -1,4 +1,4 @@
-import { isFileThere, readStoredFile, removeStoredFile, writeFilePart } from "#client/model/files/stored_files.ts";
+import { addressOfFile, isFileThere, removeStoredFile, writeFilePart } from "#client/model/files/stored_files.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { RecordedWebm, TABLE_BYTES, withRoom } from "./recorded_webm.ts";
 
@@ -103,10 +103,22 @@ class StoredSoundFile implements SoundFile {
     const { url, knowledgeBaseId } = this.options;
     const content = new RecordedWebm();
     if (!(await isFileThere(url, knowledgeBaseId))) return content;
-    const file = await readStoredFile(url, knowledgeBaseId);
-    content.push(new Uint8Array(await file.arrayBuffer()));
+    const reader = (await openStoredSound(url, knowledgeBaseId)).body!.getReader();
+    let length = 0;
+    for (let part = await reader.read(); !part.done; part = await reader.read()) {
+      content.push(part.value);
+      length += part.value.length;
+    }
     // What has no sound is removed. Somebody may still get it out of a damaged file.
-    if (content.seconds === 0 && file.size > LARGEST_WITHOUT_SOUND) throw new Error(`The recording ${url} is damaged`);
+    if (content.seconds === 0 && length > LARGEST_WITHOUT_SOUND) throw new Error(`The recording ${url} is damaged`);
     return content;
   }
+}
+
+/** Piece by piece: the message that brings a whole file would hold up the window for seconds after two hours of sound. */
+export async function openStoredSound(url: string, knowledgeBaseId: string): Promise<Response> {
+  // The shell serves the user's files only to who brings its cookie.
+  const response = await fetch(addressOfFile(url, knowledgeBaseId), { cache: "no-store", credentials: "include" });
+  if (!response.ok) throw new Error(`${url} cannot be read: ${response.status}`);
+  return response;
 }
