@@ -89,6 +89,8 @@ export const readingAloud = service<{
     onText?(index: number): void;
     /** The texts must not leave this computer. */
     isPrivate?: boolean;
+    /** It ends with the last source on screen (`registries/speech_sources.ts`). */
+    needsSpeechSource?: boolean;
     onDone?(): void;
   }): void;
   /** With a key only when it is that which is read. */

@@ -54,6 +54,12 @@ test("without a voice the whole reading ends with one message", async () => {
   expect([tell.mock.calls.length, onDone.mock.calls.length, said.length]).toEqual([1, 1, 1]);
 });
 
+test("what needs something on screen to silence it does not begin without", async () => {
+  const player = new ReadAloudPlayer();
+  player.play({ key: "reply", label: "Reply", blocks: [{ text: "one" }], needsSpeechSource: true });
+  expect([player.readStatus().status, currentSpeech.isSpeaking()]).toEqual(["idle", false]);
+});
+
 test("a voice that never begins ends the reading", async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
   const tell = vi.spyOn(toast, "error").mockReturnValue("");

@@ -23,6 +23,7 @@ interface TextsToRead {
   languageIso?: string;
   onText?(index: number): void;
   isPrivate?: boolean;
+  needsSpeechSource?: boolean;
   onDone?(): void;
 }
 
