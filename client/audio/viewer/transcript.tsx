@@ -3,6 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
@@ -148,7 +149,11 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
 }
 
 function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement | null {
-  const state = useReactive(() => processingStateOf(recording._id), [recording], "WithoutTranscript");
+  const { isOnline, state } = useReactive(
+    () => ({ isOnline: isBackendInReach(), state: processingStateOf(recording._id) }),
+    [recording],
+    "WithoutTranscript",
+  );
   useEffect(() => restoreRecordingProcessingState(recording._id), [recording]);
   const { writeDown } = recordingWords();
   if (!backendBaseUrl || !writeDown) {
@@ -156,6 +161,21 @@ function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement
       <p className="mt-6 text-ui zq-clr-content-tertiary">
         {translate("Transcript")}: {translate("This needs a server, and none is set up.")}
       </p>
+    );
+  }
+  const isOffline = !isOnline && state.status === "waiting-for-connection";
+  if (isOffline || state.status === "processing") {
+    return (
+      <section className="mt-6 rounded-md border zq-clr-border p-4 text-ui">
+        {isOffline && (
+          <p className="mb-3">
+            {translate(
+              "Your recording is safe. Any pending uploads will resume automatically when you're back online.",
+            )}
+          </p>
+        )}
+        <RecordingProcessingStepList state={state} isOffline={isOffline} />
+      </section>
     );
   }
   if (player.transcriptLoadError) {
@@ -171,13 +191,6 @@ function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement
     // The reason of a failure is shown here.
     void writeDown(recording, names).catch(() => {});
   };
-  if (state.status === "processing") {
-    return (
-      <section className="mt-6 rounded-md border zq-clr-border p-4">
-        <RecordingProcessingStepList state={state} />
-      </section>
-    );
-  }
   return (
     <section className="mt-6 flex flex-col items-start gap-3 rounded-md border zq-clr-border p-4 text-ui">
       <h2 className="flex items-center gap-2 font-semibold text-md">
