@@ -46,13 +46,11 @@ export function CalendarTooltip({ item }: { item: CalendarItem }): ReactNode {
 
 function LearnCalendarEventTooltip({ item }: { item: CalendarItem }): ReactElement {
   return (
-    <>
+    <span className="flex flex-col">
       <b>{translate("Learn")}</b>
       {item.documentTitles!.map((title) => (
-        <span key={title} className="block">
-          {title}
-        </span>
+        <span key={title}>{title}</span>
       ))}
-    </>
+    </span>
   );
 }

@@ -5,7 +5,7 @@ import { surroundingWindow } from "#client/ui/needs.ts";
 export function provideCalendar(): void {
   addCommands({
     calendar: {
-      row: { name: "Calendar", category: "Navigate", quickCode: "cal", when: [], icon: SidebarCalendarIcon },
+      row: { name: "Open Calendar", category: "Navigate", quickCode: "cal", when: [], icon: SidebarCalendarIcon },
       action: { run: () => surroundingWindow().goToPath(surroundingWindow().pathForRouteName("Calendar")) },
     },
   });
