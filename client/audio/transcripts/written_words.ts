@@ -1,5 +1,6 @@
 import { getStandardAiErrorMessage, silentAiErrors, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { sourceAdded } from "#client/model/documents/sources.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -146,7 +147,11 @@ export async function markAsWritten(recording: ZibObject, turns: readonly Transc
   await writeGuarantee("recordingHasTranscript", { pauseUndoRedo: true }, () =>
     recording.setPowerupPropertyAsEnum(AudioRecording, HasTranscript, "true"),
   );
-  await generateRecordingTitle(recording, turns.map(({ transcript }) => transcript).join("\n")).catch((error) =>
+  const text = turns.map(({ transcript }) => transcript).join("\n");
+  const startTime = turns[0]?.unixTimestampOfStartOfTurn;
+  const recordedAt = startTime ? new Date(startTime) : undefined;
+  sourceAdded.dispatchEvent({ source: recording, text, sourceKey: `words ${startTime}`, recordedAt });
+  await generateRecordingTitle(recording, text).catch((error) =>
     reportAudioError("recording-title", error, { recordingDocumentId: recording._id }, false),
   );
 }
