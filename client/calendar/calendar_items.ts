@@ -1,7 +1,7 @@
 import { calendarEventInfoOf } from "#client/model/daily/calendar_events.ts";
 import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { nextOccurrence, parseRecurrence, parseRecurrenceRule } from "#client/model/todos/recurrence.ts";
-import { taskOfZib } from "#client/model/todos/tasks.ts";
+import { type TodoEntry, todoEntryOf } from "#client/model/todos/todo_views.ts";
 import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -36,23 +36,34 @@ export interface DayRange {
 const { Calendar, Lecture, Todo } = BuiltInPowerupCode;
 const slots = PowerupSlotCodes.Calendar;
 
-/** What is on these days, in all notes or in one course. Reactive: what is still being loaded is missing at first. */
-export function calendarItemsOf(range: DayRange, course?: ZibObject): CalendarItem[] {
-  const zibs = course ? [course, ...course.childrenZibAsyncReactive()] : datedZibs();
-  const items = [...new Set(zibs)].flatMap((zib) => [...eventsOf(zib, range), ...tasksOf(zib), ...examsOf(zib)]);
-  return items.filter(({ day }) => day >= range.from && day <= range.to).sort(byTime);
+/** What is on these days in one course. Reactive, like the next one: what is still being loaded is missing at first. */
+export function itemsOfCourse(range: DayRange, course: ZibObject): CalendarItem[] {
+  const zibs = [course, ...course.childrenZibAsyncReactive()];
+  const tasks = zibs.filter((zib) => zib.hasPowerup(Todo)).map(todoEntryOf);
+  return within(range, [...itemsOf(zibs, range), ...tasks.flatMap((entry) => itemOfTask(entry, range))]);
 }
+
+/** In all notes. */
+export function itemsOfAllNotes(range: DayRange, todos: readonly TodoEntry[]): CalendarItem[] {
+  return within(range, [...itemsOf(eventsAndExams(), range), ...todos.flatMap((entry) => itemOfTask(entry, range))]);
+}
+
+const itemsOf = (zibs: readonly ZibObject[], range: DayRange) =>
+  zibs.flatMap((zib) => [...eventsOf(zib, range), ...examsOf(zib)]);
+
+const within = ({ from, to }: DayRange, items: readonly CalendarItem[]) =>
+  items.filter(({ day }) => day >= from && day <= to).sort(byTime);
 
 export const byTime = (one: CalendarItem, other: CalendarItem): number =>
   `${one.day} ${one.startTime ?? ""}`.localeCompare(`${other.day} ${other.startTime ?? ""}`);
 
-function datedZibs(): ZibObject[] {
+function eventsAndExams(): ZibObject[] {
   const graph = getTinyGraph(CURRENT_KNOWLEDGE_BASE);
   if (!graph.hasLoaded.getReactive()) return [];
-  const tagged = [Calendar, Todo].flatMap((code) => graph.getZibIdsTaggedWithPowerupAsyncReactive(code));
+  const events = graph.getZibIdsTaggedWithPowerupAsyncReactive(Calendar);
   const owner = resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE);
   const exams = coreUserSettings.upcomingExams.get().filter((exam) => (exam.owner ?? owner) === owner);
-  const ids = new Set([...tagged, ...exams.map(({ zibId }) => zibId as string)]);
+  const ids = new Set([...events, ...exams.map(({ zibId }) => zibId as string)]);
   return getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive([...ids]);
 }
 
@@ -91,12 +102,13 @@ function daysOfEvent(zib: ZibObject, first: Date, { from, to }: DayRange): strin
   return days.filter((text) => !leftOut.includes(text));
 }
 
-function tasksOf(zib: ZibObject): CalendarItem[] {
-  const due = zib.hasPowerup(Todo) ? taskOfZib(zib).dueDate : undefined;
-  if (!due) return [];
-  const isDone = zib.getTodoStatus() === "Finished";
-  const day = toDayText(due.date);
-  return [{ id: `task ${zib._id}`, kind: "task", title: titleOf(zib), day, startTime: due.time, zib, isDone }];
+/** Only those on these days are asked for their texts: there can be thousands. */
+function itemOfTask({ isCompleted: isDone, task, zib }: TodoEntry, { from, to }: DayRange): CalendarItem[] {
+  const { dueDate: due } = task;
+  const day = due && toDayText(due.date);
+  if (!day || day < from || day > to) return [];
+  const title = titleOf(zib.reactOnUpdates() ?? zib);
+  return [{ id: `task ${zib._id}`, kind: "task", title, day, startTime: due.time, zib, isDone }];
 }
 
 function examsOf(zib: ZibObject): CalendarItem[] {

@@ -14,7 +14,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { ChevronLeftIcon, ChevronRightIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { usePageUndo } from "#client/ui/registries/page_undo.ts";
-import { byTime, type CalendarItem, calendarItemsOf, type DayRange } from "./calendar_items.ts";
+import { byTime, type CalendarItem, type DayRange, itemsOfAllNotes, itemsOfCourse } from "./calendar_items.ts";
 import { openEventEditor, openNewEvent } from "./event_editor.tsx";
 import { buildLearnCalendarEvents } from "./learn_events.ts";
 import { MonthGrid } from "./month_grid.tsx";
@@ -111,7 +111,12 @@ function daysOfView(view: View, day: Date): Date[] {
 }
 
 function useCalendarItems({ from, to }: DayRange, course?: ZibObject): readonly CalendarItem[] {
-  const items = useReactive(() => calendarItemsOf({ from, to }, course), [from, to, course], "CalendarView");
+  const todos = calendarTools().useTodos();
+  const items = useReactive(
+    () => (course ? itemsOfCourse({ from, to }, course) : itemsOfAllNotes({ from, to }, todos ?? [])),
+    [from, to, course, todos],
+    "CalendarView",
+  );
   const exams = items.filter(({ kind }) => kind === "exam").map(({ id }) => id);
   // Plans are worked out from the cards, which takes a moment. They follow when the page is there.
   const planned = useAsync(() => learnEventsOf(course), [course, exams.join()], []);

@@ -1,7 +1,10 @@
+import type { TodoEntry } from "#client/model/todos/todo_views.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 
 export const calendarTools = service<{
   /** Shows a note or an exam in its own view. */
   open(zib: ZibObject): void;
-}>("calendarTools", { open() {} });
+  /** A hook: all to-dos, of which there can be thousands. Nothing until they have been read. */
+  useTodos(): readonly TodoEntry[] | undefined;
+}>("calendarTools", { open() {}, useTodos: () => undefined });

@@ -8,10 +8,11 @@ import { openDocument } from "../documents/documents.ts";
 import { learning } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
+import { useTodos } from "../todos/todo_lists.ts";
 
 /** What courses and the calendar ask of other features and of the window. */
 export function provideCourseTools(): void {
-  provide(calendarTools, { open });
+  provide(calendarTools, { open, useTodos });
   provide(learning, {
     ...learning(),
     isInLearningSession: () => ["Next.quiz", "Next.learningSession"].includes(router.current().name ?? ""),
