@@ -13,7 +13,7 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import type { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import type { CardOrder } from "#client/storage/tinygraph/queries/card_list.ts";
 import { cardFace } from "../card/card_text.ts";
-import { AnswerCell, answerOf, QuestionCell } from "./card_cells.tsx";
+import { AnswerCell, answerOf, EaseCell, QuestionCell } from "./card_cells.tsx";
 import type { CardValue } from "./card_list.ts";
 import { cardTypeName, dueWords, momentFromToday, priorityName } from "./card_words.ts";
 
@@ -152,6 +152,13 @@ export function cardTableColumns(): readonly CardTableColumn[] {
       isNumber: true,
       sortsBy: (card) => card.timesWrongInRow ?? 0,
       render: ({ card }) => card.timesWrongInRow ?? 0,
+    },
+    {
+      key: "ease",
+      heading: translate("Ease"),
+      width: 64,
+      isNumber: true,
+      render: ({ card, zib }) => <EaseCell card={card} zib={zib} />,
     },
     {
       key: "lapses",
