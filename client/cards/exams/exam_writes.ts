@@ -77,13 +77,13 @@ async function learnNewCardsFirst(deck: ZibObject): Promise<void> {
  * would ask them otherwise. Another exam that still has its content learnt takes them over.
  */
 export async function releaseCardsToLearn(deckId: string, owner: string, cardIds?: readonly string[]): Promise<void> {
-  const ids = cardIds ?? (await allCardsOfExam(await getZibCollection(owner).findOneAsync(deckId)));
+  const deck = await getZibCollection(owner).findOneAsync(deckId);
+  const ids = cardIds ?? (await deck?.notYetLearnedCardIdsInDeck()) ?? [];
   await changeCards(owner, ids, async (card) => {
-    if (card.learntFirstForExam !== deckId) return;
+    if (card.learntFirstForExam !== deckId || !card.notYetLearned) return;
     const { decks, zib } = await contextOfCard(card);
-    const isWanted = (deck: ZibObject) => deck._id !== deckId && !!deck.getExamConfig()?.learningScheduleType;
-    const next = card.notYetLearned ? decks.find(isWanted) : undefined;
-    if (next || !card.notYetLearned) return card.update({ learntFirstForExam: next?._id ?? null });
+    const next = decks.find((other) => other._id !== deckId && other.getExamConfig()?.learningScheduleType);
+    if (next) return card.update({ learntFirstForExam: next._id });
     await card.update({ learntFirstForExam: null, ...getNotYetLearnedCardChanges(card, false) });
     const others = zib ? await allCardsOf(zib) : [];
     // With the mark it would count as learnt for the next exam.
