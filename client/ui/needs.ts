@@ -57,10 +57,10 @@ export const folderQuestions = service<{
 
 /**
  * Where files belong: in a folder, or as sources to a document. What is global goes to the folder for uploads, unless another
- * one is named.
+ * one is named; null stands for the top level.
  */
 export type UploadPlace =
-  { context: "global"; target?: ZibObject } | { context: "folder" | "document"; target: ZibObject };
+  { context: "global"; target?: ZibObject | null } | { context: "folder" | "document"; target: ZibObject };
 
 /** Makes documents of files, and answers those that are there already: some kinds ask first. Without it nobody takes any. */
 export const fileImport = service<{ uploadFiles?(files: File[], place: UploadPlace): Promise<ZibObject[]> }>(

@@ -57,9 +57,9 @@ export function openImportPopupImpl(options: ImportPopupOptions = {}): void {
   const chooseFolder = () => {
     let { place } = options;
     folderQuestions().ofFiles?.({
-      initialFolder: place?.target,
+      initialFolder: place?.target ?? undefined,
       onSelectFolder: (target) => {
-        place = target && { context: "folder", target };
+        place = target ? { context: "folder", target } : { context: "global", target: null };
       },
       // The question has taken the place of this popup.
       onBack: () => openImportPopupImpl({ ...options, place }),
@@ -115,7 +115,8 @@ const ownKindOf = (file: File) =>
   ownKinds.find((kind) => (file.webkitRelativePath ? kind.isFolder : hasEnding(file, kind)));
 
 interface FileChoiceProps {
-  folder?: ZibObject;
+  /** Null stands for the top level. */
+  folder?: ZibObject | null;
   onChooseFolder?(): void;
   onChoose(files: File[]): void;
 }
@@ -157,7 +158,9 @@ function FileChoice({ folder, onChooseFolder, onChoose }: FileChoiceProps): Reac
           disabled={!onChooseFolder}
           onClick={onChooseFolder}
         >
-          <span className="max-w-60 truncate">{folder?.getKeyAsString() || translate("Uploads")}</span>
+          <span className="max-w-60 truncate">
+            {folder === null ? translate("Top level") : folder?.getKeyAsString() || translate("Uploads")}
+          </span>
         </Button>
       </div>
       {importedFileKinds.all().map(({ getLabel, endings }) => rowOf({ name: getLabel(), endings }))}

@@ -60,7 +60,7 @@ export function addSourceToDocumentOrFile(source: ZibObject, { context, target }
   return writeGuarantee("addSourceToDocumentOrFile", async () => {
     const folder = context === "document" ? undefined : target;
     await source.setIsDocument(true);
-    await source.setParent(folder ?? (await getDefaultUploadFolder(source.owner)), 0);
+    if (folder !== null) await source.setParent(folder ?? (await getDefaultUploadFolder(source.owner)), 0);
     if (context !== "document") return;
     await target.addSource(source);
     if (target.getKeyAsString() === "") await target.update({ [ZibFieldKeys.KEY]: source.key });

@@ -136,19 +136,35 @@ export class CollectionExchange {
       if (answered !== undefined) unconfirmed.confirm(answered);
       const { broadcastQueue } = collection;
       const news = await this.withoutEchoes(documents);
-      const merge = () =>
-        news.flatMap((document) => {
+      const merge = (told: readonly StoredDocument[]) =>
+        told.flatMap((document) => {
           const own = collection.findOneRaw(document._id);
           return unconfirmed.mergeInto(document, own, broadcastQueue) ?? [];
         });
-      await this.makeLinkable(merge(), []);
+      await this.makeLinkable(merge(news), []);
+      const isUnseen = ({ _id }: StoredDocument) => news.length > MANY_DOCUMENTS && !collection.findOneRaw(_id);
+      const unseen = news.filter(isUnseen);
+      const later = new Set(unseen);
       // Once more, because the user may have gone on typing meanwhile.
-      for (const document of merge()) this.show(document);
+      for (const document of merge(news.filter((each) => !later.has(each)))) this.show(document);
+      await this.showInSlices(unseen, merge);
       for (const document of removed) if (!unconfirmed.keeps(document._id, broadcastQueue)) this.hide(document);
       if (syncData) collection.syncState.setFromWorker(syncData.inMemory, syncData.inDatabase);
       this.handOverWhole(unknownIds[this.clientId ?? ""] ?? []);
       if (hasServerChanges) this.receivedSyncUpdateListeners.dispatchEvent();
     });
+  }
+
+  /** Thousands that this window never had come from an import. Nobody works on them yet, but on the rest of the page. */
+  private async showInSlices(
+    documents: readonly StoredDocument[],
+    merge: (told: readonly StoredDocument[]) => StoredDocument[],
+  ): Promise<void> {
+    const slices = new TimeSlices();
+    for (const document of documents) {
+      for (const each of merge([document])) this.show(each);
+      await slices.pause();
+    }
   }
 
   /**
