@@ -297,6 +297,8 @@ export class TableView {
     const columns = new Set(range && grid.columns.slice(range.left, range.right + 1));
     this.selected = { rows, columns, active };
     for (const [rowId, row] of this.drawn) this.markRow(rowId, row);
+    // The copy shows what is selected too.
+    if (this.notes.hasHeaderCells) this.sticky.draw();
   }
 
   private markRow(rowId: string, row: DrawnRow): void {
