@@ -105,6 +105,20 @@ test("a row that is made under a filter stays while it is written, and without t
   await press(page, "Escape");
 });
 
+test("a new row stands where it was asked for, while the table lists by itself what is new", async () => {
+  const first = page.locator(".outline-table-body .outline-table-row").first();
+  for (const name of ["three", "two"]) {
+    await first.hover();
+    await first.locator(".outline-table-row-handle").click();
+    await choose("Insert row below");
+    await press(page, name, "Escape");
+  }
+  const names = ["emma", "two", "three", "dune", "ulysses", "walden"];
+  await expect
+    .poll(async () => (await cells()).slice(1).map((row) => row.split("|")[0]!.replace("*", "")))
+    .toEqual(names);
+});
+
 test("cells from a spreadsheet become a table, and a copy of that a table of its own", async () => {
   await writeDocument(page, "Prices", "");
   const html =

@@ -53,7 +53,8 @@ export function createSimpleTableFromRows(
     await table.updateHiddenColumns([{ zibId: tag._id, type: HideColumn.HIDE }]);
 
     const lines = header ? rows.slice(1) : rows;
-    const rowIds = (await createRows(tag, lines.length)).map(({ _id }) => _id);
+    const made = await createRows(tag, lines.length, (ids) => orderRows(table, ids, ids));
+    const rowIds = made.map(({ _id }) => _id);
     const cells = lines.flatMap((line, row) =>
       line.cells.map((text, column) => ({
         rowId: rowIds[row]!,
@@ -63,7 +64,6 @@ export function createSimpleTableFromRows(
     );
     const filled = cells.filter(({ text }) => text.length > 0);
     await writeCellsOfTag(tag, filled, new Set(rowIds));
-    await orderRows(table, rowIds, rowIds);
     await linkSearchPortalToTag({ searchPortal: table, tag });
     return table;
   });
@@ -92,8 +92,7 @@ export function createBlankTable(parent: ZibObject, position: number, isSimple: 
       columns.push(await createPropertyOfTag(tag, { key: isSimple ? [] : [`${translate("Column")} ${number}`] }));
     }
     await tag.setColumnOrderInTable([tag, ...columns]);
-    const rowIds = (await createRows(tag, EMPTY_ROWS)).map(({ _id }) => _id);
-    await orderRows(table, rowIds, rowIds);
+    await createRows(tag, EMPTY_ROWS, (ids) => orderRows(table, ids, ids));
     await linkSearchPortalToTag({ searchPortal: table, tag });
     return table;
   });

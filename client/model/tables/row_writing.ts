@@ -144,21 +144,29 @@ async function writeValues(
   await Promise.all(values.map(write));
 }
 
-/** New instances of the tag, below it. */
-export async function createRows(tag: ZibObject, count: number): Promise<ZibObject[]> {
+/**
+ * New instances of the tag, below it. `list` gives them their places in the table before they have the tag: a table on screen would put
+ * them at its end by itself.
+ */
+export async function createRows(
+  tag: ZibObject,
+  count: number,
+  list: (rowIds: string[]) => Promise<void>,
+): Promise<ZibObject[]> {
   const siblings = await tag.getChildrenWithFractionalIndicesAsync();
-  const getMore = await doInstancesGetMore(tag);
   const rows = await Promise.all(
     keysAfter(siblings.at(-1)?.f, count).map((key) =>
-      createZib(tag.owner, {
-        [PARENT]: tag._id,
-        [PARENT_FRACTIONAL_INDEX]: key,
-        ...(!getMore && { [TYPE_PARENT_DICT]: { [tag._id]: { t: true } } }),
-      }),
+      createZib(tag.owner, { [PARENT]: tag._id, [PARENT_FRACTIONAL_INDEX]: key }),
     ),
   );
   await rescueFromRemoved(tag, rows);
-  if (getMore) await inSlices(rows, (row) => row.addTypeParent(tag, true, undefined, Number.POSITIVE_INFINITY));
+  await list(rows.map(({ _id }) => _id));
+  const getMore = await doInstancesGetMore(tag);
+  await inSlices(rows, (row) =>
+    getMore
+      ? row.addTypeParent(tag, true, undefined, Number.POSITIVE_INFINITY)
+      : row.update({ [fieldPath(TYPE_PARENT_DICT, tag._id, "t")]: true }),
+  );
   return rows;
 }
 

@@ -38,13 +38,13 @@ const {
 export function addTableRows(table: ZibObject, index: number, count = 1): Promise<ZibObject[]> {
   return writeGuarantee(`addTableRows.${table._id}`, async () => {
     const tag = (await table.getTagForSearchPortalAsync())!;
-    const rows = await createRows(tag, count);
+    const rows = await createRows(tag, count, (ids) => {
+      const others = rowsOfTable(table).filter((id) => !ids.includes(id));
+      return orderRows(table, others.toSpliced(index, 0, ...ids), ids);
+    });
     if (table[TABLE_TURN_EVERY_ROW_INTO_A_DOCUMENT]) {
       await inSlices(rows, (row) => row.addPowerupByCode(BuiltInPowerupCode.Document));
     }
-    const ids = rows.map(({ _id }) => _id);
-    const others = rowsOfTable(table).filter((id) => !ids.includes(id));
-    await orderRows(table, others.toSpliced(index, 0, ...ids), ids);
     return rows;
   });
 }

@@ -143,7 +143,8 @@ export class TableEdits {
   /** The new row has the selection, in the column where the user is, and the keys that follow. */
   addRow(index: number): Promise<void> {
     const { block } = this;
-    const columnId = index === block.notes.rows.length ? undefined : block.focus?.place.columnId;
+    const isBeside = index < block.notes.rows.length && block.selectedRows.length === 0;
+    const columnId = isBeside ? block.focus?.place.columnId : undefined;
     return holdingKeys(async () => {
       // A filter would take the blank row away again before the user is in it.
       const release = block.notes.table && holdRows(block.notes.table);
