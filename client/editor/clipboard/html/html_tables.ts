@@ -1,8 +1,9 @@
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { parseHTMLString } from "./html_lines.ts";
 import { isTableOfData } from "./html_parts.ts";
-import { parsePage } from "./inert_page.ts";
+import { parsePageInSlices } from "./inert_page.ts";
 
 const FORMATTED = "a, b, strong, i, em, u, s, code, img, br, p, li, math, [style]";
 
@@ -15,18 +16,22 @@ export interface HtmlTable {
 }
 
 /** The cells of a table, as spreadsheet programs copy them. Nothing when there is anything beside it, or no more than one column. */
-export function tableOfHtml(html: string): HtmlTable | undefined {
+export async function tableOfHtml(html: string): Promise<HtmlTable | undefined> {
   if (!/<table[\s>]/i.test(html)) return undefined;
-  const page = parsePage(html);
+  const slices = new TimeSlices();
+  const page = await parsePageInSlices(html, slices);
   const [table, ...others] = page.querySelectorAll("table");
   if (!table || others.length > 0 || !isTableOfData(table)) return undefined;
   for (const unseen of page.querySelectorAll("style, script, title")) unseen.remove();
   if (page.textContent?.trim() !== table.textContent.trim()) return undefined;
-  const rows = Array.from(table.rows, (row, at) => ({
+  const rows: TableRowText[] = [];
+  for (const row of table.rows) {
+    await slices.pause();
     // In most of them the first row has the names, whatever the program says of it.
-    isHeader: at === 0,
-    cells: [...row.cells].flatMap((cell) => [textOf(cell), ...Array<RichText>(cell.colSpan - 1).fill([])]),
-  }));
+    const isHeader = rows.length === 0;
+    const cells = [...row.cells].flatMap((cell) => [textOf(cell), ...Array<RichText>(cell.colSpan - 1).fill([])]);
+    rows.push({ isHeader, cells });
+  }
   const width = Math.max(...rows.map(({ cells }) => cells.length));
   const copiedId = table.getAttribute(COPIED_TABLE) ?? undefined;
   return copiedId || (rows.length > 1 && width > 1) ? { rows, copiedId } : undefined;

@@ -33,9 +33,9 @@ export async function pasteClipboardIntoEditor(
   place: KeptPlace | undefined,
 ): Promise<void> {
   const { edits, texts, tree } = outline;
-  if (await pasteTable(paste, tree, place)) return;
   // The next key, perhaps the one for undo, is meant for the lines that come.
   const rest = await holdingKeys(async () => {
+    if (await pasteTable(paste, tree, place)) return undefined;
     const lines = await linesOfPaste(paste);
     const [line] = lines;
     if (!line) {
@@ -61,9 +61,10 @@ export async function pasteClipboardIntoEditor(
 
 /** A block of cells stays one. Answers whether it was one. */
 async function pasteTable({ html }: LinePaste, tree: Outline["tree"], place: KeptPlace | undefined): Promise<boolean> {
-  const table = place && isInCode(place.line) ? undefined : tableOfHtml(html);
   const outline = [...outlinesOnScreen].find(({ controller }) => controller.tree === tree);
-  return table !== undefined && outline !== undefined && holdingKeys(() => pastedTables().insert(table, outline));
+  if (!outline || !html || (place && isInCode(place.line))) return false;
+  const table = await tableOfHtml(html);
+  return table !== undefined && pastedTables().insert(table, outline);
 }
 
 async function insertLines(
