@@ -74,11 +74,16 @@ export async function setDisabledAiFeatures(features: readonly AiFeature[]): Pro
 
 /** Switches some of them and leaves the others as they are. */
 export async function setAiFeaturesEnabled(features: readonly AiFeature[], isEnabled: boolean): Promise<void> {
-  await UserDataStore.disabledAiFeatures.set((disabled) => {
+  await storeAiFeaturesEnabled(features, isEnabled);
+  await clearServerAiSettingsCache();
+}
+
+/** Only here. The backend hears of it with `clearServerAiSettingsCache`, once for several switches. */
+export function storeAiFeaturesEnabled(features: readonly AiFeature[], isEnabled: boolean): Promise<void> {
+  return UserDataStore.disabledAiFeatures.set((disabled) => {
     const others = disabled.filter((feature) => !features.includes(feature as AiFeature));
     return isEnabled ? others : [...others, ...new Set(features)];
   });
-  await clearServerAiSettingsCache();
 }
 
 export async function reEnableAiFeature(feature: AiFeature): Promise<void> {

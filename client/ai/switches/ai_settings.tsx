@@ -8,6 +8,7 @@ import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import { AiFeatureSwitches } from "./feature_switches.tsx";
 
 export function aiSettings(): SettingsGroup[] {
   return [
@@ -31,6 +32,21 @@ export function aiSettings(): SettingsGroup[] {
           isShown: () => UserDataStore.enableAIFeatures.get(),
           View: AiLanguageChoice,
           alsoResets: [UserDataStore.overrideAiGenerationLanguage],
+        },
+      ],
+    },
+    {
+      key: "singleFeatures",
+      title: translate("One by one"),
+      options: [
+        {
+          kind: "view",
+          title: translate("Features of AI"),
+          keywords: translate("flashcards tutor insights tables off disable"),
+          isShown: () => UserDataStore.enableAIFeatures.get(),
+          View: AiFeatureSwitches,
+          isWide: true,
+          alsoResets: [UserDataStore.disabledAiFeatures],
         },
       ],
     },

@@ -1,0 +1,89 @@
+import { type ReactElement, useEffect, useRef } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import {
+  type AiFeatureDefinition,
+  alwaysOnAiFeatureReasons,
+  iterateAiFeatureDefinitions,
+} from "#client/settings/ai_feature_tree.ts";
+import {
+  type AiFeature,
+  clearServerAiSettingsCache,
+  isAlwaysOnAiFeature,
+  storeAiFeaturesEnabled,
+} from "#client/settings/ai_features.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+
+/** Each feature with a box. What is switched counts at once; the server hears of all together when the settings are left. */
+export function AiFeatureSwitches(): ReactElement {
+  const disabled = useReactive(() => UserDataStore.disabledAiFeatures.get(), [], "AiFeatureSwitches");
+  const hasChanged = useRef(false);
+  useEffect(
+    () => () => {
+      if (hasChanged.current) clearServerAiSettingsCache().catch(() => {});
+    },
+    [],
+  );
+  return (
+    <ul className="flex w-full flex-col">
+      {[...iterateAiFeatureDefinitions()].map(({ definition, depth }) => (
+        <li
+          key={definition.feature}
+          className={`flex items-center justify-between border-b px-4 py-1.5 last:border-b-0 ${depth === 1 ? "font-medium" : ""}`}
+          style={{ paddingInlineStart: `${depth}rem` }}
+        >
+          <span className="truncate">{definition.name}</span>
+          <FeatureBox
+            definition={definition}
+            disabled={disabled}
+            onChange={(features, isOn) => {
+              hasChanged.current = true;
+              void storeAiFeaturesEnabled(features, isOn);
+            }}
+          />
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+interface FeatureBoxProps {
+  definition: AiFeatureDefinition;
+  disabled: readonly string[];
+  onChange(features: readonly AiFeature[], isOn: boolean): void;
+}
+
+function FeatureBox({ definition, disabled, onChange }: FeatureBoxProps): ReactElement {
+  const box = useRef<HTMLInputElement>(null);
+  const isAlwaysOn = isAlwaysOnAiFeature(definition.feature);
+  const leaves = leavesOf(definition);
+  const enabled = leaves.filter((feature) => !disabled.includes(feature)).length;
+  useEffect(() => {
+    box.current!.indeterminate = enabled > 0 && enabled < leaves.length;
+  });
+  const input = (
+    <input
+      ref={box}
+      type="checkbox"
+      aria-label={definition.name}
+      checked={isAlwaysOn || leaves.length === 0 || enabled > 0}
+      disabled={isAlwaysOn}
+      className="size-4 accent-(--content-accent)"
+      onChange={() => onChange(switchedWith(definition), enabled < leaves.length)}
+    />
+  );
+  const reason = alwaysOnAiFeatureReasons()[definition.feature] ?? translate("This belongs to other features.");
+  return isAlwaysOn ? <Tooltip label={reason}>{input}</Tooltip> : input;
+}
+
+/** Those that people switch. A group is what stands below it. */
+function leavesOf({ feature, children = [] }: AiFeatureDefinition): AiFeature[] {
+  if (isAlwaysOnAiFeature(feature)) return [];
+  return children.length > 0 ? children.flatMap(leavesOf) : [feature];
+}
+
+/** With the feature itself and all below it. */
+export function switchedWith({ feature, children = [] }: AiFeatureDefinition): AiFeature[] {
+  return isAlwaysOnAiFeature(feature) ? [] : [feature, ...children.flatMap(switchedWith)];
+}
