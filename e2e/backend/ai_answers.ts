@@ -57,6 +57,8 @@ const textsByPrompt: Record<string, unknown> = {
   }),
   fill_out_table_cell: ({ body }: Call) => `${body.args.descriptor} of ${body.args.concept}`,
   generate_audio_recording_title: "Cells",
+  generate_mcq_unified:
+    '<quiz><item><question>Where is the DNA?</question><choices><answer correct="true">Nucleus</answer><answer>Wall</answer></choices><explanation>It holds it.</explanation></item></quiz>',
   grade_answer: "<GRADE>RIGHT</GRADE><TEXT>Right.</TEXT>",
   grade_image_occlusion_answer: "<GRADE>RIGHT</GRADE><TEXT>Right.</TEXT>",
   latex_completion: "x^2",

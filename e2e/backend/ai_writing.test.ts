@@ -33,7 +33,7 @@ test("cards of a model are kept as written, in one step, and do nothing else", a
   await press(page, "Enter");
   await page.getByRole("button", { name: "Generate" }).click();
   await page.getByRole("checkbox", { name: "Who wrote it?" }).click();
-  await page.getByRole("button", { name: "Save 1 cards" }).click();
+  await page.getByRole("button", { name: "Save 1 card" }).click();
 
   await line("What does x >> 1 do in C?").waitFor();
   expect(await line("Halves x").textContent()).toContain("Halves x #fast [[Diary]]");

@@ -2,6 +2,7 @@ import { diffWordsWithSpace } from "diff";
 import { type KeyboardEvent, type ReactElement, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
+import { changeCardOptions } from "#client/ai/cards/card_options.ts";
 import { makeCardsOfNotes } from "#client/ai/cards/cards_of_notes.ts";
 import { placed } from "#client/ai/cards/written_cards.tsx";
 import { dispatchAiCallError, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
@@ -98,6 +99,7 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
     if (route === undefined) setState({ step: "failed", lines: [] });
     else if (route === "flashcards" || route === "quiz") {
       onClose();
+      await changeCardOptions({ genMode: route });
       await makeCardsOfNotes(asked.outermost);
     } else await write(prompt);
   };

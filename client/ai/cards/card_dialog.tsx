@@ -49,7 +49,7 @@ export function CardDialog({ title, sections, place, source }: CardDialogProps):
   useEffect(() => () => run?.stop(), [run]);
 
   if (!isEnabled) return null;
-  const isReady = chosen.size > 0 && Object.values(options).includes(true);
+  const isReady = chosen.size > 0 && (options.genMode === "quiz" || Object.values(options).includes(true));
   return (
     <div className="flex h-full flex-col">
       <div className="flex min-h-0 flex-1">
@@ -75,7 +75,7 @@ export function CardDialog({ title, sections, place, source }: CardDialogProps):
               place={place}
               source={source}
               about={about}
-              isCheckedByModel={options.model === AiModelId.KESSARO_FLASHCARDS}
+              isCheckedByModel={options.genMode === "quiz" || options.model === AiModelId.KESSARO_FLASHCARDS}
               onPoint={setPointedAt}
             />
           ) : (
@@ -201,7 +201,10 @@ function Results({ run, place, source, about, isCheckedByModel, onPoint }: Resul
 
   useEffect(() => {
     const count = cards.length;
-    const text = translate("Really discard {{count, number}} generated flashcards?", { count });
+    const text =
+      count === 1
+        ? translate("Really discard 1 generated flashcard?")
+        : translate("Really discard {{count, number}} generated flashcards?", { count });
     setCloseQuestion(count > 0 && !isSaving ? text : undefined, AI_GENERATION);
   }, [cards.length, isSaving]);
 
@@ -231,7 +234,8 @@ function Results({ run, place, source, about, isCheckedByModel, onPoint }: Resul
       );
       setCloseQuestion(undefined, AI_GENERATION);
       await close();
-      const text = translate("Saved {{count, number}} flashcards.", { count: kept.length });
+      const count = kept.length;
+      const text = count === 1 ? translate("Saved 1 card.") : translate("Saved {{count, number}} cards.", { count });
       const { show = (note: ZibObject) => void note.goToZib() } = place;
       toast.success(text, { action: { label: translate("Show"), run: () => saved[0] && show(saved[0]) } });
     } catch (error) {
@@ -269,7 +273,9 @@ function Results({ run, place, source, about, isCheckedByModel, onPoint }: Resul
           disabled={isWriting || kept.length === 0}
           onClick={() => void save()}
         >
-          {translate("Save {{count, number}} cards", { count: kept.length })}
+          {kept.length === 1
+            ? translate("Save 1 card")
+            : translate("Save {{count, number}} cards", { count: kept.length })}
         </Button>
       </footer>
     </>

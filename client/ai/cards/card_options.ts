@@ -1,6 +1,6 @@
 import { type AiModelId, getSelectedAiModelForFeature } from "#client/ai_calls/models/model_choice.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { AiFeature } from "#client/settings/ai_features.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import type { LevelOfDetail } from "./generated_cards.ts";
@@ -10,6 +10,9 @@ export type CardKind =
 
 /** What people choose before cards are written. It is kept for the next time. */
 export interface CardOptions extends Record<CardKind, boolean> {
+  /** "quiz": questions with several answers to choose from. */
+  genMode: "flashcards" | "quiz";
+  numberOfCardsToGenerateForQuiz: number;
   levelOfDetail: LevelOfDetail;
   customInstructions: string;
   model: AiModelId;
@@ -39,9 +42,13 @@ export const levelsOfDetail = (): { value: LevelOfDetail; label: string }[] => [
 
 /** Reactive. */
 export function getCardOptions(): CardOptions {
-  const { levelOfDetail, customInstructions, ...stored } = UserDataStore.magicCopyPasteUserOptions.get();
+  const { levelOfDetail, customInstructions, numberOfCardsToGenerateForQuiz, ...stored } =
+    UserDataStore.magicCopyPasteUserOptions.get();
   const isLevel = levelsOfDetail().some(({ value }) => value === levelOfDetail);
+  const genMode = stored.genMode === "quiz" && mayMakeQuiz() ? "quiz" : "flashcards";
   return {
+    genMode,
+    numberOfCardsToGenerateForQuiz,
     enableQuestionAnswer: stored.enableQuestionAnswer,
     enableMultilineCard: stored.enableMultilineCard,
     enableCloze: stored.enableCloze,
@@ -49,9 +56,15 @@ export function getCardOptions(): CardOptions {
     enableDescriptor: stored.enableDescriptor,
     levelOfDetail: isLevel ? (levelOfDetail as LevelOfDetail) : "balanced",
     customInstructions,
-    model: getSelectedAiModelForFeature(AiFeature.MagicCopyPasteFlashcards),
+    model: getSelectedAiModelForFeature(featureOf(genMode)),
   };
 }
 
-export const changeCardOptions = (changes: Partial<CardOptions>): Promise<void> =>
+/** Reactive. */
+export const mayMakeQuiz = (): boolean => enableAIFeatures(AiFeature.QuizQuestionGeneration);
+
+export const featureOf = (genMode: CardOptions["genMode"]) =>
+  genMode === "quiz" ? AiFeature.QuizQuestionGeneration : AiFeature.MagicCopyPasteFlashcards;
+
+export const changeCardOptions = (changes: Partial<Omit<CardOptions, "model">>): Promise<void> =>
   UserDataStore.magicCopyPasteUserOptions.set((current) => ({ ...current, ...changes }), NOT_FOR_UNDO);

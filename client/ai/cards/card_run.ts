@@ -3,6 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import type { CardOptions } from "./card_options.ts";
 import { type ConceptGroup, conceptGroupsOf } from "./generated_cards.ts";
+import { quizGroupsOf } from "./quiz_questions.ts";
 import { writeCards } from "./write_cards.ts";
 
 /** A part of the source that gets cards of its own. */
@@ -74,7 +75,8 @@ export class CardRun {
     const show = (status: SectionResult["status"], isWhole = false) => {
       clearTimeout(timer);
       timer = undefined;
-      this.change(index, { status, groups: conceptGroupsOf(output, { isWhole }) });
+      const isQuiz = this.options.genMode === "quiz";
+      this.change(index, { status, groups: isQuiz ? quizGroupsOf(output) : conceptGroupsOf(output, { isWhole }) });
     };
     try {
       const reply = await writeCards({

@@ -1,43 +1,66 @@
 import type { ReactElement } from "react";
 import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { FOLLOW_INPUT_LANGUAGE, getAiGenerationLanguage } from "#client/ai_calls/calls/language_spec.ts";
-import { getModelChoicesForFeature } from "#client/ai_calls/models/model_choice.ts";
+import { getModelChoicesForFeature, setSelectedAiModelForFeature } from "#client/ai_calls/models/model_choice.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { AiFeature } from "#client/settings/ai_features.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { NumberField } from "#client/ui/controls/number_field.tsx";
 import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { type CardOptions, cardKinds, changeCardOptions, levelsOfDetail } from "./card_options.ts";
+import {
+  type CardOptions,
+  cardKinds,
+  changeCardOptions,
+  featureOf,
+  levelsOfDetail,
+  mayMakeQuiz,
+} from "./card_options.ts";
 
 /** How the cards are to be. Each choice is kept at once, for this text and the next. */
 export function CardSettings({ options }: { options: CardOptions }): ReactElement {
   const language = useReactive(() => getAiGenerationLanguage() ?? FOLLOW_INPUT_LANGUAGE, [], "languageOfCards");
+  const hasQuiz = useReactive(mayMakeQuiz, [], "mayMakeQuiz");
+  const isQuiz = options.genMode === "quiz";
+  const feature = featureOf(options.genMode);
   return (
     <div className="flex max-w-[520px] flex-col gap-6 text-ui">
-      <Setting name={translate("How many")}>
+      {hasQuiz && (
         <SegmentedControl
-          segments={levelsOfDetail()}
-          value={options.levelOfDetail}
-          onSelect={(levelOfDetail) => void changeCardOptions({ levelOfDetail })}
+          aria-label={translate("What to make")}
+          segments={[
+            { value: "flashcards" as const, label: translate("Flashcards") },
+            { value: "quiz" as const, label: translate("Multiple choice") },
+          ]}
+          value={options.genMode}
+          onSelect={(genMode) => void changeCardOptions({ genMode })}
         />
-      </Setting>
-      <Setting name={translate("Kinds of cards")}>
-        <div className="flex flex-col items-start gap-2.5">
-          {cardKinds().map(({ kind, label, hint }) => (
-            <Checkbox
-              key={kind}
-              label={label}
-              hint={hint}
-              checked={options[kind]}
-              onChange={(isOn) => void changeCardOptions({ [kind]: isOn })}
+      )}
+      {isQuiz ? (
+        <Setting name={translate("How many")}>
+          <NumberField
+            aria-label={translate("How many")}
+            min={1}
+            max={50}
+            value={options.numberOfCardsToGenerateForQuiz}
+            onChange={(count) => void changeCardOptions({ numberOfCardsToGenerateForQuiz: count })}
+          />
+        </Setting>
+      ) : (
+        <>
+          <Setting name={translate("How many")}>
+            <SegmentedControl
+              segments={levelsOfDetail()}
+              value={options.levelOfDetail}
+              onSelect={(levelOfDetail) => void changeCardOptions({ levelOfDetail })}
             />
-          ))}
-        </div>
-      </Setting>
+          </Setting>
+          <CardKinds options={options} />
+        </>
+      )}
       <Setting name={translate("Language")}>
         <SearchableSelect
           aria-label={translate("Language")}
@@ -53,12 +76,12 @@ export function CardSettings({ options }: { options: CardOptions }): ReactElemen
       <Setting name={translate("Model")}>
         <Select
           aria-label={translate("Model")}
-          options={getModelChoicesForFeature(AiFeature.MagicCopyPasteFlashcards).map(({ value, displayName }) => ({
+          options={getModelChoicesForFeature(feature).map(({ value, displayName }) => ({
             value,
             label: displayName,
           }))}
           value={options.model}
-          onChange={(model) => void changeCardOptions({ model })}
+          onChange={(model) => void setSelectedAiModelForFeature(feature, model, NOT_FOR_UNDO)}
         />
       </Setting>
       <Setting name={translate("Anything else?")}>
@@ -75,6 +98,24 @@ export function CardSettings({ options }: { options: CardOptions }): ReactElemen
   );
 }
 
+function CardKinds({ options }: { options: CardOptions }): ReactElement {
+  return (
+    <Setting name={translate("Kinds of cards")}>
+      <div className="flex flex-col items-start gap-2.5">
+        {cardKinds().map(({ kind, label, hint }) => (
+          <Checkbox
+            key={kind}
+            label={label}
+            hint={hint}
+            checked={options[kind]}
+            onChange={(isOn) => void changeCardOptions({ [kind]: isOn })}
+          />
+        ))}
+      </div>
+    </Setting>
+  );
+}
+
 function Setting({ name, children }: { name: string; children: ReactElement }): ReactElement {
   return (
     <div className="flex flex-col items-start gap-2">
@@ -86,6 +127,9 @@ function Setting({ name, children }: { name: string; children: ReactElement }): 
 
 /** In one line, for who looks at the cards. */
 export function summaryOf(options: CardOptions): string {
+  if (options.genMode === "quiz") {
+    return translate("{{count, number}} questions with a choice", { count: options.numberOfCardsToGenerateForQuiz });
+  }
   const level = levelsOfDetail().find(({ value }) => value === options.levelOfDetail)!.label;
   const kinds = cardKinds().filter(({ kind }) => options[kind]);
   return [level, ...(kinds.length === cardKinds().length ? [] : kinds.map(({ label }) => label))].join(" · ");

@@ -2,11 +2,14 @@ import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
 
 /** A card as a model writes it. `type` says which of the fields count. */
 export interface GeneratedCard {
-  type: "question_answer" | "multiline" | "cloze" | "concept_definition" | "concept_descriptor";
+  type: "question_answer" | "multiline" | "cloze" | "concept_definition" | "concept_descriptor" | "multiple_choice";
   question?: string;
   answer?: string;
-  /** Of "multiline": each is one item of the card. */
+  /** Of "multiline": each is one item of the card. Of "multiple_choice": the right ones. */
   answers?: readonly string[];
+  /** Of "multiple_choice": wrong answers, and why the right ones are right. */
+  distractors?: readonly string[];
+  explanation?: string;
   /** With each hidden part as `[[c1::words]]`. */
   sentenceWithOcclusion?: string;
   definition?: string;
@@ -71,6 +74,7 @@ function questionAndAnswerOf(concept: string, card: GeneratedCard): { question: 
     multiline: [question, answers.filter((each) => each.trim()).join("\n")],
     cloze: [/\[\[c\d+::|\{\{c\d+::/.test(sentenceWithOcclusion) ? sentenceWithOcclusion : "", concept],
     concept_definition: [concept, definition],
+    multiple_choice: [question, answers.join("\n")],
     concept_descriptor: [descriptor?.trim() ? `Concept: ${concept}\nDescriptor: ${descriptor}` : "", answer],
   };
   const pair = Object.hasOwn(pairs, card.type) ? pairs[card.type] : undefined;

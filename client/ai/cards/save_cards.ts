@@ -84,14 +84,36 @@ export function linesOfCards(cards: readonly CardToSave[]): CardLine[] {
   return lines;
 }
 
-function lineOfCard({ type, question, answer, answers = [], sentenceWithOcclusion }: GeneratedCard): CardLine {
+function lineOfCard(card: GeneratedCard): CardLine {
+  const { type, question, answer, answers = [], distractors = [], explanation, sentenceWithOcclusion } = card;
   if (type === "cloze") {
     return { key: richTextOfReply(sentenceWithOcclusion ?? "", { newClozeId: generateId }), children: [] };
   }
+  if (type === "multiple_choice") return quizLine(question, answers, distractors, explanation);
   const line: CardLine = { key: textOf(question), kind: { cardDelimiter: ">>" }, children: [] };
   if (type === "question_answer") return { ...line, value: textOf(answer) };
   const items = answers.map((text): CardLine => ({ key: textOf(text), kind: { isCardItem: true }, children: [] }));
   return { ...line, children: items };
+}
+
+/** The right answers stand first. Practice mixes them. */
+function quizLine(
+  question: string | undefined,
+  answers: readonly string[],
+  distractors: readonly string[],
+  explanation?: string,
+): CardLine {
+  const choice = (text: string, isRightChoice: boolean): CardLine => ({
+    key: textOf(text),
+    kind: { isCardItem: true, isChoice: true, ...(isRightChoice && { isRightChoice }) },
+    children: [],
+  });
+  const children = [...answers.map((text) => choice(text, true)), ...distractors.map((text) => choice(text, false))];
+  if (explanation) {
+    const powerupCodes = [BuiltInPowerupCode.QuizExplanation];
+    children.push({ key: textOf(explanation), kind: { powerupCodes }, children: [] });
+  }
+  return { key: textOf(question), kind: { cardDelimiter: ">>", hasChoices: true }, children };
 }
 
 const textOf = (text = "") => richTextOfReply(text);

@@ -2,7 +2,11 @@ import { isCutOff } from "#client/ai_calls/calls/ai_call.ts";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
-import { AiModelId, getModelSelectionForPrompt } from "#client/ai_calls/models/model_choice.ts";
+import {
+  AiModelId,
+  type FeatureWithModelChoice,
+  getModelSelectionForPrompt,
+} from "#client/ai_calls/models/model_choice.ts";
 import { PromptPipelineRunConnection } from "#client/ai_calls/runs/run_connection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -28,17 +32,33 @@ const LONGEST_INSTRUCTIONS = 10_000;
 
 /** Answers the whole reply, which `conceptGroupsOf` reads, and whether it ended too early. */
 export function writeCards(request: CardsRequest): Promise<{ output: string; wasCut: boolean }> {
+  if (request.options.genMode === "quiz") return runQuizPrompt(request);
   return request.options.model === AiModelId.KESSARO_FLASHCARDS ? runPipeline(request) : runPrompt(request);
 }
 
-async function runPrompt({ about, signal, onOutput, ...request }: CardsRequest) {
+const runPrompt = (request: CardsRequest) =>
+  run(request, "generate_flashcards", AiFeature.MagicCopyPasteFlashcards, argumentsOf(request));
+
+function runQuizPrompt(request: CardsRequest) {
+  const { customInstructions, numberOfCardsToGenerateForQuiz: count } = request.options;
+  return run(request, "generate_mcq_unified", AiFeature.QuizQuestionGeneration, {
+    input: request.text.slice(0, LONGEST_TEXT),
+    customInstructions: `Write ${count} questions. ${customInstructions}`.trim().slice(0, LONGEST_INSTRUCTIONS),
+    languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
+  });
+}
+
+async function run(
+  { about, signal, onOutput }: CardsRequest,
+  promptName: string,
+  feature: FeatureWithModelChoice,
+  args: Record<string, unknown>,
+) {
   const { output, wasCut } = await runAIPromptCallAsync({
-    promptName: "generate_flashcards",
+    promptName,
     promptVersion: 1,
-    args: argumentsOf(request),
-    modelType: Tracker.nonreactive(() =>
-      getModelSelectionForPrompt("generate_flashcards", AiFeature.MagicCopyPasteFlashcards),
-    ),
+    args,
+    modelType: Tracker.nonreactive(() => getModelSelectionForPrompt(promptName, feature)),
     aiArea: "BulkGenerateCards",
     about,
     // The dialog shows what went wrong, beside the cards that came.
@@ -82,7 +102,14 @@ async function runPipeline({ about, signal, onOutput, ...request }: CardsRequest
 }
 
 function argumentsOf({ text, options }: Pick<CardsRequest, "text" | "options">) {
-  const { customInstructions, levelOfDetail, model: _, ...kinds } = options;
+  const { customInstructions, levelOfDetail } = options;
+  const kinds = {
+    enableConcept: options.enableConcept,
+    enableDescriptor: options.enableDescriptor,
+    enableCloze: options.enableCloze,
+    enableQuestionAnswer: options.enableQuestionAnswer,
+    enableMultilineCard: options.enableMultilineCard,
+  };
   const [minCardTarget, maxCardTarget] = getCardTargetRange(levelOfDetail, countSourceSentences(text));
   return {
     ...kinds,

@@ -139,6 +139,11 @@ function facesOf(card: GeneratedCard, concept: string): { question: string; answ
         question: translate("{{property}} of {{concept}}", { property: card.descriptor ?? "", concept }),
         answers: [card.answer ?? ""],
       };
+    case "multiple_choice":
+      return {
+        question: card.question ?? "",
+        answers: [...(card.answers ?? []).map((text) => `✓ ${text}`), ...(card.distractors ?? [])],
+      };
     case "multiline":
       return { question: card.question ?? "", answers: card.answers ?? [] };
     default:
