@@ -64,6 +64,17 @@ export function provideAi(): void {
           }),
       },
     },
+    explain: {
+      action: {
+        isOffered: ({ zibs }) => mayUseAi(zibs, AiFeature.ExplainPopup),
+        async run({ line, zibs: [note] }) {
+          const selected = line?.commands.readSelection();
+          const anchor = getSelection()?.getRangeAt(0).getBoundingClientRect();
+          if (!selected || !note || !anchor) return;
+          (await import("./concepts/term_popup.tsx")).explainSelection(selected, note, anchor);
+        },
+      },
+    },
     aiFlashcards: {
       action: {
         // A line that was just begun is no note yet.

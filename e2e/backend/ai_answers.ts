@@ -55,12 +55,17 @@ const textsByPrompt: Record<string, unknown> = {
     isCourseDocument: true,
     hasLectureSchedule: true,
   }),
+  expand_word_to_concept_in_sentence_1: "Cell nucleus",
+  explain_term_origin: "TERM: Nucleus\n_nucle_ **nut**\nA little nut",
   fill_out_table_cell: ({ body }: Call) => `${body.args.descriptor} of ${body.args.concept}`,
+  flashcard_insight_explanation: "It **holds** the DNA.",
   generate_audio_recording_title: "Cells",
   generate_mcq_unified:
     '<quiz><item><question>Where is the DNA?</question><choices><answer correct="true">Nucleus</answer><answer>Wall</answer></choices><explanation>It holds it.</explanation></item></quiz>',
   grade_answer: "<GRADE>RIGHT</GRADE><TEXT>Right.</TEXT>",
   grade_image_occlusion_answer: "<GRADE>RIGHT</GRADE><TEXT>Right.</TEXT>",
+  help_me_remember_concept:
+    "VISUAL ASSOCIATION: A nut. CATCHY PHRASE: Nucleus needs DNA. ALLITERATION ASSOCIATION: Neat nut. ANALYSIS: – BEST: CATCHY PHRASE",
   latex_completion: "x^2",
   latex_fix_invalid: "x^2",
   quick_classify_is_question_answer_pairs: "NO",

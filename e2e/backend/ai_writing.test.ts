@@ -102,3 +102,25 @@ test("lines change as asked, in one step; a reply that was cut can't take their 
   backend.calm();
   expect(await page.locator(".outline-line", { hasText: "It " }).count()).toBe(2);
 });
+
+test("selected words are explained beside them, with what the notes say of the concept", async () => {
+  await press(
+    page,
+    "Control+n",
+    "On middles",
+    "Enter",
+    "Cell nucleus::Its middle",
+    "Enter",
+    "The nucleus holds the DNA",
+  );
+  await press(page, "Control+Shift+ArrowLeft", "Control+/", "explain selection");
+  await page.getByRole("option", { name: "Explain Selection" }).waitFor();
+  await press(page, "Enter");
+  const explanation = page.getByRole("dialog", { name: "Explanation" });
+  for (const text of ["holds", "Nucleus needs DNA.", "Its middle", "A little nut"]) {
+    await explanation.getByText(text).waitFor();
+  }
+  expect(backend.calls("expand_word_to_concept_in_sentence_1")[0].body.args.sentence).toMatch(/\*DNA\*\.$/);
+  await press(page, "Escape");
+  await explanation.waitFor({ state: "detached" });
+});

@@ -32,6 +32,13 @@ export async function findZibsBySingletonKey(knowledgeBaseId: string, key: strin
   return oldestFirst(await findZibsByField(knowledgeBaseId, ZibFieldKeys.SINGLETON_KEY, key));
 }
 
+/** The concepts of this name, wherever they stand, the oldest first. Capital letters don't matter. */
+export async function findConceptsWithMatchingKey(knowledgeBaseId: string, name: string): Promise<ZibObject[]> {
+  await flushAllBackgroundJobs("findConceptsWithMatchingKey");
+  const useIndex = ZibFieldKeys.NORMALIZED_CONCEPT_DUPLICATE_KEY_STRING;
+  return oldestFirst(await findZibsByField(knowledgeBaseId, useIndex, name.trim().toLowerCase()));
+}
+
 /** Two callers at once get the same new Zib; those in two windows do if it is `onlyOne`. */
 export function asyncGetOrCreateZibWithKey(
   key: RichText,
