@@ -74,12 +74,12 @@ export const queueTutor = service<{
 });
 
 /** On a phone the program around the page has a queue of its own. */
-export const nativeQueueShell = service<{ shell?: NativeQueueShell }>("nativeQueueShell", {});
-/** The queue that the program around the page has on a phone. */
-export const nativeQueue = service<{ keepNextCards?(cards: readonly NativeQueueCardCacheInfo[]): Promise<void> }>(
-  "nativeQueue",
-  {},
-);
+export const nativeQueue = service<{
+  /** Cards to show before the page is there. */
+  keepNextCards?(cards: readonly NativeQueueCardCacheInfo[]): Promise<void>;
+  /** From where the page takes over. */
+  shell?: NativeQueueShell;
+}>("nativeQueue", {});
 
 /** Keeps the plans for exams in step with what was practised. */
 export const examProgress = service<{

@@ -267,13 +267,13 @@ test("the queue of a phone hands over what was answered there, and the card that
   const [answered, shown] = [await write("answered", "there"), await write("shown", "there")];
   const cardOf = async (zib: ZibObject) => (await zib.getCards())[0]!;
   const { provide } = await import("#libs/shared/service.ts");
-  const { nativeQueueShell } = await import("./needs.ts");
+  const { nativeQueue } = await import("./needs.ts");
   await answered.ensureCardsExistForZib();
   await shown.ensureCardsExistForZib();
   const [{ _id: cardId }, { _id: firstCardId }] = [await cardOf(answered), await cardOf(shown)];
   const steps: unknown[] = [];
   const times = { responseTime: 900, revealTime: 400 };
-  const takeBack = provide(nativeQueueShell, {
+  const takeBack = provide(nativeQueue, {
     shell: {
       isInFront: () => true,
       setNativeQueueHandoffInteractionFrozen: async (isFrozen) => void steps.push(isFrozen),

@@ -6,7 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { QueueController } from "../controller/queue_controller.ts";
 import type { QueueControllerPlugin } from "../controller/queue_ports.ts";
-import { nativeQueueShell } from "../needs.ts";
+import { nativeQueue } from "../needs.ts";
 import { isCardItem } from "../queue_items.ts";
 import { RenderedNativeCard } from "./rendered_card.ts";
 
@@ -52,12 +52,14 @@ class NativeHandoff {
 
   /** Once the page's queue has its cards. The user sees nothing of it: here stands the same card. */
   async finish(queue: QueueController, { knowledgeBaseId, subQueueId }: HandedOverQueue): Promise<void> {
-    const { shell } = nativeQueueShell();
+    const { shell } = nativeQueue();
     if (!shell) return;
     await shell.setNativeQueueHandoffInteractionFrozen(true);
     try {
       const { currentCard, finishedCards } = await shell.getNativeQueueHandoffState(subQueueId);
-      const stored = storeNativeAnswers(finishedCards, { knowledgeBaseId, subQueueId });
+      const stored = storeNativeAnswers(finishedCards, { knowledgeBaseId, subQueueId }).catch((error) =>
+        captureException(error),
+      );
       const doneIds = new Set(finishedCards?.map(({ cardId }) => cardId));
       for (const item of queue.allCardsInQueue()) if (doneIds.has(item.cardId)) queue.removeCardIfIncluded(item);
       await this.ensureCurrentNativeCardIsRendered(queue, knowledgeBaseId, currentCard);
@@ -85,7 +87,7 @@ class NativeHandoff {
 
 /** Nothing where there is no such queue. */
 export function handoffWatcher(queue: QueueController, handedOver: HandedOverQueue): QueueControllerPlugin | undefined {
-  const { shell } = nativeQueueShell();
+  const { shell } = nativeQueue();
   if (!shell) return undefined;
   const handoff = new NativeHandoff();
   let hasBegun = false;
@@ -101,7 +103,10 @@ export function handoffWatcher(queue: QueueController, handedOver: HandedOverQue
   };
 }
 
-/** The first answer to a card counts. A card that is gone is told, and the others are written all the same. */
+/**
+ * The first answer to a card counts. A card that is gone is told, and the others are written all the same. What could not be written
+ * stays with the program around the page, for the next time.
+ */
 async function storeNativeAnswers(
   answers: readonly NativeAnswer[] | undefined,
   { knowledgeBaseId, subQueueId }: HandedOverQueue,
@@ -113,6 +118,7 @@ async function storeNativeAnswers(
   const first = new Map<string, NativeAnswer>();
   for (const answer of answers) if (!first.has(answer.cardId)) first.set(answer.cardId, answer);
   const items = new Map((await loadQueueCards([...first.keys()], knowledgeBaseId)).map((item) => [item.cardId, item]));
+  const done = new Set(first.keys());
   for (const { cardId, responseTime, revealTime, score } of first.values()) {
     const item = items.get(cardId);
     if (!item) {
@@ -126,7 +132,12 @@ async function storeNativeAnswers(
       subQueueId,
       metadata: { fromNativeMobile: true },
     };
-    await answerCard(item, answer).catch((error) => captureException(error));
+    try {
+      await answerCard(item, answer);
+    } catch (error) {
+      captureException(error);
+      done.delete(cardId);
+    }
   }
-  await nativeQueueShell().shell?.forgetFinishedCards([...first.keys()], subQueueId);
+  await nativeQueue().shell?.forgetFinishedCards([...done], subQueueId);
 }
