@@ -16,6 +16,8 @@ const textsByPrompt: Record<string, unknown> = {
   ai_assistant: ({ body }: Call) => `${body.args.input}\n- Added`,
   audio_transcript_map_bullets_to_pdf_pages: "MATCHING",
   back_of_card_check_card_correctness_bulk: "[]",
+  back_of_card_timeline: '[{"when":"1831","text":"The nucleus is described."}]',
+  explain_term_origin: "TERM: Nucleus\n_nucle_ **nut**\nA little nut",
   generate_flashcards: ({ body }: Call) => writtenFlashcards(body.args),
   // Of lines as "[3] text".
   audio_transcript_to_cleaned_bullets_step_2: ({ body }: Call) =>
@@ -90,6 +92,7 @@ const answersByDecision: Record<string, unknown> = {
 };
 
 const resultsByProcedure: Record<string, unknown> = {
+  getImageFromText: { url: "", allResults: [], selectionDeclined: true },
   getYoutubeTranscript: { transcript: [{ start: 0, end: 4, text: "A cell has a membrane." }] },
 };
 

@@ -1,4 +1,5 @@
 import { type MouseEvent, type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { type CardProblem, checkCardsCorrectness } from "#client/ai_calls/grading/check_cards.ts";
 import { AiModelId } from "#client/ai_calls/models/model_choice.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -14,8 +15,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { getCardOptions } from "./card_options.ts";
 import { CardRun, type CardSection } from "./card_run.ts";
 import { CardSettings, summaryOf } from "./card_settings.tsx";
-import { type CardProblem, checkCardsCorrectness } from "./check_cards.ts";
-import { citedSentence, type GeneratedCardItem, sourceSentencesOf } from "./generated_cards.ts";
+import { citedSentence, type GeneratedCardItem, sourceSentencesOf, toQuestionAndAnswer } from "./generated_cards.ts";
 import { type CardPlace, saveGeneratedCards } from "./save_cards.ts";
 import { placed, WrittenCards } from "./written_cards.tsx";
 
@@ -289,7 +289,7 @@ async function findProblems(
   about: readonly ZibObject[],
 ): Promise<Map<string, CardProblem>> {
   try {
-    const items = cards.map(({ item }) => item);
+    const items = cards.map(({ item }) => toQuestionAndAnswer(item));
     const found = await checkCardsCorrectness(items, text, about);
     return new Map([...found].map(([index, problem]) => [cards[index]!.id, problem]));
   } catch (error) {

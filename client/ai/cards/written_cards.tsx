@@ -1,10 +1,10 @@
 import type { MouseEvent, ReactElement } from "react";
+import type { CardProblem } from "#client/ai_calls/grading/check_cards.ts";
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import { SkeletonBar } from "#client/ui/controls/skeleton.tsx";
 import type { SectionResult } from "./card_run.ts";
-import type { CardProblem } from "./check_cards.ts";
 import type { GeneratedCard } from "./generated_cards.ts";
 
 interface WrittenCardsProps {

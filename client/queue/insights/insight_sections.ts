@@ -1,9 +1,14 @@
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { runRpcCallAsCurrentUser } from "#client/ai_calls/calls/procedures.ts";
 import type { PromptCall } from "#client/ai_calls/calls/prompt_runner.ts";
+import { type CardProblem, checkCardsCorrectness } from "#client/ai_calls/grading/check_cards.ts";
+import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { AiFeature } from "#client/settings/ai_features.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 
 /** What an AI is told of the card. */
 export interface InsightTexts {
@@ -13,28 +18,52 @@ export interface InsightTexts {
   ancestors: readonly string[];
 }
 
-export const insightSections = ["Explanation", "Why True", "Broader Context", "Near Misses"] as const;
+const insightSections = [
+  "Explanation",
+  "Why True",
+  "Broader Context",
+  "Historical Timeline",
+  "Etymology",
+  "Near Misses",
+  "Image",
+] as const;
 export type InsightSection = (typeof insightSections)[number];
+
+/** Reactive. */
+export const offeredInsightSections = (): readonly InsightSection[] =>
+  insightSections.filter((each) => each !== "Explanation" || enableAIFeatures(AiFeature.FlashcardInsightsExplanation));
 
 export function titleOfInsight(section: InsightSection): string {
   return {
     Explanation: translate("Explanation"),
     "Why True": translate("Why True"),
     "Broader Context": translate("Broader Context"),
+    "Historical Timeline": translate("Historical Timeline"),
+    Etymology: translate("Etymology"),
     "Near Misses": translate("Near Misses"),
+    Image: translate("Image"),
   }[section];
 }
 
 type Prompt = Pick<PromptCall, "args" | "modelType" | "promptName" | "promptVersion">;
 
-export function promptOfInsight(section: InsightSection, texts: InsightTexts): Prompt {
+export function promptOfInsight(section: Exclude<InsightSection, "Image">, texts: InsightTexts): Prompt {
   const { answer, question } = texts;
   const languageSpec = getLanguageSpecForConfiguredUserDataStoreLanguage();
   if (section === "Explanation") {
     const args = { flashcard: flashcardOf(texts), languageSpec, ancestors: ancestorsOf(texts) };
     return { promptName: "flashcard_insight_explanation", promptVersion: 1, args };
   }
-  const args = { context: ancestorsOf(texts), question, answer, languageSpec };
+  const context = ancestorsOf(texts);
+  if (section === "Historical Timeline") {
+    const args = { flashcardHierarchy: hierarchyOf(texts), languageSpec };
+    return { promptName: "back_of_card_timeline", promptVersion: 2, args };
+  }
+  if (section === "Etymology") {
+    const args = { questionText: question, answerText: answer, context, languageSpec };
+    return { promptName: "explain_term_origin", promptVersion: 1, args };
+  }
+  const args = { context, question, answer, languageSpec };
   if (section === "Why True") return { promptName: "back_of_card_explain_why_true", promptVersion: 1, args };
   if (section === "Near Misses") {
     return { promptName: "back_of_card_near_misses", promptVersion: 1, args, modelType: "advanced" };
@@ -48,6 +77,64 @@ export function textOfInsight(output: string): string {
   return text.toUpperCase() === "NONE" ? "" : text;
 }
 
+export interface TimelineEvent {
+  /** As the model writes it: "1831", "ca. 44 BC". */
+  when: string;
+  text: string;
+}
+
+/** Those that are whole, while more of them come. */
+export function readTimeline(output: string): TimelineEvent[] {
+  const events = parsePartialJson(output);
+  if (!Array.isArray(events)) return [];
+  return events.flatMap((event) => {
+    const { text, when } = event ?? {};
+    if (typeof text !== "string" || !text.trim()) return [];
+    return [{ text, when: typeof when === "string" || typeof when === "number" ? String(when) : "" }];
+  });
+}
+
+/** What the word means as a whole stands last in the reply, and comes first here. Nothing without a word to explain. */
+export function readEtymology(output: string): string {
+  const term = /^[\s*_]*TERM:[\s*_]*\S.*$/m.exec(output)?.[0];
+  const lines = term
+    ? output
+        .replace(term, "")
+        .trim()
+        .split(/\s*\n\s*/)
+    : [];
+  return [...lines.slice(-1), ...lines.slice(0, -1)].join("\n\n");
+}
+
+/** Nothing when none fits. */
+export async function findInsightImage(
+  { answer, question }: InsightTexts,
+  about: ZibObject,
+  signal: AbortSignal,
+): Promise<ImageElement | undefined> {
+  const { data } = await runRpcCallAsCurrentUser({
+    name: "getImageFromText",
+    feature: AiFeature.FlashcardInsightsCore,
+    body: { text: `${question}\n${answer}`, kind: "fast", question, answer },
+    about: [about],
+    signal,
+  });
+  const url: unknown = data?.url;
+  if (typeof url !== "string" || !/^https?:/i.test(url)) return undefined;
+  const found = Array.isArray(data.allResults) ? data.allResults.find((each: any) => each?.url === url) : undefined;
+  return { ...found, i: RichTextElementKind.IMAGE, url };
+}
+
+/** What is wrong with the card, if anything. */
+export async function findCardProblem(
+  { answer, question, ...texts }: InsightTexts,
+  about: ZibObject,
+  signal: AbortSignal,
+): Promise<CardProblem | undefined> {
+  const options = { aiArea: "FlashcardInsights", signal } as const;
+  return (await checkCardsCorrectness([{ question, answer }], ancestorsOf(texts), [about], options)).get(0);
+}
+
 const MOST_CHOSEN = 2;
 
 /** The two that an AI finds most useful for this card. */
@@ -56,18 +143,19 @@ export async function chooseInsightSections(
   about: ZibObject,
   signal: AbortSignal,
 ): Promise<InsightSection[]> {
+  const availableSections = Tracker.nonreactive(offeredInsightSections);
   const { answers } = await runAIDecisionCallAsync({
     promptName: "flashcard_insight_sections",
     feature: AiFeature.FlashcardInsightsCore,
     args: {
-      flashcardHierarchy: [ancestorsOf(texts), flashcardOf(texts)].filter(Boolean).join("\n\n"),
+      flashcardHierarchy: hierarchyOf(texts),
       isListCard: false,
-      availableSections: insightSections,
+      availableSections,
     },
     about: [about],
     signal,
   });
-  const rated = insightSections.flatMap((section) => {
+  const rated = availableSections.flatMap((section) => {
     const probability = answers[section]?.noul;
     return probability === undefined ? [] : { section, probability };
   });
@@ -79,11 +167,13 @@ export async function chooseInsightSections(
 
 const flashcardOf = ({ answer, question }: InsightTexts) => `Question: ${question}\nAnswer: ${answer}`;
 
+const hierarchyOf = (texts: InsightTexts) => [ancestorsOf(texts), flashcardOf(texts)].filter(Boolean).join("\n\n");
+
 const LONGEST_ANCESTOR = 800;
 const LONGEST_ANCESTORS = 8000;
 
 /** Those that are nearest count most. */
-function ancestorsOf({ ancestors }: InsightTexts): string {
+function ancestorsOf({ ancestors }: Pick<InsightTexts, "ancestors">): string {
   const lines: string[] = [];
   let length = 0;
   for (const ancestor of ancestors.toReversed()) {

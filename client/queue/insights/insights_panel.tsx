@@ -1,17 +1,28 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { Children, type ReactElement, type ReactNode, useEffect, useState } from "react";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { ImageAttribution } from "#client/editor/images/image_attribution.tsx";
+import { showLarge } from "#client/editor/images/image_menu.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { Button } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PlusIcon } from "#client/ui/icons/icons.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import {
   chooseInsightSections,
+  findCardProblem,
+  findInsightImage,
   type InsightSection,
   type InsightTexts,
-  insightSections,
+  offeredInsightSections,
   promptOfInsight,
+  readEtymology,
+  readTimeline,
+  type TimelineEvent,
   textOfInsight,
   titleOfInsight,
 } from "./insight_sections.ts";
@@ -24,6 +35,7 @@ interface InsightsPanelProps {
 /** What an AI has to say about the card. It chooses what comes first, the user can have the rest too. */
 export function InsightsPanel({ texts, zib }: InsightsPanelProps): ReactElement {
   const [shown, setShown] = useState<readonly InsightSection[]>();
+  const offered = useReactive(offeredInsightSections, [], "insightSections");
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each card
   useEffect(() => {
     const stop = new AbortController();
@@ -36,37 +48,175 @@ export function InsightsPanel({ texts, zib }: InsightsPanelProps): ReactElement 
   if (!shown) return <Spinner size={18} />;
   return (
     <>
-      {shown.map((section) => (
-        <Section key={section} section={section} texts={texts} zib={zib} />
-      ))}
+      <CardCheck texts={texts} zib={zib} />
+      {shown.map((section) =>
+        section === "Image" ? (
+          <InsightImage key={section} texts={texts} zib={zib} />
+        ) : (
+          <WrittenInsight key={section} section={section} texts={texts} zib={zib} />
+        ),
+      )}
       <AddInsightChips
-        actions={insightSections.filter((section) => !shown.includes(section))}
+        actions={offered.filter((section) => !shown.includes(section))}
         onAdd={(section) => setShown([...shown, section])}
       />
     </>
   );
 }
 
-function Section({ section, texts, zib }: InsightsPanelProps & { section: InsightSection }): ReactElement {
+interface WrittenInsightProps extends InsightsPanelProps {
+  section: Exclude<InsightSection, "Image">;
+}
+
+function WrittenInsight({ section, texts, zib }: WrittenInsightProps): ReactElement {
   const { done, error, text } = useAIPromptStream({
     ...promptOfInsight(section, texts),
     about: [zib],
     shouldRun: true,
     errorHandlers: silentAiErrors,
   });
-  const said = textOfInsight(text);
+  const events = section === "Historical Timeline" ? readTimeline(text) : [];
+  const said = section === "Etymology" ? done && readEtymology(text) : textOfInsight(text);
+  return (
+    <InsightFrame section={section} isLoading={!done} hasFailed={!!error}>
+      {events.length > 0 && <Timeline events={events} />}
+      {section !== "Historical Timeline" && said && <ReplyView isGrowing={!done}>{said}</ReplyView>}
+    </InsightFrame>
+  );
+}
+
+interface InsightFrameProps {
+  section: InsightSection;
+  isLoading: boolean;
+  hasFailed: boolean;
+  /** Nothing when there is nothing to say, or not yet. */
+  children: ReactNode;
+}
+
+function InsightFrame({ children, hasFailed, isLoading, section }: InsightFrameProps): ReactElement {
+  const isEmpty = Children.toArray(children).length === 0;
   return (
     <section>
       <h3 className="mb-1 font-semibold text-ui zq-clr-content-secondary">{titleOfInsight(section)}</h3>
-      {said && <ReplyView isGrowing={!done}>{said}</ReplyView>}
-      {!said && !done && <Spinner size={16} />}
-      {!said && done && (
+      {children}
+      {isEmpty && isLoading && <Spinner size={16} />}
+      {isEmpty && !isLoading && (
         <p className="text-ui zq-clr-content-tertiary">
-          {error ? translate("The AI could not be reached.") : translate("There is nothing to add.")}
+          {hasFailed ? translate("The AI could not be reached.") : translate("There is nothing to add.")}
         </p>
       )}
     </section>
   );
+}
+
+function Timeline({ events }: { events: readonly TimelineEvent[] }): ReactElement {
+  return (
+    <ol className="grid grid-cols-[max-content_1fr] gap-x-4 gap-y-1.5">
+      {events.map(({ text, when }) => (
+        <li key={`${when} ${text}`} className="col-span-2 grid grid-cols-subgrid">
+          <span className="font-semibold tabular-nums zq-clr-content-secondary">{when}</span>
+          <ReplyView inline>{text}</ReplyView>
+        </li>
+      ))}
+    </ol>
+  );
+}
+
+function InsightImage({ texts, zib }: InsightsPanelProps): ReactElement {
+  const { isLoading, result: image, hasFailed, drop } = useAnswerOnce((signal) => findInsightImage(texts, zib, signal));
+  return (
+    <InsightFrame section="Image" isLoading={isLoading} hasFailed={hasFailed}>
+      {image && (
+        <figure className="w-fit max-w-full">
+          <button
+            type="button"
+            className="block cursor-zoom-in overflow-hidden rounded-lg border"
+            onClick={() => showLarge(image)}
+          >
+            <img
+              src={image.url}
+              alt={translate("Flashcard insight image")}
+              referrerPolicy="no-referrer"
+              className="max-h-[240px] max-w-full"
+              onError={drop}
+            />
+          </button>
+          {image.attributionUrl && URL.canParse(image.attributionUrl) && (
+            <figcaption className="mt-1 text-sm zq-clr-content-tertiary">
+              <ImageAttribution image={image} />
+            </figcaption>
+          )}
+        </figure>
+      )}
+    </InsightFrame>
+  );
+}
+
+const IGNORED = "IGNORE_CARD_CORRECTNESS_CHECK";
+
+/** Tells of a mistake in the card, unless the user wants to hear nothing of it. */
+function CardCheck({ texts, zib }: InsightsPanelProps): ReactElement | null {
+  const { isIgnored, isOn } = useReactive(
+    () => ({
+      isIgnored: !!(zib.reactOnUpdates() ?? zib).getAIData()?.[IGNORED],
+      isOn: enableAIFeatures(AiFeature.FlashcardInsightsCorrectness),
+    }),
+    [zib],
+    "cardCheck",
+  );
+  const ignore = (isToBeIgnored: boolean) => {
+    const data = (zib.refind({ reactive: false }) ?? zib).getAIData();
+    void zib.update({ [ZibFieldKeys.AI_DATA]: { ...data, [IGNORED]: isToBeIgnored } });
+  };
+  if (!isOn) return null;
+  if (!isIgnored) return <CardProblemNotice texts={texts} zib={zib} onIgnore={() => ignore(true)} />;
+  return (
+    <p className="flex items-center gap-3 text-ui zq-clr-content-tertiary">
+      {translate("You previously chose to ignore an AI suggestion that this card was incorrect.")}
+      <Button kind="quiet" size="small" onClick={() => ignore(false)}>
+        {translate("Show AI Suggestion")}
+      </Button>
+    </p>
+  );
+}
+
+function CardProblemNotice({ onIgnore, texts, zib }: InsightsPanelProps & { onIgnore(): void }): ReactElement | null {
+  const { result: problem } = useAnswerOnce((signal) => findCardProblem(texts, zib, signal));
+  if (!problem) return null;
+  return (
+    <section role="status" className="flex items-start gap-3">
+      <div className="grow">
+        <h3 className={`mb-1 font-semibold text-ui ${problem.isError ? "text-(--danger)" : "text-(--warning)"}`}>
+          {problem.label}
+        </h3>
+        {problem.reason && <ReplyView>{problem.reason}</ReplyView>}
+      </div>
+      <Button kind="quiet" size="small" onClick={onIgnore}>
+        {translate("Ignore")}
+      </Button>
+    </section>
+  );
+}
+
+/** What is asked when the view appears, and given up when it goes. */
+function useAnswerOnce<T>(ask: (signal: AbortSignal) => Promise<T | undefined>) {
+  const [state, setState] = useState<{ isLoading: boolean; hasFailed: boolean; result?: T }>({
+    isLoading: true,
+    hasFailed: false,
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each card
+  useEffect(() => {
+    const stop = new AbortController();
+    const finish = (answer: { hasFailed: boolean; result?: T }) => {
+      if (!stop.signal.aborted) setState({ isLoading: false, ...answer });
+    };
+    ask(stop.signal).then(
+      (result) => finish({ hasFailed: false, result }),
+      () => finish({ hasFailed: true }),
+    );
+    return () => stop.abort();
+  }, []);
+  return { ...state, drop: () => setState({ isLoading: false, hasFailed: false }) };
 }
 
 interface AddInsightChipsProps {

@@ -1,10 +1,9 @@
-import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
-import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
-import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { type GeneratedCardItem, toQuestionAndAnswer } from "./generated_cards.ts";
+import { silentAiErrors } from "../calls/ai_call_error.ts";
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "../calls/language_spec.ts";
+import { type PromptCall, runAIPromptCallAsync } from "../calls/prompt_runner.ts";
 
 /** What is wrong with a card, as another model sees it. */
 export interface CardProblem {
@@ -17,11 +16,12 @@ export interface CardProblem {
 
 /** Looks for mistakes, and answers them by the place of the card in the list. Fails when nobody has looked. */
 export async function checkCardsCorrectness(
-  cards: readonly GeneratedCardItem[],
+  cards: readonly ({ question: string; answer: string } | undefined)[],
   sourceText: string,
   about: readonly ZibObject[],
+  options: Pick<PromptCall, "aiArea" | "signal"> = {},
 ): Promise<Map<number, CardProblem>> {
-  const flashcards = cards.map((card, index) => ({ index, ...toQuestionAndAnswer(card) }));
+  const flashcards = cards.map((card, index) => ({ index, ...card }));
   const { output } = await runAIPromptCallAsync({
     promptName: "back_of_card_check_card_correctness_bulk",
     promptVersion: 1,
@@ -31,6 +31,7 @@ export async function checkCardsCorrectness(
       languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
     },
     aiArea: "BulkGenerateCards",
+    ...options,
     about,
     errorHandlers: silentAiErrors,
   });
