@@ -183,6 +183,8 @@ export const FastSession = declareSession({
   audioViewerTranscriptType: orNull<string>(),
   audioViewerImmediatePostTranscribeRequest: value(false),
   isListeningInQueue: value(false),
+  /** Also while it pauses. */
+  isReadingAloud: value(false),
 
   // Practice, cards and question bank
   blockQueueSwiping: value(false),

@@ -1,4 +1,5 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 
 export type SpeechStatus = "loading" | "playing" | "paused";
 
@@ -70,6 +71,7 @@ class CurrentSpeech {
 
   private publish(): void {
     const { current } = this;
+    FastSession.isReadingAloud.set(current !== undefined);
     if (!current?.label || !current.togglePause) {
       this.view.set(undefined);
       return;

@@ -3,12 +3,25 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { ancestorsOf, isDescriptor } from "./card_hierarchy.ts";
 import { answerOfFace, type CardFace, plainLine } from "./card_text.ts";
 import { ListCard } from "./list_card.ts";
 import { MultipleChoiceCard } from "./multiple_choice_card.ts";
 import { OutlineQueueCard } from "./outline_queue_card.ts";
 import type { SpacedRepetitionBase } from "./spaced_repetition_base.ts";
+
+/** The side of the card that is shown, as it is read aloud. Reactive. */
+export function readingOf(card: SpacedRepetitionBase, face: CardFace) {
+  const { revealedAnswer } = card;
+  const step = card instanceof ListCard ? card.currentLine?.zib._id : "";
+  return {
+    key: `${card.item.cardId} ${step} ${revealedAnswer ? "answer" : "question"}`,
+    label: revealedAnswer ? translate("Answer") : translate("Question"),
+    texts: spokenTexts(card, face),
+    isPrivate: card.item.q.getHasAncestorWithPrivatePowerup(),
+  };
+}
 
 /** What a voice says of the side of the card that is shown, one text after the other. Reactive. */
 export function spokenTexts(card: SpacedRepetitionBase, face: CardFace): string[] {

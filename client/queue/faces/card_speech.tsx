@@ -5,9 +5,8 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { TextToSpeechIcon } from "#client/ui/icons/icons.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import type { CardFace } from "../card/card_text.ts";
-import { ListCard } from "../card/list_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
-import { spokenTexts } from "../card/spoken_card.ts";
+import { readingOf } from "../card/spoken_card.ts";
 
 interface CardSpeechProps {
   card: SpacedRepetitionBase;
@@ -17,22 +16,18 @@ interface CardSpeechProps {
 
 /** Reads the question aloud, and once it is revealed the answer, where the user wants that. */
 export function CardSpeech({ card, getFace }: CardSpeechProps): ReactElement | null {
-  const { isOn, isPrivate, isRevealed, startsByItself, step, texts } = useReactive(
+  const { isOn, reading, startsByItself } = useReactive(
     () => ({
       isOn: readingAloud().isEnabledFor(card.item.q),
-      isPrivate: card.item.q.getHasAncestorWithPrivatePowerup(),
-      isRevealed: card.revealedAnswer,
+      reading: readingOf(card, getFace()),
       startsByItself: readingAloud().startsByItself(),
-      step: card instanceof ListCard ? card.currentLine?.zib._id : "",
-      texts: spokenTexts(card, getFace()),
     }),
     [card, getFace],
     "CardSpeech",
   );
-  const key = `${card.item.cardId} ${step} ${isRevealed ? "answer" : "question"}`;
-  const label = isRevealed ? translate("Answer") : translate("Question");
+  const { key } = reading;
   const isAsked = isOn && startsByItself;
-  const read = () => readingAloud().read({ key, label, texts, isPrivate });
+  const read = () => readingAloud().read(reading);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each side, whatever becomes of its text
   useEffect(() => {
     if (isAsked) read();

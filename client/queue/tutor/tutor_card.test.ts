@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { Card } from "#client/cards/card/card_object.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { readingAloud } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import type { CardInQueue } from "../card/spaced_repetition_base.ts";
 import { StandardQueueCard } from "../card/standard_queue_card.ts";
@@ -37,4 +38,15 @@ test("a tutor sees what is asked and answered, and grades once, unless the user 
   second.apply();
   first.apply();
   expect(graded).toEqual([RepetitionScore.GOOD]);
+});
+
+test("the tutor's small form reads the side that is shown", async () => {
+  const { card } = await openCard();
+  const heard: string[] = [];
+  const takeBack = provide(readingAloud, { ...readingAloud(), read: ({ texts }) => heard.push(...texts) });
+  tutorCardOf(card).readAloud?.();
+  card.handleRevealAnswer();
+  tutorCardOf(card).readAloud?.();
+  takeBack();
+  expect(heard).toEqual(["Capital of France", "Paris"]);
 });

@@ -1,16 +1,20 @@
+import type { ComponentType } from "react";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { readingAloud } from "#client/ui/needs.ts";
 import type { Fuzziness } from "../card/answer_comparison.ts";
 import { answerOfFace, cardFace, plainLine } from "../card/card_text.ts";
 import { ListCard } from "../card/list_card.ts";
 import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { readingOf } from "../card/spoken_card.ts";
 import { isRight, type TypedAnswer } from "../card/typed_answer.ts";
 import { queueTutor } from "../needs.ts";
 import { queueSettings } from "../queue_settings.ts";
+import { QueueCardPillPlay } from "./pill_play.tsx";
 
 export type GradeWord = "forgot" | "hard" | "good" | "easy";
 
@@ -30,6 +34,10 @@ export interface TutorCard {
   answer: string;
   answerLineCount: number;
   revealed: boolean;
+  /** Reads the side that is shown. Nothing when that has no words. */
+  readAloud?(): void;
+  /** The button for that, in the pill to which the tutor can be made small. */
+  PillPlay: ComponentType<{ card: TutorCard }>;
   forgotScreen: boolean;
   studentAnswer?: string;
   result?: TypedAnswer;
@@ -52,6 +60,7 @@ export function tutorCardOf(card: SpacedRepetitionBase): TutorCard {
   const { cardId, cardType, q } = card.item;
   const face = cardFace(q, cardType);
   const result = card.typedAnswer;
+  const reading = readingOf(card, face);
   const studentAnswer = result?.lines.map(({ typed }) => typed.trim()).filter(Boolean);
   return {
     zib: q,
@@ -64,6 +73,8 @@ export function tutorCardOf(card: SpacedRepetitionBase): TutorCard {
     answer: textOf(q, answerOfFace(face)) || answerLinesOf(card).join("\n"),
     answerLineCount: card.numTypedAnswers,
     revealed: card.revealedAnswer,
+    readAloud: reading.texts.length > 0 ? () => readingAloud().read(reading) : undefined,
+    PillPlay: QueueCardPillPlay,
     forgotScreen: card.inForgotModeScreen,
     studentAnswer: studentAnswer?.join("\n") || undefined,
     result: result?.isChecking ? undefined : result,
