@@ -22,6 +22,7 @@ provide(folderQuestions, {
 });
 
 provide(nativeQueue, {
+  ...nativeQueue(),
   keepNextCards: (cards) => phoneShell().pushToNative("nextCards", { cards, kbId: currentKnowledgeBaseId() }),
 });
 
