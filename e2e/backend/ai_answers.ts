@@ -58,7 +58,6 @@ const textsByPrompt: Record<string, unknown> = {
     hasLectureSchedule: true,
   }),
   expand_word_to_concept_in_sentence_1: "Cell nucleus",
-  explain_term_origin: "TERM: Nucleus\n_nucle_ **nut**\nA little nut",
   fill_out_table_cell: ({ body }: Call) => `${body.args.descriptor} of ${body.args.concept}`,
   flashcard_insight_explanation: "It **holds** the DNA.",
   generate_audio_recording_title: "Cells",
