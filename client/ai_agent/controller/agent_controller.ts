@@ -5,7 +5,7 @@ import { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { forgetCards } from "../drafts/kept_cards.ts";
-import { AgentConversation } from "./agent_conversation.ts";
+import { AgentConversation, isGone } from "./agent_conversation.ts";
 
 /** One entry of the history, as the backend lists it. */
 export interface AIAgentSessionSummary {
@@ -51,7 +51,12 @@ export class AIAgentController {
     this.conversation = new ReactiveVar(this.newConversation(), Object.is, "agentConversation");
     this.input = new ReactiveVar(sessionStorage.getItem(COMPOSER) ?? "", Object.is, "agentInput");
     const sessionId = sessionStorage.getItem(OPEN_SESSION);
-    if (sessionId) void this.openSession(sessionId).catch(() => this.forgetOpenSession());
+    if (sessionId) {
+      void this.openSession(sessionId).catch((error) => {
+        // Without a connection it is there again after the next reload.
+        if (isGone(error)) this.forgetOpenSession();
+      });
+    }
   }
 
   get selectedModel(): string {
@@ -140,7 +145,7 @@ export class AIAgentController {
     try {
       await post("delete_session", { sessionId });
     } catch (error) {
-      if ((error as { transportStatusCode?: number }).transportStatusCode !== 404) {
+      if (!isGone(error)) {
         toast.error(translate("Failed to delete chat."));
         return;
       }

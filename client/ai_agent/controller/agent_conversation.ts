@@ -19,11 +19,13 @@ import {
   hasAnsweredSubmissionInEvents,
   LOCAL_TOOL_CALL,
   readStoredEvents,
+  splitQuote,
   type ToolEvent,
   type UserEvent,
   withAnswer,
   withCompaction,
   withoutPendingCalls,
+  withQuote,
   withToolCalls,
   withToolResult,
 } from "./events.ts";
@@ -65,6 +67,8 @@ const FOLDED_EVERY_MS = 40;
  * this object, and the page shows another.
  */
 export class AgentConversation {
+  /** For views. It gets its `sessionId` only with the first answer. */
+  readonly key = crypto.randomUUID();
   readonly state: ReactiveVar<AgentConversationState>;
   private zibIds = new AgentZibIds();
   private citations = new Citations();
@@ -123,7 +127,7 @@ export class AgentConversation {
     if (text.trim() === "" || this.current.isStreaming) return false;
     const turnId = `user-${crypto.randomUUID()}`;
     return this.inTurn(async () => {
-      const displayText = quote ? `${quote.replace(/^/gm, "> ")}\n\n${text}` : text;
+      const displayText = quote ? withQuote(quote, text) : text;
       const shown: UserEvent = { id: turnId, turnId, type: "user", displayText, modelText: displayText };
       this.change({ events: [...this.current.events, shown] });
       const snapshot = await captureAIAgentContextSnapshot(attachedZibIds, (pages) =>
@@ -186,11 +190,10 @@ export class AgentConversation {
 
   private fail(error: unknown): void {
     const failure = toAiCallError(error);
-    const isGone = (error as { transportStatusCode?: number }).transportStatusCode === 404;
-    const errorText = isGone
+    const errorText = isGone(error)
       ? translate("This chat was deleted. Please start a new one.")
       : getStandardAiErrorMessage(failure);
-    this.change({ errorText, canRetry: !isGone });
+    this.change({ errorText, canRetry: !isGone(error) });
   }
 
   private endTurn(): void {
@@ -320,9 +323,8 @@ export class AgentConversation {
         }
         const card = { ...stored, ...choice } as AgentCard;
         const result = await write(card);
-        const saved: AgentCard = { ...card, state: "saved", madeZibIds: result.madeZibIds };
-        this.showCard(toolCallId, saved);
-        await keepCard(sessionId, toolCallId, saved);
+        const { madeZibIds, tagZibId } = result;
+        await this.changeCard(toolCallId, { ...card, state: "saved", madeZibIds, tagZibId });
         return result;
       });
       if (written) void this.appendLocalCompletedToolResult(event.toolName, written.result);
@@ -330,6 +332,12 @@ export class AgentConversation {
     } finally {
       this.change({ savingToolCallIds: this.current.savingToolCallIds.filter((id) => id !== toolCallId) });
     }
+  }
+
+  /** Shows it and keeps it. */
+  async changeCard(toolCallId: string, card: AgentCard): Promise<void> {
+    this.showCard(toolCallId, card);
+    await keepCard(this.current.sessionId, toolCallId, card);
   }
 
   private showCard(toolCallId: string, card: AgentCard): void {
@@ -380,6 +388,9 @@ export class AgentConversation {
   }
 }
 
+/** The chat was deleted, perhaps on another device. */
+export const isGone = (error: unknown) => (error as { transportStatusCode?: number }).transportStatusCode === 404;
+
 const isToolCall = (call: unknown): call is AIAgentToolCall => {
   const { id, name, arguments: args } = (call ?? {}) as Partial<AIAgentToolCall>;
   return typeof id === "string" && typeof name === "string" && typeof args === "string";
@@ -387,10 +398,8 @@ const isToolCall = (call: unknown): call is AIAgentToolCall => {
 
 export function titleOfChat({ title, events }: Pick<AgentConversationState, "title" | "events">): string {
   if (title?.trim()) return title.trim();
-  const first = events
-    .find((event) => event.type === "user")
-    ?.displayText.replace(/\s+/g, " ")
-    .trim();
+  const first = events.find((event) => event.type === "user");
   if (!first) return translate("Untitled");
-  return first.length <= 80 ? first : `${first.slice(0, 77).trimEnd()}...`;
+  const text = splitQuote(first.displayText).text.replace(/\s+/g, " ").trim();
+  return text.length <= 80 ? text : `${text.slice(0, 77).trimEnd()}...`;
 }

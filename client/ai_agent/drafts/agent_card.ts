@@ -5,9 +5,11 @@
 export type AgentCard = AgentProposal & {
   /** Where it belongs, whatever knowledge base is open when it is saved. */
   knowledgeBaseId: string;
-  state: "pending" | "saved";
+  /** Tags can be taken back from the card, also long afterwards. */
+  state: "pending" | "saved" | "undone";
   /** The notes that the press has made or changed. */
   madeZibIds?: readonly string[];
+  tagZibId?: string;
 };
 
 export type AgentProposal =

@@ -8,6 +8,7 @@ import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import { createSimpleTableFromRows } from "#client/model/tables/new_tables.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -20,6 +21,7 @@ export interface WrittenCard {
   /** For the model, so that it knows what came of its proposal. */
   result: { ok: true } & Record<string, unknown>;
   madeZibIds: readonly string[];
+  tagZibId?: string;
 }
 
 /**
@@ -88,6 +90,7 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
         return {
           result: { ok: true, tag_name: card.tagName, tag_zib_id: tag._id, tagged_count: untagged.length },
           madeZibIds: untagged.map(({ _id }) => _id),
+          tagZibId: tag._id,
         };
       });
     }
@@ -109,6 +112,16 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
     default:
       throw new Error("This tool does not support saving editor content.");
   }
+}
+
+/** From exactly those notes that its press has tagged. What was written in them since stays. */
+export async function takeTagBack({ knowledgeBaseId, madeZibIds = [], tagZibId = "" }: AgentCard): Promise<void> {
+  const collection = getZibCollection(knowledgeBaseId);
+  const tag = await collection.findOneAsync(tagZibId);
+  const zibs = await collection.findManyAsync([...madeZibIds]);
+  await writeGuarantee("agent.untag", async () => {
+    for (const zib of zibs) await zib.removeTypeParent(tag);
+  });
 }
 
 /** What the lines name is looked up before the write begins. */

@@ -15,6 +15,7 @@ import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_c
 import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
 import { agentWindow, pdfPages } from "../needs.ts";
 import { parseDateBound } from "./date_bounds.ts";
+import { findQuotes } from "./find_quotes.ts";
 import { type AIAgentToolHandler, makeToolErrorResult, timestampsOf } from "./tool_handler.ts";
 
 const { DailyDocument, UploadedFile } = BuiltInPowerupCode;
@@ -152,6 +153,25 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       };
     },
     sourceTexts: ({ pdf_text }) => [pdf_text],
+  },
+
+  find_quotes: {
+    args: z.object({ id: z.string(), queries: z.array(z.string()).min(1) }),
+    async execute({ id, queries }) {
+      const document = await findSharedNote(id);
+      if (!document) return makeToolErrorResult("Document not found.");
+      const text = document.hasPowerup(UploadedFile)
+        ? (await pdfPages().read(document, 1, Number.POSITIVE_INFINITY)).text
+        : (await readSharedOutline(document, MOST_LINES)).text;
+      const quotes = findQuotes(text, queries);
+      if (quotes === "") return makeToolErrorResult("No passage with these words was found.");
+      return { result: { ok: true, ...namesOf(document), search_queries: queries, pdf_text: quotes } };
+    },
+    sourceTexts: ({ pdf_text }) => [pdf_text],
+    getResultSummary: ({ search_queries }) =>
+      Array.isArray(search_queries)
+        ? translate("Searched file for {{queries}}", { queries: search_queries.map((each) => `'${each}'`).join(", ") })
+        : undefined,
   },
 
   list_edited_docs: {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { parseDateBound } from "./date_bounds.ts";
+import { findQuotes } from "./find_quotes.ts";
 import { matchCellsToColumns, rowsOfTable, tableArguments } from "./table_arguments.ts";
 
 const now = new Date(2026, 2, 10, 15);
@@ -32,4 +33,13 @@ test("cells find their columns by the closest name, and a row without one has it
   expect(tableArguments.safeParse({ ...given, title: undefined }).error?.issues).toMatchObject([
     { path: ["title"], message: "Provide id or title." },
   ]);
+});
+
+test("quotes are the sentences that share most words with a query, with their pages", () => {
+  const text =
+    "PAGE 1:\nThe pump moves sodium out. It rains.\nPAGE 2:\nSodium is a metal. A pump needs ATP to move sodium.";
+  expect(findQuotes(text, ["sodium pump"])).toBe(
+    "PAGE 1:\nThe pump moves sodium out.\nPAGE 2:\nSodium is a metal.\nA pump needs ATP to move sodium.",
+  );
+  expect(findQuotes(text, ["glucose", "!"])).toBe("");
 });

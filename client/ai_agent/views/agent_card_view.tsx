@@ -47,6 +47,9 @@ export function AgentCardView({ conversation, event, card, isSaving }: AgentCard
           {translate("This belongs to another knowledge base. Open that one to save it.")}
         </p>
       )}
+      {card.kind === "tag" && !isPending && isHere && (
+        <TagActions conversation={conversation} event={event} card={card} />
+      )}
       {isPending && isHere && (
         <div className="mt-3 flex items-center gap-2">
           {card.kind === "flashcards" ? (
@@ -85,17 +88,43 @@ export function AgentCardView({ conversation, event, card, isSaving }: AgentCard
   );
 }
 
+function TagActions({ conversation, event, card }: Omit<AgentCardViewProps, "isSaving">): ReactElement {
+  const [isUndoing, setUndoing] = useState(false);
+  const isUndone = card.state === "undone";
+  const { zib: tag } = useNoteName(card.tagZibId);
+  const undo = async () => {
+    setUndoing(true);
+    try {
+      await (await import("../drafts/write_card.ts")).takeTagBack(card);
+      await conversation.changeCard(event.toolCallId, { ...card, state: "undone" });
+    } finally {
+      setUndoing(false);
+    }
+  };
+  return (
+    <div className="mt-3 flex gap-2">
+      {tag && (
+        <Button kind="primary" onClick={() => void tag.zoomIntoZib()}>
+          {translate("Open Tag")}
+        </Button>
+      )}
+      <Button disabled={isUndone} isLoading={isUndoing} onClick={() => void undo()}>
+        {isUndone ? translate("Undone") : translate("Undo")}
+      </Button>
+    </div>
+  );
+}
+
 /** Taking it back must not take back what was written since. */
 function tellThatSaved(card: AgentCard): void {
-  // Documents that go have a notice of their own.
-  if (card.kind === "delete") return;
+  // Documents that go have a notice of their own, and tags a button on the card.
+  if (card.kind === "delete" || card.kind === "tag") return;
   const step = undoHistory.lastStep;
   const takeBack = () => {
     if (undoHistory.lastStep === step) void undoHistory.undo();
     else toast.info(translate("Something was written since. Undo that first."));
   };
-  const text = card.kind === "tag" ? translate("Tagged.") : translate("Saved.");
-  toast.success(text, { id: "agent-saved", action: { label: translate("Undo"), run: takeBack } });
+  toast.success(translate("Saved."), { id: "agent-saved", action: { label: translate("Undo"), run: takeBack } });
 }
 
 async function makeCards(card: Extract<AgentCard, { kind: "flashcards" }>): Promise<void> {

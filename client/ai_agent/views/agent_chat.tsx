@@ -83,7 +83,7 @@ function Messages(props: { conversation: AgentConversation; state: AgentConversa
       }}
     >
       {count === 0 && !state.isStreaming && <Suggestions />}
-      <Transcript key={state.sessionId ?? "new"} conversation={conversation} state={state} />
+      <Transcript key={conversation.key} conversation={conversation} state={state} />
       {(state.errorText || state.canRetry) && !state.isStreaming && (
         <div role="alert" className="mt-8 flex items-center gap-3 text-ui">
           <span className="min-w-0 flex-1 text-(--danger)">

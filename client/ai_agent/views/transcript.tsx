@@ -3,7 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import type { AgentConversation, AgentConversationState } from "../controller/agent_conversation.ts";
-import { type AIAgentEvent, isFailure, type ToolEvent } from "../controller/events.ts";
+import { type AIAgentEvent, isFailure, splitQuote, type ToolEvent } from "../controller/events.ts";
 import { toolErrorTextForDisplay } from "../tools/tool_handler.ts";
 import { getAIAgentToolRegistry } from "../tools/tool_registry.ts";
 import { AgentCardView } from "./agent_card_view.tsx";
@@ -94,9 +94,11 @@ const Message = memo(function Message({ conversation, event, isGrowing }: Messag
   );
   const isImageUrlAllowed = useMemo(() => (url: string) => conversation.isKnownUrl(url), [conversation]);
   if (event.type === "user") {
+    const { quote, text } = splitQuote(event.displayText);
     return (
       <div className="max-w-[85%] self-end whitespace-pre-wrap break-words rounded-md px-3 py-2 text-base zq-clr-background-tertiary">
-        {event.displayText}
+        {quote && <div className="mb-1 line-clamp-3 border-s-2 ps-2 text-ui zq-clr-content-secondary">{quote}</div>}
+        {text}
       </div>
     );
   }

@@ -17,7 +17,7 @@ test.each([
   ["<foo/>", "&lt;foo&gt;"],
   [
     "[x](ftp:x) [y](/relative) [j](javascript:alert(1)) [z](mailto:a@a.example)",
-    'x y j <a href="mailto:a@a.example" rel="noopener noreferrer">z</a>',
+    'x y j <a href="mailto:a@a.example" title="mailto:a@a.example" rel="noopener noreferrer">z</a>',
   ],
   ["![cell](https://evil.example/?q=1)", `<a href="https://evil.example/?q=1" ${web}>cell</a>`],
   ["![x](data:image/png;base64,AA) ![y](data:text/html,a)", '<img alt="x" src="data:image/png;base64,AA"/> y'],
@@ -29,11 +29,11 @@ test.each([
   ['<input type="text"><input type="checkbox" checked>', '<input type="checkbox" disabled="" readOnly="" checked=""/>'],
   [
     '<a href="https://a.example">out <a href="https://b.example">in</a></a>',
-    '<a href="https://a.example" rel="noopener noreferrer" target="_blank">out in</a>',
+    '<a href="https://a.example" title="https://a.example" rel="noopener noreferrer" target="_blank">out in</a>',
   ],
   [
     "[![a](https://evil.example/a.png)](https://a.example)",
-    '<a href="https://a.example" rel="noopener noreferrer" target="_blank">a</a>',
+    '<a href="https://a.example" title="https://a.example" rel="noopener noreferrer" target="_blank">a</a>',
   ],
   ["# root", "<h1>root</h1>"],
   ["<pre><b>a</b></pre>", "<pre>&lt;b&gt;a&lt;/b&gt;</pre>"],

@@ -101,7 +101,9 @@ function rulesFor(view: SanitizedMarkdownProps): MarkdownToJSX.Options {
       const content = withoutLinks(children, linkTypes);
       if (!isSafeUrl(props.href, false)) return <Fragment key={props.key as string}>{...content}</Fragment>;
       const opens = /^\s*https?:/i.test(props.href) ? { target: "_blank" } : {};
-      return make(type, { ...props, rel: "noopener noreferrer", ...opens }, ...content);
+      // A model may have put into the address what it has read.
+      const title = contentSource === "ai" ? props.href : props.title;
+      return make(type, { ...props, title, rel: "noopener noreferrer", ...opens }, ...content);
     }
     const { dangerouslySetInnerHTML: raw, ...rest } = props as { dangerouslySetInnerHTML?: { __html: string } };
     if (!raw) return make(type, props, ...children);
@@ -150,7 +152,7 @@ function insteadOfImage(url: unknown, alt: unknown, key: unknown): ReactNode {
   const text = typeof alt === "string" && alt !== "" ? alt : address;
   if (!/^https?:\/\//i.test(address) || !isSafeUrl(address, false)) return text;
   return (
-    <a key={key as string} href={address} target="_blank" rel="noopener noreferrer">
+    <a key={key as string} href={address} title={address} target="_blank" rel="noopener noreferrer">
       {text}
     </a>
   );
