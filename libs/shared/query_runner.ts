@@ -41,6 +41,16 @@ const LAST_RUN_JOBS = 25;
 const REMEMBERED_ABORTS = 1000;
 
 /**
+ * They were not run, because of what came before them: their transaction has ended, or the database is closed. Whoever sent them
+ * begins again, or is gone, as a page that was loaded anew in the middle of its work.
+ */
+export class RefusedQueries extends Error {
+  constructor(reason: string) {
+    super(`[SQL] ${reason}`);
+  }
+}
+
+/**
  * Orders all SQL of one database. A batch of writes runs whole or not at all, and so does a transaction, however many batches it has;
  * nothing else writes in the meantime.
  */
@@ -68,7 +78,7 @@ export class QueryRunner {
   run(queries: QueryBatch, transactionOpts?: ITransactionOpts): Promise<QueryRunResult> {
     return new Promise((resolve, reject) => {
       const refusal = this.findRefusal(queries, transactionOpts);
-      if (refusal !== undefined) return reject(new Error(`[SQL] ${refusal}`));
+      if (refusal !== undefined) return reject(new RefusedQueries(refusal));
       if (transactionOpts) this.noteTransaction(transactionOpts);
       this.jobsList.addNew({
         startedAt: Date.now(),
@@ -138,7 +148,7 @@ export class QueryRunner {
   close(reason: string): void {
     this.closeReason = reason;
     this.openTransactionsById.clear();
-    for (const job of this.jobsList.close()) job.reject(new Error(`[SQL] ${reason}`));
+    for (const job of this.jobsList.close()) job.reject(new RefusedQueries(reason));
   }
 
   private findRefusal(queries: QueryBatch, opts: ITransactionOpts | undefined): string | undefined {

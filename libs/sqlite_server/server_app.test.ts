@@ -101,6 +101,8 @@ test("after a crash nothing of an unfinished transaction is there, and its rest 
   await expect(server.run(name, insert("other half"), { transactionId: "torn", last: true })).rejects.toThrow(
     "Transaction torn is not open",
   );
+  // A page that was loaded anew has left it: nobody has to be told.
+  expect(server.messages.join()).not.toContain("Transaction torn");
   expect(await storedIn(name)).toBe("committed");
 });
 

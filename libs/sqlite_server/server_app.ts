@@ -1,6 +1,7 @@
 import Database from "better-sqlite3";
 import cors from "cors";
 import express, { type Express, type NextFunction, type Request, type RequestHandler, type Response } from "express";
+import { RefusedQueries } from "#libs/shared/query_runner.ts";
 import {
   BACKUP_FAILED,
   type BackupRequest,
@@ -60,7 +61,8 @@ export function createServerApp(options: ServerAppOptions): ServerApp {
       } catch (error) {
         report(error, fields);
         const message = (error instanceof Error && error.message) || "Unknown error";
-        if (toast !== undefined) sendErrorToRenderer(toast + message);
+        // Nobody can do anything about the others.
+        if (toast !== undefined && !(error instanceof RefusedQueries)) sendErrorToRenderer(toast + message);
         return { status: "error", message };
       }
     };
