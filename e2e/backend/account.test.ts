@@ -100,6 +100,8 @@ test("a further knowledge base of the account gets another name and its end, and
 test("a browser hands a sign-in over to the application that has asked for it, and to no other", async () => {
   await page.locator("[data-test=settings-pane-Account]").click();
   await whileItLoads(() => page.getByRole("button", { name: "Log out", exact: true }).click());
+  // Not an address of the account's notes, which are out of reach now.
+  await page.getByText("Write your first note").waitFor();
   const session = backend.addAccount("userB").token;
   const open = async (key: string) => {
     const token = await encryptDesktopLoginToken(JSON.stringify(session), key);

@@ -1,13 +1,18 @@
 import { z } from "zod";
+import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
 import { sleep } from "#client/runtime/sleep.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
+import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { type SignIn, SignInStore } from "#client/storage/backend/sign_in.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { localStorageIfAny } from "#libs/shared/local_storage.ts";
 import { reloadPage } from "../routes/reload.ts";
+import { beginAnewWith, makeKnowledgeBase } from "../startup/open_knowledge_base.ts";
 import { afterSignIn } from "./after_sign_in.ts";
 import { removeOauthSessionCookie } from "./oauth_session_cookie.ts";
 import { preparePasswordForServer } from "./passwords.ts";
@@ -51,7 +56,13 @@ export async function completeSignIn(signIn: SignIn): Promise<void> {
 /** What could not be sent stays on this device, and goes out when the account signs in here again. */
 export async function signOut(): Promise<void> {
   TabSyncedSession.loggingOut.set(true);
+  const { localKnowledgeBases } = knowledgeBaseListSettings;
+  const staying = localKnowledgeBases.getNonReactive();
+  let next = staying.find(({ _id }) => _id === currentKnowledgeBaseId());
+  const isShownOneStaying = next !== undefined;
   try {
+    // Before the windows begin anew: each of them would make one.
+    next ??= staying[0] ?? (await makeKnowledgeBase(translate("My notes")));
     const lastSync = getDatabaseCache().syncAll(true, "signOut");
     await Promise.race([lastSync.catch(() => {}), sleep(LONGEST_LAST_SYNC_MS)]);
     await waitUntilChangesAreStored("signOut");
@@ -62,5 +73,7 @@ export async function signOut(): Promise<void> {
   } finally {
     TabSyncedSession.loggingOut.set(false);
   }
-  reloadPage("signOut", { alsoOtherWindows: true });
+  if (isShownOneStaying) return reloadPage("signOut", { alsoOtherWindows: true });
+  refreshOtherTabs("signOut");
+  await beginAnewWith(next._id, "/", { force: false });
 }

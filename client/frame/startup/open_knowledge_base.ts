@@ -33,9 +33,17 @@ export async function openLastKnowledgeBase(): Promise<void> {
   const { Local, Sync } = SettingSyncType;
   await UserDataStoreUtils.waitUntilLoaded({ stores: accountKnowledgeBases().length > 0 ? [Local, Sync] : [Local] });
   const known = knownKnowledgeBases();
-  const lastId = sessionStorage.getItem(LAST_KNOWLEDGE_BASE) ?? readLocalStorage(LAST_KNOWLEDGE_BASE);
+  const shownId = sessionStorage.getItem(LAST_KNOWLEDGE_BASE);
+  const lastId = shownId ?? readLocalStorage(LAST_KNOWLEDGE_BASE);
   const last = lastId === NEW_ONE ? await makeKnowledgeBase(usualName(known.length)) : undefined;
   const { _id } = last ?? known.find((record) => record._id === lastId) ?? known[0] ?? (await makeFirstKnowledgeBase());
+  if (shownId && shownId !== NEW_ONE && shownId !== _id) {
+    // It was deleted, or its account has signed out. This window's address and its way back lead into it.
+    sessionStorage.clear();
+    rememberAsLast(_id);
+    location.replace("/");
+    return new Promise(() => {});
+  }
   setCurrentKnowledgeBaseId(_id);
   void navigator.locks.request(shownLock(_id), { mode: "shared" }, () => new Promise(() => {}));
   rememberAsLast(_id);
