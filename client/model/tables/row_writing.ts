@@ -66,7 +66,7 @@ export function writeCellsOfTag(
     const arrived = await bringLines(cells, tag.owner);
     const columnIds = [...new Set(cells.map(({ columnId }) => columnId))];
     const columns = new Map((await collection.findManyAsync(columnIds)).map((column) => [column._id, column]));
-    const texts = await withOptions(cells, columns);
+    const texts = await withOptions(cells, columns, tag);
     const textsByRow = new Map<string, CellText[]>(texts.map(({ rowId }) => [rowId, []]));
     for (const cell of texts) textsByRow.get(cell.rowId)!.push(cell);
     await inSlices([...textsByRow], async ([rowId, ofRow]) => {
@@ -84,16 +84,17 @@ export function writeCellsOfTag(
   });
 }
 
-/** In a column of options a text stands for the option of that name. */
+/** In a column of options a text stands for the option of that name, but for the name of the column itself. */
 async function withOptions(
   cells: readonly CellText[],
   columns: ReadonlyMap<string, ZibObject>,
+  tag: ZibObject,
 ): Promise<readonly CellText[]> {
   const chosen = new Map<string, RichText>();
   const written: CellText[] = [];
   for (const cell of cells) {
     const column = columns.get(cell.columnId);
-    if (!column || !isSelectProperty(column) || cell.text.length === 0) {
+    if (cell.rowId === tag._id || !column || !isSelectProperty(column) || cell.text.length === 0) {
       written.push(cell);
       continue;
     }

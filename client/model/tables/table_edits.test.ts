@@ -212,6 +212,14 @@ test("looking at another type of a column changes neither its options nor what w
   expect(before.map(([name]) => name)).toEqual([["a"], ["d"], ["g"], ["Red"], ["Blue"]]);
 });
 
+test("a header that is written like a cell keeps its words, also over a column of options", async () => {
+  const { table, column } = await openTable();
+  const colors = column("1");
+  await setColumnType(colors, FieldType.SINGLE_SELECT);
+  await writeCells(table(), [{ rowId: getTableData(table())!.tag._id, columnId: colors._id, text: ["Colors"] }]);
+  expect(colors.refind()?.key).toEqual(["Colors"]);
+});
+
 test("lines in a row that begin with the same reference are no cells, and stay as they are", async () => {
   const { column, row, zib } = await openTable();
   const to = (id: string) => ({ i: "q" as const, _id: id });
