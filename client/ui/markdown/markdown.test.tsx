@@ -19,7 +19,10 @@ test.each([
     "[x](ftp:x) [y](/relative) [j](javascript:alert(1)) [z](mailto:a@a.example)",
     'x y j <a href="mailto:a@a.example" title="mailto:a@a.example" rel="noopener noreferrer">z</a>',
   ],
-  ["![cell](https://evil.example/?q=1)", `<a href="https://evil.example/?q=1" title="https://evil.example/?q=1" ${web}>cell</a>`],
+  [
+    "![cell](https://evil.example/?q=1)",
+    `<a href="https://evil.example/?q=1" title="https://evil.example/?q=1" ${web}>cell</a>`,
+  ],
   ["![x](data:image/png;base64,AA) ![y](data:text/html,a)", '<img alt="x" src="data:image/png;base64,AA"/> y'],
   [
     '<table><tr><td colspan="2" class="x" id="root" onclick="y" style="background:url(https://a.example)">a</td></tr></table>',
