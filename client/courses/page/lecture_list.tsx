@@ -4,6 +4,7 @@ import { MasteryLevelKind } from "#client/records/card_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
+import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
@@ -14,7 +15,6 @@ import { addLectureFiles, moveCourseLectureFile } from "../files/lecture_files.t
 import { canShare, courseTools } from "../needs.ts";
 import { type CourseItems, type CourseLecture, daysUntil } from "../record/course_items.ts";
 import { formatDay } from "./course_calendar.tsx";
-import { FileInput } from "./file_input.tsx";
 import { COURSE_FILE, useFileDrop } from "./use_file_drop.ts";
 
 /** Each exam of a course has one, where several are told apart. */

@@ -1,4 +1,4 @@
-import { type DragEvent, type ReactElement, useRef, useState } from "react";
+import type { ReactElement } from "react";
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { KeptPlace } from "#client/editor/line/kept_place.ts";
 import { extensionOf } from "#client/model/files/file_types.ts";
@@ -8,9 +8,9 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { Button } from "#client/ui/controls/button.tsx";
+import { AddressForm } from "#client/ui/controls/address_form.tsx";
+import { FileDrop } from "#client/ui/controls/file_drop.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
-import { TextField } from "#client/ui/controls/text_field.tsx";
 import { RecordLectureIcon, UploadIcon, WebsiteIcon } from "#client/ui/icons/icons.ts";
 import { inlineRecorder } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
@@ -73,8 +73,6 @@ function SoundPopup({ lineId, knowledgeBaseId, onSound }: SoundPopupProps): Reac
 }
 
 function SoundFile({ knowledgeBaseId, onSound }: Omit<SoundPopupProps, "lineId">): ReactElement {
-  const input = useRef<HTMLInputElement>(null);
-  const [isDropping, setDropping] = useState(false);
   const take = async (file: File | undefined) => {
     if (!file) return;
     const isSound = /^(audio|video)\//.test(file.type);
@@ -86,72 +84,18 @@ function SoundFile({ knowledgeBaseId, onSound }: Omit<SoundPopupProps, "lineId">
       toast.error(messageOf(error));
     }
   };
-  const onDrop = (event: DragEvent) => {
-    event.preventDefault();
-    setDropping(false);
-    void take(event.dataTransfer.files[0]);
-  };
   return (
-    <>
-      <input
-        ref={input}
-        type="file"
-        accept="audio/*"
-        hidden
-        data-test="sound-file"
-        onChange={({ target }) => void take(target.files?.[0])}
-      />
-      <button
-        type="button"
-        className={`flex h-24 flex-col items-center justify-center gap-2 rounded-md border border-dashed zq-clr-content-secondary hover:zq-clr-background-secondary ${isDropping ? "zq-clr-border-accent" : "zq-clr-border-strong"}`}
-        onClick={() => input.current!.click()}
-        onDragOver={(event) => {
-          event.preventDefault();
-          setDropping(true);
-        }}
-        onDragLeave={() => setDropping(false)}
-        onDrop={onDrop}
-      >
-        <UploadIcon size={20} />
-        {translate("Choose a sound, or drop it here")}
-      </button>
-    </>
+    <FileDrop accept="audio/*" data-test="sound-file" onFiles={([file]) => void take(file)}>
+      {translate("Choose a sound, or drop it here")}
+    </FileDrop>
   );
 }
 
 function SoundLink({ onSound }: Pick<SoundPopupProps, "onSound">): ReactElement {
-  const [address, setAddress] = useState("");
-  const [problem, setProblem] = useState<string>();
-  const add = () => {
-    const url = address.trim();
+  const add = (url: string) => {
     const isWeb = URL.canParse(url) && /^https?:$/.test(new URL(url).protocol);
-    if (isWeb) void onSound(url);
-    else setProblem(translate("This is not a web address."));
+    if (!isWeb) return translate("This is not a web address.");
+    void onSound(url);
   };
-  return (
-    <form
-      className="flex items-start gap-2"
-      onSubmit={(event) => {
-        event.preventDefault();
-        add();
-      }}
-    >
-      <TextField
-        autoFocus
-        icon={WebsiteIcon}
-        aria-label={translate("Address")}
-        placeholder="https://"
-        value={address}
-        error={problem}
-        onChange={(typed) => {
-          setAddress(typed);
-          setProblem(undefined);
-        }}
-        className="flex-1"
-      />
-      <Button type="submit" disabled={!address.trim()}>
-        {translate("Add")}
-      </Button>
-    </form>
-  );
+  return <AddressForm autoFocus label={translate("Address")} onAddress={add} />;
 }

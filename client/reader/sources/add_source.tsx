@@ -1,17 +1,11 @@
-import { type DragEvent, type ReactElement, useRef, useState } from "react";
+import { type ReactElement, useState } from "react";
 import { getOrCreateLinkZib } from "#client/editor/clipboard/named_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { AddressForm } from "#client/ui/controls/address_form.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
-import { TextField } from "#client/ui/controls/text_field.tsx";
-import {
-  CardsIcon,
-  CloseIcon,
-  RecordLectureIcon,
-  SidebarSearchIcon,
-  UploadIcon,
-  WebsiteIcon,
-} from "#client/ui/icons/icons.ts";
+import { FileDrop } from "#client/ui/controls/file_drop.tsx";
+import { CardsIcon, CloseIcon, RecordLectureIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { fileImport } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
@@ -31,10 +25,6 @@ export function openAddSourcePopup(document: ZibObject): void {
 
 function AddSource({ document }: { document: ZibObject }): ReactElement {
   const { record } = documentRecorder();
-  const input = useRef<HTMLInputElement>(null);
-  const [address, setAddress] = useState("");
-  const [problem, setProblem] = useState<string>();
-  const [isDropping, setDropping] = useState(false);
 
   const add = async (source: ZibObject) => {
     await document.addSource(source);
@@ -44,68 +34,26 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
     const added = await fileImport().uploadFiles?.([...files], { context: "document", target: document });
     if (added?.length) await closePopup();
   };
-  const addAddress = async () => {
+  const addAddress = (address: string) => {
     const url = asWebAddress(address);
-    if (url) await add(await webSourceOf(url, document.owner));
-    else setProblem(translate("This is no address of a web page."));
-  };
-  const onDrop = (event: DragEvent) => {
-    event.preventDefault();
-    setDropping(false);
-    void addFiles([...event.dataTransfer.files]);
+    if (!url) return translate("This is no address of a web page.");
+    void webSourceOf(url, document.owner).then(add);
   };
 
   return (
     <div className="flex flex-col gap-4 text-ui">
-      <input
-        ref={input}
-        type="file"
+      <FileDrop
         accept={importedFileKinds
           .all()
           .flatMap(({ endings }) => endings)
           .join()}
         multiple
-        hidden
         data-test="source-file"
-        onChange={({ target }) => void addFiles([...(target.files ?? [])])}
-      />
-      <button
-        type="button"
-        className={`flex h-24 flex-col items-center justify-center gap-2 rounded-md border border-dashed zq-clr-content-secondary hover:zq-clr-background-secondary ${isDropping ? "zq-clr-border-accent" : "zq-clr-border-strong"}`}
-        onClick={() => input.current!.click()}
-        onDragOver={(event) => {
-          event.preventDefault();
-          setDropping(true);
-        }}
-        onDragLeave={() => setDropping(false)}
-        onDrop={onDrop}
+        onFiles={(files) => void addFiles(files)}
       >
-        <UploadIcon size={20} />
         {translate("Choose files, or drop them here")}
-      </button>
-      <form
-        className="flex items-start gap-2"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void addAddress();
-        }}
-      >
-        <TextField
-          icon={WebsiteIcon}
-          aria-label={translate("Address of a web page")}
-          placeholder="https://"
-          value={address}
-          error={problem}
-          onChange={(value) => {
-            setAddress(value);
-            setProblem(undefined);
-          }}
-          className="flex-1"
-        />
-        <Button type="submit" disabled={!address.trim()}>
-          {translate("Add")}
-        </Button>
-      </form>
+      </FileDrop>
+      <AddressForm label={translate("Address of a web page")} onAddress={addAddress} />
       {record && (
         <Button
           kind="quiet"

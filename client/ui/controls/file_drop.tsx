@@ -1,0 +1,52 @@
+import { type DragEvent, type ReactElement, type ReactNode, useRef, useState } from "react";
+import { UploadIcon } from "../icons/icons.ts";
+
+interface FileDropProps {
+  /** What the file picker offers, as `accept` of a file input. */
+  accept: string;
+  multiple?: boolean;
+  onFiles(files: readonly File[]): void;
+  children: ReactNode;
+  "data-test"?: string;
+}
+
+/** A place for files: dropped on it, or chosen after a click. */
+export function FileDrop({ children, onFiles, ...picker }: FileDropProps): ReactElement {
+  const input = useRef<HTMLInputElement>(null);
+  const [isDropping, setDropping] = useState(false);
+  const onDrop = (event: DragEvent) => {
+    event.preventDefault();
+    setDropping(false);
+    onFiles([...event.dataTransfer.files]);
+  };
+  return (
+    <>
+      <input
+        {...picker}
+        ref={input}
+        type="file"
+        hidden
+        onChange={({ target }) => {
+          const files = [...(target.files ?? [])];
+          // The same file can be chosen again.
+          target.value = "";
+          onFiles(files);
+        }}
+      />
+      <button
+        type="button"
+        className={`flex h-24 flex-col items-center justify-center gap-2 rounded-md border border-dashed zq-clr-content-secondary hover:zq-clr-background-secondary ${isDropping ? "zq-clr-border-accent" : "zq-clr-border-strong"}`}
+        onClick={() => input.current!.click()}
+        onDragOver={(event) => {
+          event.preventDefault();
+          setDropping(true);
+        }}
+        onDragLeave={() => setDropping(false)}
+        onDrop={onDrop}
+      >
+        <UploadIcon size={20} />
+        {children}
+      </button>
+    </>
+  );
+}
