@@ -111,9 +111,10 @@ test("selected words are explained beside them, with what the notes say of the c
     "Enter",
     "Cell nucleus::Its middle",
     "Enter",
-    "The nucleus holds the DNA",
+    "A cell nucleus holds DNA",
   );
-  await press(page, "Control+Shift+ArrowLeft", "Control+/", "explain selection");
+  await press(page, "Control+Shift+ArrowLeft", "Control+/");
+  await page.getByPlaceholder("Find a command").fill("explain selection");
   await page.getByRole("option", { name: "Explain Selection" }).waitFor();
   await press(page, "Enter");
   const explanation = page.getByRole("dialog", { name: "Explanation" });
@@ -121,6 +122,9 @@ test("selected words are explained beside them, with what the notes say of the c
     await explanation.getByText(text).waitFor();
   }
   expect(backend.calls("expand_word_to_concept_in_sentence_1")[0].body.args.sentence).toMatch(/\*DNA\*\.$/);
-  await press(page, "Escape");
+  await explanation.getByRole("button", { name: "Link to Your Existing" }).click();
   await explanation.waitFor({ state: "detached" });
+  await line("holds DNA").getByText("Cell nucleus").waitFor();
+  await press(page, "Control+z");
+  await line("A cell nucleus holds DNA").waitFor();
 });

@@ -6,10 +6,14 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { SelectedText } from "#client/editor/line/needs.ts";
+import { openLines } from "#client/model/lines/needs.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { SkeletonLoadingBar } from "#client/ui/controls/skeleton.tsx";
 import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
@@ -21,6 +25,7 @@ import {
   type Mnemonic,
   readEtymology,
   readMnemonics,
+  withNameLinked,
 } from "./term_texts.ts";
 
 /** After so long the selected words are explained as they stand. */
@@ -46,7 +51,7 @@ export function explainSelection(selected: SelectedText, note: ZibObject, anchor
         aria-label={translate("Explanation")}
         className="max-h-[60vh]"
       >
-        <TermExplanation {...props} />
+        <TermExplanation {...props} onClose={close} />
       </Popup>,
     ),
   );
@@ -57,9 +62,10 @@ interface TermProps {
   sentence: string;
   markedSentence: string;
   note: ZibObject;
+  onClose(): void;
 }
 
-function TermExplanation({ words, sentence, markedSentence, note }: TermProps): ReactElement {
+function TermExplanation({ words, sentence, markedSentence, note, onClose }: TermProps): ReactElement {
   const [concept, setConcept] = useState<NamedConcept>();
   useEffect(() => {
     const call = new AbortController();
@@ -118,6 +124,18 @@ function TermExplanation({ words, sentence, markedSentence, note }: TermProps): 
           </Button>
         </div>
       )}
+      {own && term && isNamedIn(note, term, own) && (
+        <Button
+          size="small"
+          className="self-start"
+          onClick={() => {
+            onClose();
+            void linkTo(own, term, note);
+          }}
+        >
+          {translate("Link to Your Existing Concept Bullet")}
+        </Button>
+      )}
       {explanation.text ? (
         <ReplyView isGrowing={!explanation.done}>{explanation.text}</ReplyView>
       ) : explanation.error ? (
@@ -153,6 +171,17 @@ async function conceptNamed(term: string, note: ZibObject): Promise<NamedConcept
   const children = await own.childrenZibAsync();
   const definition = own.getValueOrChildrenCardItemsAsText()?.trim();
   return { term, own, definition, toldDefinition: isAnyPrivate([own, ...children]) ? undefined : definition };
+}
+
+const isNamedIn = ({ _id, key, value }: ZibObject, term: string, own: ZibObject): boolean =>
+  _id !== own._id &&
+  [key, value].some((text) => text && !RichTextStore.equals(text, withNameLinked(text, term, own._id)));
+
+function linkTo(own: ZibObject, term: string, note: ZibObject): Promise<void> {
+  const linked = (text: RichText) => withNameLinked(text, term, own._id);
+  return writeGuarantee("linkToConcept", () =>
+    openLines().rewrite(note, ({ key, value }) => ({ key: linked(key), ...(value && { value: linked(value) }) })),
+  );
 }
 
 function Mnemonics({ all }: { all: readonly Mnemonic[] }): ReactElement | null {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { extractSentenceAroundWord, readEtymology, readMnemonics } from "./term_texts.ts";
+import { extractSentenceAroundWord, readEtymology, readMnemonics, withNameLinked } from "./term_texts.ts";
 
 test("a word is explained in its sentence", () => {
   const text = "Cells live. They have a nucleus, which holds DNA! Walls are others.";
@@ -31,4 +31,18 @@ test.each([
   ["TERM: Nucleus", undefined],
 ])("the origin in “%s”", (reply, text) => {
   expect(readEtymology(reply)).toBe(text);
+});
+
+test("only whole words that name a concept become references, and clozes stay", () => {
+  const cloze = { i: "m" as const, text: "atp", cId: "1" };
+  const reference = { i: "q", _id: "c" };
+  expect(withNameLinked(["ATP (atp) isn't ATPase. ", cloze, "ATP"], "atp", "c")).toEqual([
+    reference,
+    " (",
+    reference,
+    ") isn't ATPase. ",
+    cloze,
+    reference,
+  ]);
+  expect(withNameLinked(["In C++, not C"], "c++", "c")).toEqual(["In ", reference, ", not C"]);
 });

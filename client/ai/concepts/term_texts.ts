@@ -1,3 +1,6 @@
+import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+
 const SENTENCE_END = /[.!?。！？；…।؟→←↔]/;
 const LETTERS_AROUND = 300;
 
@@ -59,4 +62,15 @@ export function readEtymology(reply: string): string | undefined {
   const lines = term ? reply.replace(term[0], "").trim().split("\n") : [];
   const text = [lines.at(-1), ...lines.slice(0, -1)].join("\n").trim();
   return text || undefined;
+}
+
+/** With a reference wherever the plain text names the concept. Words with marks stay: they may be a cloze. */
+export function withNameLinked(text: RichText, name: string, conceptId: string): RichText {
+  const literal = name.trim().replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+  const pattern = new RegExp(`(?<![\\p{L}\\p{N}])${literal}(?![\\p{L}\\p{N}])`, "giu");
+  return text.flatMap((item) => {
+    if (typeof item !== "string" || !literal) return [item];
+    const reference = createRichTextWithSingleReferenceFromId(conceptId);
+    return item.split(pattern).flatMap((piece, i) => [...(i ? reference : []), ...(piece ? [piece] : [])]);
+  });
 }
