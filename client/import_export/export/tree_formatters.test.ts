@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import {
   htmlFormatter,
@@ -44,4 +45,22 @@ test("Markdown is a list that the import reads back", () => {
   expect(format(markdownFormatter, [[formula, "\nmore"], ["D"]])).toBe(
     "# A & co\n\n- B\n    - **C**\n      more\n- D\n",
   );
+});
+
+test("Markdown keeps what belongs to one cloze, and its hint", async () => {
+  const cloze = (text: string, cId: string, marks = {}) => ({ i: "m", text, cId, ...marks }) as const;
+  const hint = { i: "m", text: "a fluid", clozeHint: true } as const;
+  const text = [
+    cloze("blood", "x"),
+    hint,
+    " in ",
+    cloze("two ", "y"),
+    cloze("ways", "y", { b: true }),
+    cloze("!", "z"),
+  ];
+  const written = "{{c1::blood::a fluid}} in {{c2::two}} {{c2::**ways**}}{{!}}";
+  expect(format(markdownFormatter, [text, ["D"]])).toContain(written);
+  const [line] = await textToLineTree(`- ${written}`, { MarkdownDialect: "OBSIDIAN" });
+  const clozes = line!.key.filter((item) => typeof item === "object").map((item) => "cId" in item && item.cId);
+  expect([new Set(clozes).size, line!.key[1]]).toEqual([4, hint]);
 });

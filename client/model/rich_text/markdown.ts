@@ -2,6 +2,7 @@ import {
   type RichText,
   type RichTextElement,
   RichTextElementKind,
+  type RichTextItem,
   RichTextMark,
   type TextElement,
 } from "#client/records/rich_text.ts";
@@ -18,7 +19,38 @@ export interface MarkdownOptions {
 }
 
 export function toMarkdown(richText: RichText | null | undefined, options: MarkdownOptions = {}): string {
-  return (richText ?? []).map((item) => (typeof item === "string" ? item : elementMarkdown(item, options))).join("");
+  const clozeSigns = options.kessaroMarkdownFlavor ? signsOfClozes(richText ?? []) : undefined;
+  return (richText ?? [])
+    .map((item) => {
+      if (typeof item === "string") return item;
+      if (isClozeHint(item)) return clozeSigns?.has(item) ? "" : `(${item.text})`;
+      return elementMarkdown(item, options, clozeSigns?.get(item));
+    })
+    .join("");
+}
+
+type ClozeSigns = readonly [start: string, end: string];
+
+const isClozeHint = (item: RichTextItem | undefined): item is TextElement =>
+  typeof item === "object" && item.i === RichTextElementKind.TEXT && !!item[RichTextMark.CLOZE_HINT];
+
+/** A number tells which words are one cloze, and a hint stands within the signs: read back, it would be text else. */
+function signsOfClozes(richText: RichText): Map<RichTextItem, ClozeSigns> {
+  const idOf = (item: RichTextItem) =>
+    typeof item === "object" && item.i === RichTextElementKind.TEXT ? item[RichTextMark.CLOZE] : undefined;
+  const ids = richText.map(idOf);
+  const numbers = [...new Set(ids.filter((id) => id))];
+  const signs = new Map<RichTextItem, ClozeSigns>();
+  for (const [i, item] of richText.entries()) {
+    const id = ids[i];
+    const next = richText[i + 1];
+    if (!id) continue;
+    const hint = isClozeHint(next) ? next : undefined;
+    const isNumbered = hint || ids.indexOf(id) !== ids.lastIndexOf(id);
+    signs.set(item, [isNumbered ? `{{c${numbers.indexOf(id) + 1}::` : "{{", hint ? `::${hint.text}}}` : "}}"]);
+    if (hint) signs.set(hint, ["", ""]);
+  }
+  return signs;
 }
 
 export async function toMarkdownAsync(
@@ -29,10 +61,10 @@ export async function toMarkdownAsync(
   return toMarkdown(richText, options);
 }
 
-function elementMarkdown(element: RichTextElement, options: MarkdownOptions): string {
+function elementMarkdown(element: RichTextElement, options: MarkdownOptions, clozeSigns?: ClozeSigns): string {
   switch (element.i) {
     case RichTextElementKind.TEXT:
-      return textMarkdown(element, options);
+      return textMarkdown(element, options, clozeSigns);
     case RichTextElementKind.ZIB: {
       const text = richTextToString([element], { knowledgeBaseId: options.knowledgeBaseId });
       const address = options.addressOfZib?.(element._id);
@@ -52,7 +84,7 @@ function elementMarkdown(element: RichTextElement, options: MarkdownOptions): st
   }
 }
 
-function textMarkdown(element: TextElement, options: MarkdownOptions): string {
+function textMarkdown(element: TextElement, options: MarkdownOptions, clozeSigns?: ClozeSigns): string {
   if (element[RichTextMark.CODE]) return `\`\`\`${element.language ?? ""}\n${element.text}\n\`\`\``;
   // Markers must touch the words, so white space at the edges stays outside.
   const text = element.text.trim();
@@ -69,7 +101,7 @@ function textMarkdown(element: TextElement, options: MarkdownOptions): string {
   surround(RichTextMark.STRIKETHROUGH, "~~");
   if (options.kessaroMarkdownFlavor) {
     surround(RichTextMark.HIGHLIGHT, "^^");
-    surround(RichTextMark.CLOZE, "{{", "}}");
+    if (clozeSigns) surround(RichTextMark.CLOZE, ...clozeSigns);
   }
   const link = element[RichTextMark.INLINE_LINK];
   const address = (link && options.addressOfZib?.(link)) || element[RichTextMark.INLINE_LINK_URL] || element.url;
