@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { isFileThere, nameOfStoredFile, readStoredFile, saveFile } from "#client/model/files/stored_files.ts";
+import { isFileWithinReach, nameOfStoredFile, readStoredFile, saveFile } from "#client/model/files/stored_files.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ipcFetchHttpFile } from "#client/runtime/desktop_host.ts";
@@ -103,7 +103,7 @@ async function work(pdfZib: ZibObject, job: Job): Promise<void> {
 /** Only the desktop has the file: the backend needs one of its own. */
 async function copyInCloud(pdfZib: ZibObject, url: string): Promise<string> {
   if (nameOfStoredFile(url) === undefined) return url;
-  if (!(await isFileThere(url, pdfZib.owner))) {
+  if (!(await isFileWithinReach(url, pdfZib.owner))) {
     const text = "Could not upload the original PDF for OCR. Please check that the file is available and try again.";
     throw new Error(translate(text));
   }

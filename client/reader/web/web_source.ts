@@ -1,4 +1,4 @@
-import { isFileThere, nameOfStoredFile, readStoredFile, saveFile } from "#client/model/files/stored_files.ts";
+import { isFileWithinReach, nameOfStoredFile, readStoredFile, saveFile } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
@@ -26,8 +26,8 @@ export async function openInReaderFromNowOn(source: ZibObject): Promise<void> {
 export function loadArticle(source: ZibObject): Promise<string> {
   return withLock(`article:${source._id}`, async () => {
     const url = source.getPowerupProperty(Link, FileURL);
-    // A backup or another device may have brought the note without its files.
-    const isStored = url && nameOfStoredFile(url) !== undefined && (await isFileThere(url, source.owner));
+    // It may be on another device of the user, or missing in a backup.
+    const isStored = url && nameOfStoredFile(url) !== undefined && (await isFileWithinReach(url, source.owner));
     return isStored ? (await readStoredFile(url, source.owner)).text() : refreshArticle(source);
   });
 }
