@@ -1,10 +1,9 @@
-import { calendarEventInfoOf } from "#client/model/daily/calendar_events.ts";
-import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
-import { nextOccurrence, parseRecurrence, parseRecurrenceRule } from "#client/model/todos/recurrence.ts";
+import { calendarEventInfoOf, type DayRange, daysOfEvent } from "#client/model/daily/calendar_events.ts";
+import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { type TodoEntry, todoEntryOf } from "#client/model/todos/todo_views.ts";
 import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
@@ -27,14 +26,7 @@ export interface CalendarItem {
   documentTitles?: readonly string[];
 }
 
-/** Days as texts, both included. */
-export interface DayRange {
-  from: string;
-  to: string;
-}
-
 const { Calendar, Lecture, Todo } = BuiltInPowerupCode;
-const slots = PowerupSlotCodes.Calendar;
 
 /** What is on these days in one course. Reactive, like the next one: what is still being loaded is missing at first. */
 export function itemsOfCourse(range: DayRange, course: ZibObject): CalendarItem[] {
@@ -69,11 +61,10 @@ function eventsAndExams(): ZibObject[] {
 
 function eventsOf(zib: ZibObject, range: DayRange): CalendarItem[] {
   const info = calendarEventInfoOf(zib);
-  const first = parseDayText(info?.startDate);
-  if (!info || !first) return [];
+  if (!info) return [];
   const kind = zib.hasPowerup(Lecture) ? "lecture" : "event";
   const { startTime, endTime } = info;
-  return daysOfEvent(zib, first, range).map((day) => ({
+  return daysOfEvent(zib, range).map((day) => ({
     id: `${zib._id} ${day}`,
     kind,
     title: titleOf(zib),
@@ -82,24 +73,6 @@ function eventsOf(zib: ZibObject, range: DayRange): CalendarItem[] {
     endTime: endTime || undefined,
     zib,
   }));
-}
-
-/** The days on which it happens, up to the end of the range. */
-function daysOfEvent(zib: ZibObject, first: Date, { from, to }: DayRange): string[] {
-  const recurrence = parseRecurrence(zib.getPowerupProperty(Calendar, slots.Recurrence));
-  const rule = parseRecurrenceRule(recurrence, zib.getPowerupProperty(Calendar, slots.RecurrenceRule));
-  if (!rule) return [toDayText(first)];
-  const until = zib.getPowerupProperty(Calendar, slots.EndDate) || to;
-  const last = until < to ? until : to;
-  const leftOut = zib.getPowerupProperty(Calendar, slots.ExcludedDates) ?? "";
-  const days = toDayText(first) >= from ? [toDayText(first)] : [];
-  const before = addDays(parseDayText(from)!, -1);
-  let day = nextOccurrence(rule, first, before > first ? before : first);
-  while (day && toDayText(day) <= last) {
-    days.push(toDayText(day));
-    day = nextOccurrence(rule, first, day);
-  }
-  return days.filter((text) => !leftOut.includes(text));
 }
 
 /** Only those on these days are asked for their texts: there can be thousands. */

@@ -1,6 +1,6 @@
 import { type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { getUpcomingExamDecks } from "#client/cards/decks/exam_decks.ts";
-import { consumePendingCalendarCreateEventRequest } from "#client/model/daily/calendar_events.ts";
+import { consumePendingCalendarCreateEventRequest, type DayRange } from "#client/model/daily/calendar_events.ts";
 import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import type { RecordedWrite } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -14,7 +14,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { ChevronLeftIcon, ChevronRightIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { usePageUndo } from "#client/ui/registries/page_undo.ts";
-import { byTime, type CalendarItem, type DayRange, itemsOfAllNotes, itemsOfCourse } from "./calendar_items.ts";
+import { byTime, type CalendarItem, itemsOfAllNotes, itemsOfCourse } from "./calendar_items.ts";
 import { openEventEditor, openNewEvent } from "./event_editor.tsx";
 import { buildLearnCalendarEvents } from "./learn_events.ts";
 import { MonthGrid } from "./month_grid.tsx";

@@ -1,12 +1,7 @@
 import { type FormEvent, type ReactElement, useState } from "react";
 import { createCalendarEvent, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
-import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
-import {
-  nextOccurrence,
-  parseRecurrence,
-  parseRecurrenceRule,
-  type Recurrence,
-} from "#client/model/todos/recurrence.ts";
+import { parseDayText } from "#client/model/todos/calendar_days.ts";
+import { parseRecurrence, type Recurrence } from "#client/model/todos/recurrence.ts";
 import { setTaskDueDate } from "#client/model/todos/tasks.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -184,19 +179,9 @@ async function openNote(zib: ZibObject): Promise<void> {
   calendarTools().open(zib);
 }
 
-/** The first one moves on: an event without a first day is none. */
 async function leaveOut(zib: ZibObject, day: string): Promise<void> {
-  const first = zib.getPowerupProperty(Calendar, slots.StartDate);
-  const rule = parseRecurrenceRule(
-    parseRecurrence(zib.getPowerupProperty(Calendar, slots.Recurrence)),
-    zib.getPowerupProperty(Calendar, slots.RecurrenceRule),
-  );
-  const next = rule && day === first ? nextOccurrence(rule, parseDayText(day)!, parseDayText(day)!) : undefined;
-  if (next) await setCalendarEventDay(zib, toDayText(next));
-  else {
-    const leftOut = (zib.getPowerupProperty(Calendar, slots.ExcludedDates) ?? "").split(",").filter(Boolean);
-    await zib.setPowerupPropertyAsEnum(Calendar, slots.ExcludedDates, [...leftOut, day].join(","));
-  }
+  const leftOut = (zib.getPowerupProperty(Calendar, slots.ExcludedDates) ?? "").split(",").filter(Boolean);
+  await zib.setPowerupPropertyAsEnum(Calendar, slots.ExcludedDates, [...leftOut, day].join(","));
   await closePopup();
 }
 

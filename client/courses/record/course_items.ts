@@ -1,9 +1,10 @@
-import { calendarEventInfoOf } from "#client/model/daily/calendar_events.ts";
+import { calendarEventInfoOf, nextDayOfEvent } from "#client/model/daily/calendar_events.ts";
 import { daysBetween, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { taskOfZib } from "#client/model/todos/tasks.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 
 const { AudioRecording, HandwrittenDocument, Lecture, Todo, UploadedFile } = BuiltInPowerupCode;
@@ -96,11 +97,12 @@ function taskDeadlineOf(zib: ZibObject): Deadline | undefined {
   return due && { id: zib._id, day: toDayText(due.date), time: due.time, kind: "task", title: titleOf(zib), zib };
 }
 
-/** Such as a learning session that is planned. */
+/** Such as a learning session that is planned. A repeated one stands on the next of its days. */
 function eventOf(zib: ZibObject): Deadline | undefined {
   const { startDate, startTime } = calendarEventInfoOf(zib) ?? {};
   if (!parseDayText(startDate) || zib.hasPowerup(Lecture)) return undefined;
-  return { id: zib._id, day: startDate!, time: startTime, kind: "event", title: titleOf(zib), zib };
+  const day = nextDayOfEvent(zib, toDayText(new Date(currentTimeMs())))!;
+  return { id: zib._id, day, time: startTime, kind: "event", title: titleOf(zib), zib };
 }
 
 const isLearningFile = (zib: ZibObject) =>

@@ -1,10 +1,13 @@
 import { expect, test } from "vitest";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import {
   calendarEventInfoOf,
   calendarEventTitle,
   createCalendarEvent,
+  daysOfEvent,
+  nextDayOfEvent,
   setCalendarEventInfo,
 } from "./calendar_events.ts";
 
@@ -17,4 +20,20 @@ test("an event keeps its times, a reminder at its very start too, and stays one 
   expect(calendarEventTitle(event)).toMatch(/30.* Exam$/);
   await setCalendarEventInfo(event, { startDate: "2026-03-10" });
   expect([calendarEventInfoOf(event), calendarEventTitle(event)]).toEqual([{ startDate: "2026-03-10" }, "Exam"]);
+});
+
+test("a repeated event happens on its days but those left out, the first among them", async () => {
+  registerBuiltInPowerups([]);
+  const parent = (await openOutline("course"))("course");
+  const event = await createCalendarEvent({ title: "Rent", parent, date: "2026-01-31" });
+  expect(nextDayOfEvent(event, "2026-02-01")).toBe("2026-01-31");
+  const { Calendar } = BuiltInPowerupCode;
+  const { EndDate, ExcludedDates, Recurrence } = PowerupSlotCodes.Calendar;
+  await event.setPowerupPropertyAsEnum(Calendar, Recurrence, "Monthly");
+  await event.setPowerupPropertyAsEnum(Calendar, ExcludedDates, "2026-01-31,2026-03-31");
+  await event.setPowerupPropertyAsEnum(Calendar, EndDate, "2026-05-31");
+  const days = ["2026-02-28", "2026-04-30", "2026-05-31"];
+  expect(daysOfEvent(event, { from: "2026-01-01", to: "2026-12-31" })).toEqual(days);
+  expect(daysOfEvent(event, { from: "2026-04-30", to: "2026-05-30" })).toEqual(["2026-04-30"]);
+  expect(nextDayOfEvent(event, "2026-03-01")).toBe("2026-04-30");
 });

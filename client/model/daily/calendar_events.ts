@@ -3,7 +3,8 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getZibForPowerup } from "../powerups/powerup_zibs.ts";
-import { parseDayText } from "../todos/calendar_days.ts";
+import { addDays, parseDayText, toDayText } from "../todos/calendar_days.ts";
+import { nextOccurrence, parseRecurrence, parseRecurrenceRule } from "../todos/recurrence.ts";
 import { createChildZib, createZib } from "../zib/new_zib.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
@@ -17,6 +18,12 @@ export interface CalendarEventInfo {
   reminderOffsetMinutes?: number;
 }
 
+/** Days as texts, both included. */
+export interface DayRange {
+  from: string;
+  to: string;
+}
+
 interface NewCalendarEvent extends Pick<CalendarEventInfo, "endTime" | "reminderOffsetMinutes"> {
   title: string;
   date: string;
@@ -27,7 +34,8 @@ interface NewCalendarEvent extends Pick<CalendarEventInfo, "endTime" | "reminder
 }
 
 const { Calendar, Lecture } = BuiltInPowerupCode;
-const { EndTime, ReminderOffsetMinutes, StartDate, StartTime } = PowerupSlotCodes.Calendar;
+const { EndDate, EndTime, ExcludedDates, ReminderOffsetMinutes, StartDate, StartTime } = PowerupSlotCodes.Calendar;
+const { Recurrence, RecurrenceRule } = PowerupSlotCodes.Calendar;
 
 export async function createCalendarEvent({
   title,
@@ -56,6 +64,37 @@ export function calendarEventInfoOf(zib: ZibObject): CalendarEventInfo | undefin
     endTime: zib.getPowerupProperty(Calendar, EndTime),
     reminderOffsetMinutes: zib.getPowerupPropertyNumber(Calendar, ReminderOffsetMinutes),
   };
+}
+
+/** The days on which it happens: one, or many of a repeated event. Reactive, like the next one. */
+export function daysOfEvent(zib: ZibObject, { from, to }: DayRange): string[] {
+  const days: string[] = [];
+  for (const day of occurrences(zib, from)) {
+    if (day > to) break;
+    days.push(day);
+  }
+  return days;
+}
+
+/** From this day on. One that is over has the day on which it began. */
+export function nextDayOfEvent(zib: ZibObject, from: string): string | undefined {
+  const [next] = occurrences(zib, from);
+  return next ?? calendarEventInfoOf(zib)?.startDate;
+}
+
+/** Without an end for most repeated events. */
+function* occurrences(zib: ZibObject, from: string): Generator<string> {
+  const first = parseDayText(calendarEventInfoOf(zib)?.startDate);
+  if (!first) return;
+  const recurrence = parseRecurrence(zib.getPowerupProperty(Calendar, Recurrence));
+  const rule = parseRecurrenceRule(recurrence, zib.getPowerupProperty(Calendar, RecurrenceRule));
+  const last = rule && zib.getPowerupProperty(Calendar, EndDate);
+  const leftOut = (rule && zib.getPowerupProperty(Calendar, ExcludedDates)) ?? "";
+  const before = addDays(parseDayText(from)!, -1);
+  let day: Date | undefined = first > before ? first : rule && nextOccurrence(rule, first, before);
+  for (; day && !(last && toDayText(day) > last); day = rule && nextOccurrence(rule, first, day)) {
+    if (!leftOut.includes(toDayText(day))) yield toDayText(day);
+  }
 }
 
 export function setCalendarEventInfo(zib: ZibObject, info: CalendarEventInfo): Promise<void> {
