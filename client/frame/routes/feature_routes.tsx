@@ -1,5 +1,4 @@
 import { Suspense } from "react";
-import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { router } from "./page_router.ts";
@@ -41,7 +40,8 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
     name: "AIAgent",
     path: "/ai_tutor",
     title: "AI Tutor",
-    action() {
+    async action() {
+      const { isAiTutorEnabled } = await import("#client/settings/ai_features.ts");
       if (!isAiTutorEnabled()) return router.redirect(router.pathFor("Root"));
       showScreen(
         <Suspense>
