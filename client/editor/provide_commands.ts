@@ -1,4 +1,5 @@
 import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { provide } from "#libs/shared/service.ts";
 import { commandPalette } from "./commands/needs.ts";
 import { descriptorGuide } from "./line/guidance/descriptor_guide.ts";
@@ -29,10 +30,9 @@ export function provideCommands(): void {
     ],
   });
   provide(commandPalette, {
-    async open(lookup) {
-      const { openCommandPalette } = await import("./menus/command_palette.tsx");
-      openCommandPalette(lookup);
-    },
+    // What is typed until it is there is meant for it: in the line it would replace what is selected.
+    open: (lookup) =>
+      void holdingKeys(async () => (await import("./menus/command_palette.tsx")).openCommandPalette(lookup)),
   });
   requestIdleCallback(
     async () => {
