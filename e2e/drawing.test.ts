@@ -223,22 +223,24 @@ test("a drawing in a line opens as it was left a moment ago, and its copy stays 
   await page.locator(".line-drawing").click();
   await page.locator(".drawing-canvas").waitFor();
   await expect.poll(() => strokesOn(page)).toBe(1);
+  await draw(page, line(200));
   await leave();
 
   const strokes = () =>
     page.locator(".line-drawing").evaluateAll((all) => all.map((each) => each.querySelectorAll("path").length));
+  await expect.poll(strokes).toEqual([2]);
   await page.locator(".outline-text").first().focus();
   await press(page, "Home", "Shift+ArrowUp", "Control+c", "Control+v");
-  await expect.poll(strokes).toEqual([1, 1]);
+  await expect.poll(strokes).toEqual([2, 2]);
   // The copy has its own.
-  await expect.poll(strokesOnDisk).toBe(before + 2);
+  await expect.poll(strokesOnDisk).toBe(before + 4);
   await press(page, "ArrowUp", "Home", "Shift+ArrowUp");
   await press(page, "Delete");
-  await expect.poll(strokes).toEqual([1]);
+  await expect.poll(strokes).toEqual([2]);
   const isLoaded = page.waitForEvent("load");
   await page.keyboard.press("Control+r");
   await isLoaded;
-  await expect.poll(strokes).toEqual([1]);
+  await expect.poll(strokes).toEqual([2]);
 });
 
 test("the pages of a drawing become a PDF file of the same size, with their strokes as lines", async () => {

@@ -2,6 +2,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import "#client/model/payloads/drawing_items.ts";
 import { drawingOf, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import type { DrawingElement } from "#client/records/rich_text.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
@@ -15,23 +16,25 @@ const DEFAULT_SIZE = 800;
 export class InlineDrawing {
   private drawn?: Promise<void>;
   private readonly watch: { stop(): void };
+  /** With the first stroke it names the notes that hold all later ones: those are then watched too. */
+  private readonly element: ReactiveVar<DrawingElement>;
   private isGone = false;
 
   constructor(
     private readonly host: HTMLElement,
-    private element: DrawingElement,
+    element: DrawingElement,
   ) {
     host.classList.add("line-drawing");
+    this.element = new ReactiveVar(element, Object.is, "InlineDrawing.element");
     this.watch = Tracker.autorun(() => {
-      const { itemZibIds } = this.element.drawing ?? {};
-      getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(itemZibIds);
-      this.draw(isDarkMode());
+      const shown = this.element.get();
+      getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(drawingOf(shown).itemZibIds);
+      this.draw(shown, isDarkMode());
     }, "InlineDrawing");
   }
 
   update(element: DrawingElement): void {
-    this.element = element;
-    this.draw(Tracker.nonreactive(isDarkMode));
+    this.element.set(element);
   }
 
   dispose(): void {
@@ -39,8 +42,7 @@ export class InlineDrawing {
     this.watch.stop();
   }
 
-  private draw(isDark: boolean): void {
-    const { element } = this;
+  private draw(element: DrawingElement, isDark: boolean): void {
     const { bounds } = drawingOf(element);
     const { width, height } =
       bounds?.type === "fixed"
