@@ -122,9 +122,9 @@ test("a new row stands where it was asked for, while the table lists by itself w
 test("cells from a spreadsheet become a table, and a copy of that a table of its own", async () => {
   await writeDocument(page, "Prices", "");
   const html =
-    "<style>td {color: red}</style><table><tr><td>tea</td><td>price</td></tr><tr><td>green</td><td>3</td></tr></table>";
-  await paste(page, { "text/html": html, "text/plain": "tea\tprice\ngreen\t3" });
-  await shown("tea*|price", "green|3");
+    "<style>td {color: red}</style><table><tr><td>tea</td><td>price</td></tr><tr><td rowspan=2>green</td><td>3</td></tr><tr><td>4</td></tr></table>";
+  await paste(page, { "text/html": html, "text/plain": "tea\tprice\ngreen\t3\n\t4" });
+  await shown("tea*|price", "green|3", "|4");
   await press(page, "Escape", "Control+ArrowDown", "ArrowDown", "Shift+ArrowUp", "Shift+ArrowUp");
   const copied = await page.evaluate(() => {
     const clipboardData = new DataTransfer();
@@ -132,13 +132,13 @@ test("cells from a spreadsheet become a table, and a copy of that a table of its
     document.activeElement!.dispatchEvent(event);
     return Object.fromEntries(clipboardData.types.map((type) => [type, clipboardData.getData(type)]));
   });
-  expect(copied["text/plain"]).toBe("tea\tprice\ngreen\t3");
+  expect(copied["text/plain"]).toBe("tea\tprice\ngreen\t3\n\t4");
   await writeDocument(page, "More prices", "");
   await paste(page, copied);
-  await shown("tea*|price", "green|3");
+  await shown("tea*|price", "green|3", "|4");
   await press(page, "coffee", "Escape");
   await page.locator("aside").getByText("Prices", { exact: true }).click();
-  await shown("tea|price", "green|3");
+  await shown("tea|price", "green|3", "|4");
 });
 
 test("options are chosen and made by typing, rows are sorted, and all of it is there after a crash", async () => {

@@ -25,12 +25,24 @@ export async function tableOfHtml(html: string): Promise<HtmlTable | undefined> 
   for (const unseen of page.querySelectorAll("style, script, title")) unseen.remove();
   if (page.textContent?.trim() !== table.textContent.trim()) return undefined;
   const rows: TableRowText[] = [];
+  /** By column: how many rows a merged cell from above still reaches into. */
+  const covered: number[] = [];
   for (const row of table.rows) {
     await slices.pause();
+    const cells: RichText[] = [];
+    const leaveCovered = () => {
+      for (; covered[cells.length]! > 0; cells.push([])) covered[cells.length]!--;
+    };
+    for (const cell of row.cells) {
+      leaveCovered();
+      for (let part = 0; part < cell.colSpan; part++) {
+        covered[cells.length] = cell.rowSpan - 1;
+        cells.push(part === 0 ? textOf(cell) : []);
+      }
+    }
+    leaveCovered();
     // In most of them the first row has the names, whatever the program says of it.
-    const isHeader = rows.length === 0;
-    const cells = [...row.cells].flatMap((cell) => [textOf(cell), ...Array<RichText>(cell.colSpan - 1).fill([])]);
-    rows.push({ isHeader, cells });
+    rows.push({ isHeader: rows.length === 0, cells });
   }
   const width = Math.max(...rows.map(({ cells }) => cells.length));
   const copiedId = table.getAttribute(COPIED_TABLE) ?? undefined;
