@@ -3,10 +3,12 @@ import { getUpcomingExamDecks } from "#client/cards/decks/exam_decks.ts";
 import { consumePendingCalendarCreateEventRequest, type DayRange } from "#client/model/daily/calendar_events.ts";
 import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import type { RecordedWrite } from "#client/model/undo/undo_history.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { firstDayOfWeek, getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
@@ -140,15 +142,18 @@ function useWantedEvent(items: readonly CalendarItem[], eventId?: string): void 
   }, [items, eventId]);
 }
 
-/** One that was deleted, or whose making was taken back, is not among the items. */
-function wasDated({ after, before }: RecordedWrite): boolean {
+/** One that was deleted, moved out of sight, or whose making was taken back, is not among the items. */
+function wasDated({ after, before, id }: RecordedWrite): boolean {
+  const present = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(id, { reactive: false });
   const { Calendar, Todo } = BuiltInPowerupCode;
   const { APPLIED_POWERUPS } = ZibFieldKeys;
-  return [Calendar, Todo].some((code) =>
-    [before, after].some(
-      (state) =>
-        (state?.[APPLIED_POWERUPS] as Record<string, unknown> | undefined)?.[code] ||
-        Object.keys(state ?? {}).some((path) => path.startsWith(`${APPLIED_POWERUPS}.${code}`)),
-    ),
+  return [Calendar, Todo].some(
+    (code) =>
+      present?.hasPowerup(code) ||
+      [before, after].some(
+        (state) =>
+          (state?.[APPLIED_POWERUPS] as Record<string, unknown> | undefined)?.[code] ||
+          Object.keys(state ?? {}).some((path) => path.startsWith(`${APPLIED_POWERUPS}.${code}`)),
+      ),
   );
 }
