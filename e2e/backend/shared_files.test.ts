@@ -1,3 +1,5 @@
+import http from "node:http";
+import type { AddressInfo } from "node:net";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
@@ -48,6 +50,40 @@ test("a picture comes to the other device of the account", async () => {
   await pastePicture(here);
   await expect.poll(() => widths(here)).toEqual([40]);
   await expect.poll(() => widths(there), { timeout: 60_000 }).toEqual([40]);
+});
+
+test("an article is on the other device as it was read here, when its site is gone", async () => {
+  const [here, there] = await Promise.all(applications.map((application) => application.window()));
+  const words = `<p>${"Ions are moved against the gradient, which has to be paid for. ".repeat(12)}</p>`;
+  const picture = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");
+  const site = http.createServer(({ url }, answer) => {
+    if (url === "/a.gif") answer.setHeader("content-type", "image/gif").end(picture);
+    else answer.setHeader("content-type", "text/html").end(`<article>${words}<img src="/a.gif">${words}</article>`);
+  });
+  await new Promise<void>((listening) => site.listen(0, "127.0.0.1", listening));
+  await press(here, "Control+n");
+  await press(here, "my pumps", "Enter", "/add source");
+  await here.getByRole("option", { name: "Add Source" }).first().waitFor();
+  await press(here, "Enter");
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/pumps`;
+  await here.getByRole("textbox", { name: "Address of a web page" }).fill(address);
+  await press(here, "Enter");
+  await here.locator("[data-test='Source Pill']").click();
+  await here.locator(".article img").waitFor();
+  site.closeAllConnections();
+  site.close();
+
+  await there.locator("aside").getByText("my pumps", { exact: true }).click({ timeout: 30_000 });
+  await there.locator("[data-test='Source Pill']").click();
+  // Its files may still be on their way.
+  const retry = there.getByRole("button", { name: "Try again" });
+  const seen = async () => {
+    if (await retry.isVisible()) await retry.click();
+    return there
+      .locator(".article img")
+      .evaluateAll((images) => images.map((each) => (each as HTMLImageElement).naturalWidth));
+  };
+  await expect.poll(seen, { timeout: 60_000, interval: 500 }).toEqual([1]);
 });
 
 test("slides become a PDF to read where a server can make one", async () => {
