@@ -41,7 +41,8 @@ export const studyTimer = {
       const before = studyTimer.state();
       const after = endPhase(before, endsAt);
       if (after === before) return;
-      await change(() => after);
+      // Points may be earned meanwhile.
+      await change((record) => endPhase(record, endsAt));
       tell(after.session!.phase, after.alarmEnabled);
     }),
 };
