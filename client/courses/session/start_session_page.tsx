@@ -1,4 +1,4 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useRef, useState } from "react";
 import { pages } from "#client/model/decks/needs.ts";
 import { addDays, toDayText } from "#client/model/todos/calendar_days.ts";
 import { createTodoZib } from "#client/model/todos/tasks.ts";
@@ -26,11 +26,15 @@ export function StartLearningSessionPage(): ReactElement {
   const [homeworkId, setHomeworkId] = useState<string>();
   const [ownHomework, setOwnHomework] = useState("");
   const [isPlanning, setPlanning] = useState(false);
+  const isStarting = useRef(false);
   const listed = courseId ? courses.filter(({ course }) => course._id === courseId) : courses;
   const course = courseId ? listed[0]?.course : undefined;
   const homework = listed.flatMap(({ deadlines }) => deadlines.filter(({ kind }) => kind === "task"));
   const chosen = homework.find(({ id }) => id === homeworkId);
   const start = async () => {
+    // A double click would make the homework twice.
+    if (isStarting.current) return;
+    isStarting.current = true;
     prepareAlarm();
     const todo = chosen?.zib ?? (await createHomework(ownHomework.trim(), course));
     learningSession.start({ courseId: (chosen?.course ?? course)?._id, homeworkTodoId: todo._id });
@@ -100,7 +104,9 @@ function PlanSession({ course, onDone }: { course?: ZibObject; onDone(): void })
   const [date, setDate] = useState(() => toDayText(addDays(new Date(currentTimeMs()), 1)));
   const [time, setTime] = useState("16:00");
   const [minutes, setMinutes] = useState(lengths[1]!);
+  const [isBusy, setBusy] = useState(false);
   const plan = async () => {
+    setBusy(true);
     await scheduleLearningSession({ course, date, time, minutes });
     toast.success(translate("It is in your calendar"));
     onDone();
@@ -120,7 +126,7 @@ function PlanSession({ course, onDone }: { course?: ZibObject; onDone(): void })
           onChange={setMinutes}
         />
       </div>
-      <Button kind="primary" disabled={!date || !time} onClick={() => void plan()}>
+      <Button kind="primary" disabled={!date || !time} isLoading={isBusy} onClick={() => void plan()}>
         {translate("Add to the calendar")}
       </Button>
     </div>
