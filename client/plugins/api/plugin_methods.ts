@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
+import { openLines } from "#client/model/lines/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { isGradeScore } from "#client/records/repetition_scores.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -185,7 +186,8 @@ const methods: Record<string, PluginMethod> = {
   setZibText: method(z.object({ zibId: id, text: z.string() }), async ({ zibId, text }, instance) => {
     await demandAccess(instance, zibId, "write");
     const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
-    await zib?.update({ [ZibFieldKeys.KEY]: text ? [text] : [] });
+    // The user may be typing there.
+    if (zib) await openLines().rewrite(zib, (written) => ({ ...written, key: text ? [text] : [] }));
   }),
   createZib: method(z.object({ text: z.string() }), async ({ text }, instance) => {
     const scopes = scopesOf(instance).filter(({ level }) => level === "write");
