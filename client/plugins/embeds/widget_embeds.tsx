@@ -1,5 +1,6 @@
 import { type ReactElement, type ReactNode, useEffect, useRef } from "react";
 import { createRoot, type Root } from "react-dom/client";
+import { generateId } from "#client/storage/ids/document_id.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { AppEvents, type EventMessage } from "../host/plugin_protocol.ts";
 import { mayTouchZib } from "../host/plugin_scopes.ts";
@@ -18,6 +19,8 @@ export interface EmbedRect {
 
 interface Embed {
   type: string;
+  /** Two widgets may use the same id; the focus and the panes know each view by its own. */
+  viewId: string;
   node: HTMLElement;
   root: Root;
 }
@@ -66,7 +69,7 @@ export class WidgetEmbeds {
     holder.style.inset = "0";
     holder.append(node);
     this.layer.append(holder);
-    this.embeds.set(id, { type, node, root: createRoot(node) });
+    this.embeds.set(id, { type, viewId: generateId(), node, root: createRoot(node) });
   }
 
   /** Takes effect for what the rectangle names. */
@@ -84,7 +87,7 @@ export class WidgetEmbeds {
   }
 
   renderOrUpdateFakeEmbedExternalProps(id: string, props: Record<string, unknown>): void {
-    const { node, root, type } = this.find(id);
+    const { node, root, type, viewId } = this.find(id);
     const { data, success, error } = embedKinds[type]!.signature.safeParse(props);
     if (!success) {
       const [issue] = error.issues;
@@ -98,7 +101,7 @@ export class WidgetEmbeds {
         dispatchEvent={this.dispatchEvent}
         onFirstSize={() => node.style.removeProperty("visibility")}
       >
-        <AllowedView id={id} type={type} props={data as Record<string, unknown>} scopes={this.scopes} />
+        <AllowedView id={viewId} type={type} props={data as Record<string, unknown>} scopes={this.scopes} />
       </FakeEmbedWrapper>,
     );
   }
