@@ -7,8 +7,11 @@ import { getInstalledPlugins } from "./installed_plugins.ts";
 
 const LONGEST_ANSWER_MS = 5000;
 
+/** No date lies behind it: a card with such a time could not be shown any more. */
+const LATEST_DATE = 8.64e15;
+
 const nextDate = z.object({
-  nextDate: z.number().positive(),
+  nextDate: z.number().positive().max(LATEST_DATE),
   pluginData: z.unknown().optional(),
   explanation: z.string().max(1000).optional(),
 });
