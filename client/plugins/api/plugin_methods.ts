@@ -9,6 +9,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { contributionPoints } from "../host/contributions.ts";
+import { canBePluginKey } from "../host/plugin_commands.ts";
 import { emitPluginEvent } from "../host/plugin_events.ts";
 import { registerPluginPowerup } from "../host/plugin_powerups.ts";
 import { AppEvents, listenerKey } from "../host/plugin_protocol.ts";
@@ -95,7 +96,14 @@ const methods: Record<string, PluginMethod> = {
   registerCommand: registering(
     "Command",
     "You can only register commands",
-    named.extend({ quickCode: z.string().optional(), keyboardShortcut: z.string().max(60).optional() }),
+    named.extend({
+      quickCode: z.string().optional(),
+      keyboardShortcut: z
+        .string()
+        .max(60)
+        .refine(canBePluginKey, "has to be held with Ctrl or Alt, and may not be a key like Ctrl+C.")
+        .optional(),
+    }),
   ),
   registerSettingButton: registering(
     "SettingButton",

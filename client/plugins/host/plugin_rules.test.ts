@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { isCompatibleWithAppVersion, isLocalAddress, parsePluginManifest } from "./installed_plugins.ts";
+import { canBePluginKey } from "./plugin_commands.ts";
 import { namesAddress } from "./plugin_styles.ts";
 import { checkPluginStorage, storedKeyOf } from "./synced_storage.ts";
 
@@ -74,3 +75,13 @@ test.each([
   ['a { background: url("data:image/png;base64,AA") }', false],
   ["a { color: red }", false],
 ])("%s names an address: %s", (css, names) => expect(namesAddress(css)).toBe(names));
+
+test.each([
+  ["mod+alt+9", true],
+  ["shift+F5", true],
+  ["", true],
+  ["a", false],
+  ["shift+enter", false],
+  ["ctrl+c", false],
+  ["Mod+Z", false],
+])("a plugin can have the key %j: %s", (keys, can) => expect(canBePluginKey(keys)).toBe(can));
