@@ -174,6 +174,12 @@ test("a widget shows and changes a note in its place only when the user allows i
     await press(page, "End", "s");
     await widget.getByText("Keys: End s").waitFor();
     await page.locator("main").getByText("ribosomes").waitFor();
+    // What is written elsewhere meanwhile is no less in the widget's place.
+    await page.locator("main").getByText("ribosomes").click();
+    await press(page, "End", " make");
+    await embedded.getByText("ribosomes make").click();
+    await press(page, "End", " proteins");
+    await page.locator("main").getByText("ribosomes make proteins").waitFor();
   } finally {
     served.close();
   }

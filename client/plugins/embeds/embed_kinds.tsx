@@ -7,6 +7,7 @@ import { ZibTextCache } from "#client/editor/line/zib_text_cache.ts";
 import { FullZibViewerWithStub } from "#client/editor/note_views/zib_text_view.tsx";
 import { mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { openLines } from "#client/model/lines/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
@@ -131,7 +132,7 @@ function ZibText({ access, props }: EmbedViewProps<LineProps & { zibId: string; 
   const zib = useZib(zibId);
   const stored = useReactive(() => zib?.reactOnUpdates()?.key ?? [], [zib], "embeddedText");
   if (zib && !readOnly && access === "write")
-    return <WrittenText key={zib._id} zibId={zib._id} placeholder={placeholder} singleLine={singleLine} />;
+    return <WrittenText key={zib._id} zib={zib} placeholder={placeholder} singleLine={singleLine} />;
   return stored.length > 0 ? (
     <RichTextViewer richText={stored} className={singleLine ? "truncate" : ""} />
   ) : (
@@ -140,7 +141,8 @@ function ZibText({ access, props }: EmbedViewProps<LineProps & { zibId: string; 
 }
 
 /** Shares what is typed with the lines that show the same note: none of them writes old words over new ones. */
-function WrittenText({ zibId, placeholder, singleLine }: LineProps & { zibId: string }): ReactElement {
+function WrittenText({ zib, placeholder, singleLine }: LineProps & { zib: ZibObject }): ReactElement {
+  const zibId = zib._id;
   const [line, setLine] = useState<ZibTextCache>();
   const [version, setVersion] = useState(0);
   useEffect(() => {
@@ -162,7 +164,8 @@ function WrittenText({ zibId, placeholder, singleLine }: LineProps & { zibId: st
       className={key.length === 0 ? "min-w-[60px]" : ""}
       text={key}
       externalTextUpdateVersion={version}
-      setText={(typed) => line.edit({ ...line.currentZibCache, key: typed })}
+      // The caret may still stand in a line of the outline, which then takes the text too.
+      setText={(typed) => void openLines().rewrite(zib, (written) => ({ ...written, key: typed }))}
       contextZibId={zibId}
       keyOnlyMode
       placeholder={placeholder}
