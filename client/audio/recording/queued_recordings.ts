@@ -1,6 +1,6 @@
-import { withLock } from "#client/runtime/named_locks.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { onlineFlag } from "#client/storage/sync/online.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
 import { recordingWords } from "../needs.ts";
@@ -15,7 +15,7 @@ import { openStoredSound } from "./sound_file.ts";
 export async function finishQueuedRecordings(): Promise<void> {
   await uploadAllQueuedAudioRecordings();
   if (isBackendInReach()) return writeDownQueuedRecordings();
-  const waiting = (await recordingQueue.list()).filter((entry) => entry.uploadReady);
+  const waiting = (await listOfThisKnowledgeBase()).filter((entry) => entry.uploadReady);
   for (const { audioRecordingDocumentId: id, shouldAutoTranscribe } of waiting) {
     if (id && shouldAutoTranscribe) {
       setRecordingProcessingState(id, (before) => ({ ...before, status: "waiting-for-connection" }));
@@ -24,11 +24,14 @@ export async function finishQueuedRecordings(): Promise<void> {
   if (waiting.length > 0) void onlineFlag.waitUntilTrue().then(finishQueuedRecordings);
 }
 
-/** All recordings that no server has yet, one after another. What fails stays for the next time. */
+/**
+ * The recordings of this knowledge base that its server does not have yet, one after another. What fails stays for the next time.
+ * Of several windows one does it: the others find nothing left.
+ */
 export function uploadAllQueuedAudioRecordings(): Promise<void> {
-  return withLock("uploadAllQueuedAudioRecordings", async () => {
+  return navigator.locks.request("uploadAllQueuedAudioRecordings", async () => {
     if (!isBackendInReach()) return;
-    const ready = (await recordingQueue.list()).filter((entry) => entry.uploadReady && !entry.isUploaded);
+    const ready = await findToUpload();
     LectureRecordingSession.isUploading.set(ready.length > 0);
     for (const entry of ready) {
       try {
@@ -42,22 +45,38 @@ export function uploadAllQueuedAudioRecordings(): Promise<void> {
   });
 }
 
+async function findToUpload(): Promise<QueuedRecording[]> {
+  // The user may still discard what this window records.
+  const running = LectureRecordingSession.recordingTimelineSegments.getNonReactive().map(({ fileName }) => fileName);
+  const toUpload: QueuedRecording[] = [];
+  for (const entry of await listOfThisKnowledgeBase()) {
+    if (!entry.uploadReady || entry.isUploaded || running.includes(entry.audioFileName)) continue;
+    // Nobody wants to read what was deleted. It waits, should it come back from the trash.
+    if (await recordingOf(entry)) toUpload.push(entry);
+  }
+  return toUpload;
+}
+
+/** Another one may belong to another account, whose server has nothing to do with it. */
+const listOfThisKnowledgeBase = async () =>
+  (await recordingQueue.list()).filter((entry) => entry.knowledgeBaseId === currentKnowledgeBaseId());
+
 async function uploadRecording(entry: QueuedRecording): Promise<void> {
   const { audioFileName, knowledgeBaseId } = entry;
   const file = await (await openStoredSound(urlOfAudioFile(audioFileName), knowledgeBaseId)).blob();
   const names = { fileName: audioFileName, forceFileName: audioFileName, knowledgeBaseId };
   await uploadFile(UploadRoute.UploadLectureRecording, file, names);
-  // Live words may have come while it was sent.
-  const { shouldAutoTranscribe } = (await recordingQueue.get(audioFileName)) ?? entry;
-  if (shouldAutoTranscribe) await recordingQueue.put({ ...entry, isUploaded: true });
+  // Live words may have come while it was sent, or somebody has discarded it.
+  const current = await recordingQueue.get(audioFileName);
+  if (current?.shouldAutoTranscribe) await recordingQueue.put({ ...current, isUploaded: true });
   else await recordingQueue.remove(audioFileName);
 }
 
 async function writeDownQueuedRecordings(): Promise<void> {
-  const findWaiting = async () => (await recordingQueue.list()).filter((entry) => entry.isUploaded);
+  const findWaiting = async () => (await listOfThisKnowledgeBase()).filter((entry) => entry.isUploaded);
   const recordingIds = new Set((await findWaiting()).map((entry) => entry.audioRecordingDocumentId));
   for (const id of recordingIds) {
-    await withLock(`recordingWords:${id}`, async () => {
+    await navigator.locks.request(`recordingWords:${id}`, async () => {
       const entries = (await findWaiting()).filter((entry) => entry.audioRecordingDocumentId === id);
       const recording = entries[0] && (await recordingOf(entries[0]));
       // From here on the recording itself says how far it is: what fails for good is not tried at each start.

@@ -1,5 +1,4 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -51,9 +50,9 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
   const forget = session.segmentStored.addListener(({ fileName, zibId }) => {
     if (fileName !== audioFileName) return;
     forget();
-    void withLock(`recordingWords:${zibId}`, () => finishWords(zibId, audioFileName, turns, outliner)).catch((error) =>
-      reportAudioError("live-words", error),
-    );
+    void navigator.locks
+      .request(`recordingWords:${zibId}`, () => finishWords(zibId, audioFileName, turns, outliner))
+      .catch((error) => reportAudioError("live-words", error));
   });
   return {
     async stop() {
