@@ -83,7 +83,8 @@ export async function writeDownRecording(recording: ZibObject, audioFileNames: r
       setRecordingProcessingState(id, (before) => ({ ...before, status: "success" }));
     } else {
       failProcessing(id, translate("Nobody speaks in this recording."), "transcription");
-      void askToDeleteIfSilent(recording);
+      // Nobody has listened to its other files: they may hold the lecture.
+      if (files.length === recordedFilesOf(recording).length) void askToDeleteIfSilent(recording);
     }
   } catch (error) {
     const isFromServer = error instanceof DomainError;
