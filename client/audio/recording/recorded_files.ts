@@ -1,6 +1,9 @@
 import { fileKept, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { openLines } from "#client/model/lines/needs.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
@@ -53,12 +56,16 @@ export async function settleRecordedFile(
   return seconds;
 }
 
-/** Removes the sound for good. */
+/** Removes the sound for good. Only what a line shows already leaves the line alone: whoever undoes that wants to hear it. */
 export async function forgetRecordedFile(
-  { audioFileName, audioRecordingDocumentId, knowledgeBaseId }: QueuedRecording,
+  entry: QueuedRecording,
   file: SoundFile,
   { isRecordingOn = false }: ForgetOptions = {},
 ): Promise<void> {
+  const { audioFileName, audioRecordingDocumentId, knowledgeBaseId } = entry;
+  if (entry.zibToStoreInlineAudioInAfterUpload && (await takeOutOfLine(entry))) {
+    return recordingQueue.remove(audioFileName);
+  }
   const recording =
     audioRecordingDocumentId && (await getZibCollection(knowledgeBaseId).findOneAsync(audioRecordingDocumentId));
   if (recording) {
@@ -101,6 +108,19 @@ async function findPlace(entry: QueuedRecording): Promise<ZibObject | undefined>
   return id ? getZibCollection(entry.knowledgeBaseId).findOneAsync(id) : undefined;
 }
 
+/** Answers whether it was there. */
+async function takeOutOfLine(entry: QueuedRecording): Promise<boolean> {
+  const url = urlOfAudioFile(entry.audioFileName);
+  const line = await findPlace(entry);
+  if (!line || !isShownBy(line, url)) return false;
+  const strip = (text: RichText) =>
+    text.filter((item) => !(RichTextStore.isRichTextAudioItem(item) && item.url === url));
+  await openLines().rewrite(line, ({ key, value }) => ({ key: strip(key), ...(value && { value: strip(value) }) }));
+  return true;
+}
+
+const isShownBy = ({ key, value }: ZibObject, url: string) => JSON.stringify([key, value]).includes(url);
+
 /** Answers whether there is still a place for it. */
 async function enterIntoNotes(entry: QueuedRecording, seconds: number): Promise<boolean> {
   const { audioFileName, startTime, zibToStoreInlineAudioInAfterUpload: lineId } = entry;
@@ -108,7 +128,7 @@ async function enterIntoNotes(entry: QueuedRecording, seconds: number): Promise<
   if (!place) return false;
   if (lineId) {
     const url = urlOfAudioFile(audioFileName);
-    if (!JSON.stringify([place.key, place.value]).includes(url)) await place.addOrReplaceInlineAudio(url);
+    if (!isShownBy(place, url)) await place.addOrReplaceInlineAudio(url);
     return true;
   }
   await appendAudioFileToRecordingDocument(place, audioFileName, startTime);

@@ -154,12 +154,16 @@ class RecordingController {
       !(await confirmUser(translate("Are you sure you want to discard the last recording?"), { buttonKind: "danger" }))
     )
       return;
-    await this.pendingStore;
-    const { segment } = this;
-    if (segment) await this.endCapture(segment);
-    const last = segment ?? [...this.waitingForDisk.keys()].at(-1) ?? this.lastRecorded();
-    if (last) await forgetRecordedFile(last.entry, last.file);
-    this.reset();
+    try {
+      await this.pendingStore;
+      const { segment } = this;
+      if (segment) await this.endCapture(segment);
+      const last = segment ?? [...this.waitingForDisk.keys()].at(-1) ?? this.lastRecorded();
+      if (last) await forgetRecordedFile(last.entry, last.file);
+    } finally {
+      // Else nothing could be recorded until the page loads anew.
+      this.reset();
+    }
   }
 
   /** The whole recording, with the notes that were taken during it. Whoever calls it has asked the user. */
@@ -178,7 +182,6 @@ class RecordingController {
       for (const { entry, file } of this.waitingForDisk.keys()) await forgetRecordedFile(entry, file);
       for (const entry of this.recorded) await forgetRecordedFile(entry, soundFileOf(entry));
     } finally {
-      // Else nothing could be recorded until the page loads anew.
       this.reset();
     }
   }
