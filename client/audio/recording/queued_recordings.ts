@@ -1,10 +1,15 @@
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
-import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
+import {
+  getUploadStatusMessage,
+  statusOfFailedUpload,
+  UploadRoute,
+  uploadFile,
+} from "#client/storage/backend/file_uploads.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { onlineFlag } from "#client/storage/sync/online.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
 import { recordingWords } from "../needs.ts";
-import { setRecordingProcessingState } from "../transcripts/processing.ts";
+import { failProcessing, setRecordingProcessingState } from "../transcripts/processing.ts";
 import { recordingOf } from "./open_recording.ts";
 import { urlOfAudioFile } from "./recorded_files.ts";
 import { type QueuedRecording, recordingQueue } from "./recording_queue.ts";
@@ -39,6 +44,11 @@ export function uploadAllQueuedAudioRecordings(): Promise<void> {
       } catch (error) {
         logRecordingEvent("uploadAllQueuedAudioRecordings.itemFailed", { audioFileName: entry.audioFileName });
         reportAudioError("queued-upload", error, { audioFileName: entry.audioFileName }, isBackendInReach());
+        // Else whoever waits for its words would wait for ever.
+        const { audioRecordingDocumentId: id, shouldAutoTranscribe } = entry;
+        if (id && shouldAutoTranscribe && isBackendInReach()) {
+          failProcessing(id, getUploadStatusMessage(statusOfFailedUpload(error)), "saving");
+        }
       }
     }
     LectureRecordingSession.isUploading.set(false);
