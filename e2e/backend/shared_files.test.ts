@@ -1,7 +1,11 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import http from "node:http";
 import type { AddressInfo } from "node:net";
+import os from "node:os";
+import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { membersOf } from "#client/import_export/anki/test_packages.ts";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
 import { writtenPdf } from "../written_pdf.ts";
@@ -18,8 +22,8 @@ beforeAll(async () => {
   backend = await TestBackend.start();
 });
 
-async function startDevice(): Promise<Page> {
-  const { application, page } = await startSignedInApplication(backend);
+async function startDevice(env = {}): Promise<Page> {
+  const { application, page } = await startSignedInApplication(backend, undefined, env);
   applications.push(application);
   return page;
 }
@@ -96,4 +100,29 @@ test("slides become a PDF to read where a server can make one", async () => {
   await page.getByRole("tab", { name: "Lungs" }).waitFor();
   await page.locator("canvas").first().waitFor();
   expect(backend.calls("file_conversion")[0].body.input.convertToFileType).toBe("pdf");
+});
+
+test("a backup has the pictures that only another device has so far", async () => {
+  const [here] = await Promise.all(applications.map((application) => application.window()));
+  const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-backup-"));
+  const saved = path.join(folder, "saved.zib");
+  // In place of the desktop's dialog.
+  writeFileSync(path.join(folder, "zenity"), `#!/bin/sh\necho ${saved}\n`, { mode: 0o755 });
+  const there = await startDevice({ PATH: `${folder}:${process.env.PATH}` });
+  await there.locator("aside").getByText("pictures").waitFor({ timeout: 30_000 });
+  await press(here, "Control+n");
+  await press(here, "unseen", "Enter", "two ");
+  await pastePicture(here);
+  await there.locator("aside").getByText("unseen").waitFor({ timeout: 30_000 });
+  const pictures = () =>
+    backend.calls().flatMap(({ method, path: asked }) => (method === "PUT" && /[^/]+\.png$/.exec(asked)?.[0]) || []);
+  await expect.poll(pictures, { timeout: 20_000 }).toHaveLength(2);
+  await press(there, "Control+Shift+p");
+  await there.getByPlaceholder("Find a command").fill("Export");
+  await there.getByRole("option", { name: "Export" }).first().click();
+  await there.locator("[data-test=export-start]").click();
+  await there.getByText("The export is saved.").waitFor();
+  const members = await membersOf(new Blob([readFileSync(saved)]));
+  expect(members).toEqual(expect.arrayContaining(pictures().map((name) => `files/${name}`)));
+  rmSync(folder, { recursive: true });
 });

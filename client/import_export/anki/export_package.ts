@@ -1,7 +1,7 @@
 import engineAddress from "@journeyapps/wa-sqlite/dist/wa-sqlite.wasm?url";
 import type { Card } from "#client/cards/card/card_object.ts";
 import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
-import { isFileThere, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -47,7 +47,7 @@ export async function exportAnkiPackage({ knowledgeBaseId, document, setProgress
     await archive.addBytes("collection.anki2", await writer.finish());
     const members: Record<string, string> = {};
     for (const [fileName, address] of media) {
-      if (!(await isFileThere(address, knowledgeBaseId))) continue;
+      if (!(await isFileWithinReach(address, knowledgeBaseId))) continue;
       const member = String(Object.keys(members).length);
       members[member] = fileName;
       archive.addFile(member, address);

@@ -1,16 +1,21 @@
 import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
-import { isFileThere, LOCAL_FILE_PLACEHOLDER, readStoredFile } from "#client/model/files/stored_files.ts";
+import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER, readStoredFile } from "#client/model/files/stored_files.ts";
 import { powerupSlotStoreKey } from "#client/model/powerups/registry.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ipcGetAppVersionSync } from "#client/runtime/desktop_host.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
+import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.ts";
 import { currentKnowledgeBaseRecord } from "#client/storage/ids/current_knowledge_base.ts";
 import type { SqliteCollectionStore } from "#client/storage/local_store/sqlite_collection_store.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { ArchiveFile } from "../export/archive_file.ts";
 import { getExportFileBaseName } from "../export/export_names.ts";
 
@@ -67,10 +72,14 @@ export async function writeJsonBackup({
       await write("knowledge_base_data", pagesOf(knowledgeBaseId, "knowledge_base_data"));
       await write("user_data", pagesOf(Accounts.userId()!, "user_data"));
     }
+    const missing: string[] = [];
     for (const name of stripText ? [] : files) {
       const address = LOCAL_FILE_PLACEHOLDER + name;
       // A note may name a file that was lost long ago.
-      if (!(await isFileThere(address, knowledgeBaseId).catch(() => false))) continue;
+      if (!(await isFileWithinReach(address, knowledgeBaseId).catch(() => false))) {
+        missing.push(name);
+        continue;
+      }
       archive.addFile(`files/${name}`, address);
       // The pictures of a stored article are named nowhere else. The loop comes to them too.
       if (!name.endsWith(".html")) continue;
@@ -81,6 +90,11 @@ export async function writeJsonBackup({
     archive.addText("metadata.json", JSON.stringify({ version, time: Date.now(), date: String(new Date()) }));
     setProgress?.(0.9);
     await archive.save();
+    if (missing.length > 0 && SignInStore.get() && !Tracker.nonreactive(isBackendInReach)) {
+      const text =
+        "You're offline: {{count, number}} files that are only on your other devices are missing in this backup.";
+      toast.warning(translate(text, { count: missing.length }), { autoClose: false });
+    }
     setProgress?.(1);
     return true;
   } finally {

@@ -1,4 +1,4 @@
-import { isFileThere, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -138,7 +138,7 @@ async function withFiles(text: string, path: string, archive: ArchiveFile, knowl
   for (const [address, name] of text.matchAll(addresses)) {
     const member = `files/${name}`;
     if (archive.has(member)) continue;
-    if (await isFileThere(address, knowledgeBaseId).catch(() => false)) archive.addFile(member, address);
+    if (await isFileWithinReach(address, knowledgeBaseId).catch(() => false)) archive.addFile(member, address);
   }
   return text.replace(addresses, (_, name: string) => resolveExportLink(path, `files/${name}`));
 }
