@@ -1,6 +1,7 @@
 import type { ReactElement } from "react";
 import type { CoveredPictureProps } from "#client/editor/images/needs.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
+import { bringImageFile } from "#client/model/files/stored_images.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { type Box, boxAround } from "../items/points.ts";
@@ -20,7 +21,13 @@ export function CoveredPicture(card: CoveredPictureProps): ReactElement {
       asked={placeOfAsked(areas, clozeId, { x: 0, y: 0, width, height })}
       zoomsToAsked={zoomsToAsked}
     >
-      <img src={addressOfFile(image.url)} alt={image.title ?? ""} referrerPolicy="no-referrer" draggable={false} />
+      <img
+        src={addressOfFile(image.url)}
+        alt={image.title ?? ""}
+        referrerPolicy="no-referrer"
+        draggable={false}
+        onError={({ currentTarget }) => void bringImageFile(currentTarget, image.url)}
+      />
       <PictureCovers areas={areas} part={{ x: 0, y: 0, width, height }} practice={practice} />
     </PractisedPicture>
   );

@@ -1,5 +1,6 @@
 import { eraseLine, renderLine } from "#client/editor/line/view/draw_line.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
+import { bringImageFile } from "#client/model/files/stored_images.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { labelPoint } from "../items/arrow_handles.ts";
 import { getColorToUse } from "../items/colours.ts";
@@ -99,6 +100,7 @@ export class ItemView {
     const image = this.element.querySelector("img") ?? document.createElement("img");
     const address = addressOfFile(url, this.knowledgeBaseId);
     if (image.src !== address) image.src = address;
+    image.onerror = () => void bringImageFile(image, url, this.knowledgeBaseId);
     image.draggable = false;
     image.alt = "";
     image.style.cssText = "width:100%;height:100%";

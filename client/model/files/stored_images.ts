@@ -1,7 +1,9 @@
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { ipcFetchHttpFile } from "#client/runtime/desktop_host.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { filesElsewhere } from "../needs.ts";
 import { extensionOf } from "./file_types.ts";
-import { readFileAt, saveFile } from "./stored_files.ts";
+import { nameOfStoredFile, readFileAt, saveFile } from "./stored_files.ts";
 
 export function isSupportedImage({ type }: Blob): boolean {
   return type.startsWith("image/") && extensionOf(type) !== undefined;
@@ -35,6 +37,19 @@ export async function keepWebImage(url: string, knowledgeBaseId?: string): Promi
   } catch {
     return undefined;
   }
+}
+
+/** For an `img` that could not be loaded: its file may be on another device of the user's, or on its way from there. */
+export async function bringImageFile(image: HTMLImageElement, url: string, knowledgeBaseId?: string): Promise<void> {
+  // One that is here and cannot be shown would be tried for ever.
+  if (image.dataset.brought === url || nameOfStoredFile(url) === undefined) return;
+  image.dataset.brought = url;
+  const owner = knowledgeBaseId ?? CURRENT_KNOWLEDGE_BASE;
+  const failed = image.src;
+  const { fetch } = filesElsewhere();
+  if (!(await fetch(url, owner)) && !(await fetch(url, owner, { mayBeOnItsWay: true }))) return;
+  // Another image may be shown there by now.
+  if (image.src === failed) image.src = failed;
 }
 
 function blobOfDataAddress(url: string): Blob {
