@@ -46,6 +46,7 @@ export class LivePortal {
   private readonly sortValues: KnownSortValues = new Map();
   private needsRun = false;
   private hasNewOrder = false;
+  private isReceiving = false;
   private working?: Promise<void>;
   private readonly soon = new NamedTimer("runSearchPortal", () => this.runUnasked(), SOON_MS);
   private readonly startedAt: number[] = [];
@@ -192,18 +193,39 @@ export class LivePortal {
   private async write(found: readonly string[]): Promise<void> {
     const { portal } = this;
     const rowIds = await rowsOfSimpleTable(portal, found);
-    const options = {
-      isSorted: !!portal[TABLE_SORT]?.length,
-      areHeld: areRowsHeld(portal),
-      keepsPlaces: !RichTextStore.empty(portal.getPowerupPropertyAsRichText(SearchPortal, Filter)),
-    };
-    if (Object.keys(changesForRows(portal, rowIds, options)).length === 0) return;
+    const changes = () =>
+      changesForRows(portal, rowIds, {
+        isSorted: !!portal[TABLE_SORT]?.length,
+        areHeld: this.mayMissRows() || areRowsHeld(portal),
+        keepsPlaces: !RichTextStore.empty(portal.getPowerupPropertyAsRichText(SearchPortal, Filter)),
+      });
+    if (Object.keys(changes()).length === 0) return;
     // An outline leaves out rows whose way up is not in memory.
     const added = rowIds.filter((id) => !portal.directlyIncludedZibsIncludes(id));
     const zibs = await getZibCollection(portal.owner).findManyAsync(added);
     await Promise.all(zibs.map((zib) => zib.getAncestorsAsync()));
     // The user may have dragged a row meanwhile.
-    await portal.update(changesForRows(portal, rowIds, options), OF_A_RUN);
+    await portal.update(changes(), OF_A_RUN);
+  }
+
+  /**
+   * The portal may list rows of another window that are not here yet, or not tested. Taken out now, they would come back at the end
+   * and lose their places in all windows. It is written again when they are.
+   */
+  private mayMissRows(): boolean {
+    const received = getZibCollection(this.portal.owner).whenReceived();
+    if (received && !this.isReceiving) {
+      this.isReceiving = true;
+      received
+        .then(() => {
+          this.isReceiving = false;
+          return this.rewrite();
+        })
+        .catch(reportFailure);
+    }
+    const areUntested = this.changed.size > 0;
+    if (areUntested) this.hasNewOrder = true;
+    return received !== undefined || areUntested;
   }
 }
 

@@ -63,6 +63,26 @@ test("rows have the order that the user gave them when a filter is gone again", 
   await expectRows(portal, "d2", "b2", "a1", "c1");
 });
 
+test("rows that another window has placed keep their places while some of them are still coming in", async () => {
+  const tag = await make("Sent");
+  const [first, last] = [await make("first", tag), await make("last", tag)];
+  for (const row of [first, last]) await row.addTypeParent(tag);
+  const portal = await makeList([" #", to(tag)]);
+  await expectRows(portal, "first", "last");
+  const { getZibCollection } = await import("#client/model/zib/zib_lookup.ts");
+  let receiveRest = () => {};
+  const received = new Promise<void>((resolve) => (receiveRest = resolve));
+  const receiving = vi.spyOn(getZibCollection(app.knowledgeBaseId), "whenReceived").mockReturnValue(received);
+  // Not tagged: as if the note with the tag were still on its way.
+  const [late, lost] = [await make("late", tag), await make("lost", tag)];
+  await portal.setZibOrderInPortal([late, lost, first, last]);
+  await portal.runSearchPortalQuery({ forceRun: true });
+  await late.addTypeParent(tag);
+  receiving.mockRestore();
+  receiveRest();
+  await expectRows(portal, "late", "first", "last");
+});
+
 test("what is due today changes at midnight", async () => {
   // Before the first list: they share one clock.
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });

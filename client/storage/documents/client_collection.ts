@@ -355,6 +355,10 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
     return this.exchange.receivedSyncUpdateListeners.addListener(listener);
   }
 
+  whenReceived(): Promise<void> | undefined {
+    return this.exchange.whenReceived();
+  }
+
   async waitUntilFinishedFirstLoginSyncAndNotApplyingStagedChanges(): Promise<void> {
     await this.syncState.finishedFirstSyncFlag.waitUntilTrue();
     await this.syncState.isApplyingStagedChangesFlag.waitUntilFalse();

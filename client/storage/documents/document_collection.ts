@@ -95,6 +95,8 @@ export interface DocumentCollection<T = any> {
   forDisplayHasFinishedFirstSyncAndNotApplyingStagedChanges(): boolean;
   /** Calls the listener, in every thread, when changes of other devices have come. Answers the function that ends that. */
   addReceivedSyncUpdateListener(listener: () => void): () => void;
+  /** While a message of the other windows comes in, of which some documents may be missing yet: until all are here. */
+  whenReceived(): Promise<void> | undefined;
   waitUntilReactiveStoreLoaded(): Promise<void>;
   waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges(): Promise<void>;
   clearZibFromReactiveStoreToFreeMemory(): number;

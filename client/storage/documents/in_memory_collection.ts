@@ -194,6 +194,8 @@ export class InMemoryCollection<T = any> extends CollectionReads<T> implements D
   }
 
   /** Nothing comes from other devices. */
+  whenReceived(): undefined {}
+
   addReceivedSyncUpdateListener(): () => void {
     return () => {};
   }

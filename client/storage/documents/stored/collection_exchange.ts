@@ -44,6 +44,10 @@ export class CollectionExchange {
 
   constructor(private readonly collection: ClientCollection) {}
 
+  whenReceived(): Promise<void> | undefined {
+    return this.receivingLock.triggered ? this.receivingLock.waitUntilFalse() : undefined;
+  }
+
   takeMadeChanges(clientId: string): MadeChanges | undefined {
     const { collection } = this;
     if (collection.broadcastQueue.size === 0) return undefined;
