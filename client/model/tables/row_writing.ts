@@ -197,6 +197,18 @@ export async function orderRows(
   if (Object.keys(changes).length > 0) await table.update(changes);
 }
 
+/**
+ * For rows that have just been removed. Whoever takes that back has them at their places again: a window that shows the table would
+ * forget those by itself, and list the rows at its end.
+ */
+export async function forgetRemovedRows(table: ZibObject, rowIds: readonly string[]): Promise<void> {
+  const collection = getZibCollection(table.owner);
+  const removed = rowIds.filter((id) => !collection.findOneRaw(id) && table[PORTAL_DIRECTLY_INCLUDED_ZIB]?.[id]);
+  const fields = [PORTAL_DIRECTLY_INCLUDED_ZIB, PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE] as const;
+  const changes = removed.flatMap((id) => fields.map((field) => [fieldPath(field, id), undefined]));
+  if (changes.length > 0) await table.update(Object.fromEntries(changes));
+}
+
 /** Answers the lines that stand in other cells now. What is pasted may lie over the cells that it comes from. */
 async function bringLines(cells: readonly CellText[], owner: string): Promise<ReadonlySet<string>> {
   const sources = cells.flatMap(({ rowId, columnId, lines }) => (lines ? [{ rowId, columnId, ...lines }] : []));

@@ -1,4 +1,5 @@
 import { removeZibs } from "#client/model/removal/removal.ts";
+import { forgetRemovedRows } from "#client/model/tables/row_writing.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
@@ -43,5 +44,8 @@ export function showRowMenu(block: TableBlock, rowIds: readonly string[], anchor
 export async function removeRows(block: TableBlock, rowIds: readonly string[]): Promise<void> {
   const zibs = rowIds.flatMap((id) => block.notes.find(id) ?? []);
   // Rows may be whole documents: for large ones the user is asked first.
-  await block.edits.write("removeTableRows", () => removeZibs(zibs, RemoveReason.EDITOR_REMOVE_IN_RANGE));
+  await block.edits.write("removeTableRows", async (table) => {
+    await removeZibs(zibs, RemoveReason.EDITOR_REMOVE_IN_RANGE);
+    await forgetRemovedRows(table, rowIds);
+  });
 }
