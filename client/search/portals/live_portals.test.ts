@@ -83,6 +83,26 @@ test("rows that another window has placed keep their places while some of them a
   await expectRows(portal, "late", "first", "last");
 });
 
+test("removed rows that come back by undo stand at their places", async () => {
+  const { forgetRemovedRows } = await import("#client/model/tables/row_writing.ts");
+  const { writeGuarantee } = await import("#client/storage/locks/write_guarantee.ts");
+  const tag = await make("Undone");
+  const rows = await Promise.all(["one", "two", "three"].map((name) => make(name, tag)));
+  for (const row of rows) await row.addTypeParent(tag);
+  const portal = await makeList([" #", to(tag)]);
+  await vi.waitFor(() => expect(rowsOf(portal)).toHaveLength(3));
+  await portal.setZibOrderInPortal(rows);
+  const release = app.holdRows(portal);
+  await writeGuarantee("removeRows", async () => {
+    await rows[1]!.remove(RemoveReason.DELETE_ROW);
+    await forgetRemovedRows(portal, [rows[1]!._id]);
+  });
+  release();
+  await expectRows(portal, "one", "three");
+  await app.undoHistory.undo();
+  await expectRows(portal, "one", "two", "three");
+});
+
 test("what is due today changes at midnight", async () => {
   // Before the first list: they share one clock.
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });

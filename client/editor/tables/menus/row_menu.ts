@@ -2,6 +2,7 @@ import { removeZibs } from "#client/model/removal/removal.ts";
 import { forgetRemovedRows } from "#client/model/tables/row_writing.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { holdRows } from "#client/search/portals/portal_rows.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
@@ -45,7 +46,13 @@ export async function removeRows(block: TableBlock, rowIds: readonly string[]): 
   const zibs = rowIds.flatMap((id) => block.notes.find(id) ?? []);
   // Rows may be whole documents: for large ones the user is asked first.
   await block.edits.write("removeTableRows", async (table) => {
-    await removeZibs(zibs, RemoveReason.EDITOR_REMOVE_IN_RANGE);
-    await forgetRemovedRows(table, rowIds);
+    // The table would forget their places before they can be noted for undo.
+    const release = holdRows(table);
+    try {
+      await removeZibs(zibs, RemoveReason.EDITOR_REMOVE_IN_RANGE);
+      await forgetRemovedRows(table, rowIds);
+    } finally {
+      release();
+    }
   });
 }
