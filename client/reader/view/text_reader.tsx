@@ -8,6 +8,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FileIcon, PlayFilledIcon, TextToSpeechIcon } from "#client/ui/icons/icons.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import type { DrawingCanvasPDFRasterWorkerClient } from "../raster/raster_worker_client.ts";
@@ -77,7 +78,7 @@ export function PdfTextReader({ paneId, pdfZib, firstPage }: PdfTextReaderProps)
     return Number(sections.find((each) => each.getBoundingClientRect().bottom > top + 1)?.dataset.page ?? 1);
   };
 
-  if (state === "failed" || (state === "read" && pages.every(({ paragraphs }) => paragraphs.length === 0))) {
+  if (state !== "reading" && pages.every(({ paragraphs }) => paragraphs.length === 0)) {
     return (
       <EmptyState
         icon={FileIcon}
@@ -161,11 +162,18 @@ const showPages = (pdfZib: ZibObject, page = 1) =>
 function usePagesOfText(pdfZib: ZibObject): { pages: readonly PageOfText[]; state: "reading" | "read" | "failed" } {
   const [pages, setPages] = useState<readonly PageOfText[]>([]);
   const [state, setState] = useState<"reading" | "read" | "failed">("reading");
+  // Another file once the words of scanned pages have been recognised.
+  const url = useReactive(
+    () => pdfZib.getPowerupProperty(BuiltInPowerupCode.UploadedFile, PowerupSlotCodes.UploadedFile.URL) ?? "",
+    [pdfZib],
+    "urlOfTextReader",
+  );
   useEffect(() => {
+    setPages([]);
+    setState("reading");
     let client: DrawingCanvasPDFRasterWorkerClient | undefined;
     let isClosed = false;
     const read = async () => {
-      const url = pdfZib.getPowerupProperty(BuiltInPowerupCode.UploadedFile, PowerupSlotCodes.UploadedFile.URL) ?? "";
       await createInitializedDrawingCanvasPDFRasterWorkerClient({
         knowledgeBaseId: pdfZib.owner,
         rawPDFURL: url,
@@ -190,7 +198,7 @@ function usePagesOfText(pdfZib: ZibObject): { pages: readonly PageOfText[]; stat
       isClosed = true;
       client?.destroy();
     };
-  }, [pdfZib]);
+  }, [pdfZib, url]);
   return { pages, state };
 }
 
