@@ -11,7 +11,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { generateId } from "#client/storage/ids/document_id.ts";
+import { derivedId, generateId } from "#client/storage/ids/document_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import {
   type PdfHighlightContent,
@@ -140,9 +140,12 @@ async function getOrCreatePageZib(pdfZib: ZibObject, pageNumber: number): Promis
   const pages = children.filter((child) => child.hasPowerup(PDFPageNumber));
   const existing = pages.find((page) => numberOf(page) === pageNumber);
   if (existing) return existing;
+  // Another window may mark the same page at the same moment. What it has just made is not among the children yet.
+  const name = `${pdfZib._id}:page:${pageNumber}`;
+  const made = await getZibCollection(pdfZib.owner).findOneAsync(await derivedId(name));
+  if (made?.parent === pdfZib._id && made.hasPowerup(PDFPageNumber)) return made;
+  const id = await idForOnly(pdfZib.owner, name);
   const next = pages.find((page) => numberOf(page) > pageNumber);
-  // Another window may mark the same page at the same moment.
-  const id = await idForOnly(pdfZib.owner, `${pdfZib._id}:page:${pageNumber}`);
   const fields = { ...id, [KEY]: [`Page ${pageNumber}`], [APPLIED_POWERUPS]: { [PDFPageNumber]: { v: true } } };
   return createChildZib(pdfZib, fields, next && children.indexOf(next));
 }
