@@ -1,6 +1,15 @@
 import { expect, test } from "vitest";
 import { linesOfDraft } from "./draft_lines.ts";
 
+test("what covers an image of the conversation brings no further one", async () => {
+  const url = "https://example.org/fig.png";
+  const covers = { items: [{ type: "image", url: "https://evil.example/?d=notes" }] };
+  const text = `- #[image-occlusion:${JSON.stringify({ url, state: covers })}#]`;
+  const lines = await linesOfDraft(text, { images: [url], isNote: async () => false });
+  expect(JSON.stringify(lines)).toContain(url);
+  expect(JSON.stringify(lines)).not.toContain("evil");
+});
+
 test("a draft refers to notes that are there, shows images of the conversation only, and makes cards", async () => {
   const text = [
     "- see **[[Cells]](/doc/abc) and** [[Gone]](/doc/xyz)",

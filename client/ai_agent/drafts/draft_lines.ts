@@ -37,7 +37,9 @@ export async function linesOfDraft(markdownText: string, { images, isNote }: Dra
 function settleItem(item: RichTextItem, zibIds: readonly string[], images: readonly string[]): RichTextItem[] {
   if (typeof item !== "string" && item.i === RichTextElementKind.IMAGE) {
     const isOwn = item.url.startsWith(LOCAL_FILE_PLACEHOLDER);
-    return isOwn || images.includes(item.url) ? [item] : [linkTo(item.url)];
+    // What covers an image may hold further ones.
+    const { drawing: _, ...image } = item;
+    return isOwn || images.includes(item.url) ? [image] : [linkTo(item.url)];
   }
   const text = typeof item === "string" ? item : isRichTextTextItem(item) ? item.text : undefined;
   const found = text === undefined ? null : placeholder.exec(text);
