@@ -1,4 +1,4 @@
-import { findSharedNote, idTag, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote, idTag, readSharedOutline, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type AIAgentContext, captureRegisteredContexts } from "#client/ui/registries/agent_contexts.ts";
@@ -47,7 +47,7 @@ async function contextOfDocument(
   document: ZibObject,
   numberSentences: (pages: string) => string,
 ): Promise<AIAgentContext> {
-  const name = `${document.getKeyAsString()} ${idTag(document._id)}`;
+  const name = `${sharedName(document)} ${idTag(document._id)}`;
   const isPdf = document.hasPowerup(UploadedFile);
   const { text: notes } = await readSharedOutline(document, MOST_LINES);
   if (!isPdf) return { type: "visible_zibs", documentId: document._id, text: `OPEN DOCUMENT: ${name}\n${notes}` };

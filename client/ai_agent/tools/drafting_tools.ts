@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { addressesIn } from "../controller/url_sources.ts";
 import { rowsOfTable, tableArguments } from "./table_arguments.ts";
@@ -33,7 +33,7 @@ export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       const zib = await findSharedNote(id);
       if (!zib) return makeToolErrorResult("Document not found.");
       return {
-        result: { ok: true, document_id: id, document_name: zib.getKeyAsString(), position: pos, note: WAITS_FOR_USER },
+        result: { ok: true, document_id: id, document_name: sharedName(zib), position: pos, note: WAITS_FOR_USER },
         proposal: {
           kind: "append_to_document",
           zibId: id,
@@ -52,7 +52,7 @@ export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       if (!zib) return makeToolErrorResult("Zib not found.");
       if (zib.isPowerup()) return makeToolErrorResult("This line belongs to Kessaro and cannot be changed.");
       return {
-        result: { ok: true, zib_id: id, zib_name: zib.getKeyAsString(), note: WAITS_FOR_USER },
+        result: { ok: true, zib_id: id, zib_name: sharedName(zib), note: WAITS_FOR_USER },
         proposal: { kind: "replace_zib", zibId: id, markdownText: text, images: knownImages(text, context) },
       };
     },
@@ -68,7 +68,7 @@ export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
         result: {
           ok: true,
           document_id: id,
-          document_name: zib.getKeyAsString(),
+          document_name: sharedName(zib),
           requires_user_confirmation: true,
           note: WAITS_FOR_USER,
         },
@@ -87,7 +87,7 @@ export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
         result: {
           ok: true,
           zib_id: id,
-          zib_text: zib.getKeyAsString(),
+          zib_text: sharedName(zib),
           was_document: zib.isTaggedAsDocument(),
           requires_user_confirmation: true,
           note: WAITS_FOR_USER,

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { linesToText } from "#client/editor/clipboard/copied_lines.ts";
 import { htmlToLineTree } from "#client/editor/clipboard/html/html_lines.ts";
-import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
@@ -56,7 +56,7 @@ export const outsideTools: Readonly<Record<string, AIAgentToolHandler>> = {
       const zib = await findSharedNote(id);
       if (!zib?.isTaggedAsDocument()) return makeToolErrorResult("Document not found.");
       await zib.zoomIntoZib();
-      return { result: { ok: true, document_id: id, document_name: zib.getKeyAsString(), opened: true } };
+      return { result: { ok: true, document_id: id, document_name: sharedName(zib), opened: true } };
     },
     getResultSummary: ({ document_name }) => translate("Opened {{documentName}}", { documentName: document_name }),
   },

@@ -1,7 +1,13 @@
 import { z } from "zod";
-import { findSharedNote, idTag, isShared, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
+import {
+  findSharedNote,
+  idTag,
+  isShared,
+  readSharedOutline,
+  sharedName,
+  sharedText,
+} from "#client/editor/note_views/shared_notes.ts";
 import { today } from "#client/model/daily/daily_documents.ts";
-import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { singletonKey } from "#client/model/zib/derived_fields.ts";
 import { findZibsBySingletonKey } from "#client/model/zib/zib_by_key.ts";
@@ -82,7 +88,7 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
         result: {
           ok: true,
           zib_id: zib._id,
-          bullet_text: zib.getKeyAsString(),
+          bullet_text: sharedName(zib),
           ...timestampsOf(zib, "matched_zib"),
           ...namesOf(document),
           surroundingText: lines.slice(Math.max(0, at - LINES_AROUND), at + LINES_AROUND + 1).join("\n"),
@@ -106,7 +112,7 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       }
       const groups = new Map<ZibObject, ZibObject[]>();
       for (const zib of await notes().findManyAsync([...zibIds])) {
-        if (!isShared(zib) || zib.getKeyAsString() === "") continue;
+        if (!isShared(zib) || sharedName(zib) === "") continue;
         const document = await documentOf(zib);
         if (!groups.has(document)) groups.set(document, []);
         groups.get(document)!.push(zib);
@@ -120,9 +126,9 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
           ok: true,
           documents: sorted.map(([document, matches]) => ({
             doc_id: document._id,
-            document: document.getKeyAsString(),
+            document: sharedName(document),
             descendant_count: document.numDescendants(),
-            matches: matches.map((zib) => `${zib.getKeyAsString()}${backOf(zib)} ${idTag(zib._id)}`),
+            matches: matches.map((zib) => `${sharedName(zib)}${backOf(zib)} ${idTag(zib._id)}`),
           })),
         },
       };
@@ -238,12 +244,11 @@ async function documentOf(zib: ZibObject): Promise<ZibObject> {
   return (await notes().findOneAsync(documentId)) ?? zib;
 }
 
-const backOf = (zib: ZibObject) =>
-  zib.value?.length ? ` >> ${RichTextStore.toString(zib.value, { knowledgeBaseId: zib.owner })}` : "";
+const backOf = (zib: ZibObject) => (zib.value?.length ? ` >> ${sharedText(zib, zib.value)}` : "");
 
 const namesOf = (document: ZibObject) => ({
   document_id: document._id,
-  document_name: document.getKeyAsString(),
+  document_name: sharedName(document),
   ...timestampsOf(document, "document"),
 });
 
@@ -254,7 +259,7 @@ async function readAll(zibs: readonly ZibObject[], name: "documents" | "open_doc
     zibs.map(async (zib) => {
       const outline = await readSharedOutline(zib, MOST_LINES);
       const { text: content, isCut } = firstWords(outline.text, budget);
-      const title = zib.getKeyAsString();
+      const title = sharedName(zib);
       if (isCut || outline.isCut) truncated.push({ document_id: zib._id, title });
       return { ...namesOf(zib), title, content };
     }),

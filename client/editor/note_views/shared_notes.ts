@@ -2,6 +2,7 @@ import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 
 /*
@@ -20,6 +21,18 @@ export async function findSharedNote(
   return zib && isShared(zib) ? zib : undefined;
 }
 
+/** A text that names a private note must not give its name away. */
+const hidesPrivate = (knowledgeBaseId: string) => (zibId: string) => {
+  const named = getZibCollection(knowledgeBaseId).findOne(zibId);
+  return named !== undefined && !isShared(named);
+};
+
+export const sharedText = ({ owner }: ZibObject, text: RichText | null | undefined): string =>
+  RichTextStore.toString(text, { knowledgeBaseId: owner, excludeImages: true, hidesZib: hidesPrivate(owner) });
+
+/** What a note or a line is called. */
+export const sharedName = (zib: ZibObject): string => sharedText(zib, zib.key);
+
 /** As `readSharedOutline` writes it behind each line. */
 export const idTag = (zibId: string): string => `<ZibId>${zibId}</ZibId>`;
 
@@ -32,14 +45,18 @@ export async function readSharedOutline(zib: ZibObject, mostLines: number): Prom
   const count = zib.numDescendants();
   if (count > mostLines) {
     const parts = (await zib.childrenZibAsync()).filter(isShared).slice(0, mostLines);
-    return { text: parts.map((part) => `- ${part.getKeyAsString()} ${idTag(part._id)}`).join("\n"), isCut: true };
+    return { text: parts.map((part) => `- ${sharedName(part)} ${idTag(part._id)}`).join("\n"), isCut: true };
   }
   const shown = [zib, ...(await zib.allDescendantsAndZibInDescendantPortalsAsync())];
   const referredTo = shown.flatMap((each) => RichTextStore.getZibIdsFromRichText(each.getText()));
   await getZibCollection(zib.owner).findManyAsync(referredTo);
   const outline = zib.portalContext(zib._id);
   return {
-    text: outline.buildCopyMarkdown({ appendZibIdTagToEachBullet: true, filterZib: isShared }).text,
+    text: outline.buildCopyMarkdown({
+      appendZibIdTagToEachBullet: true,
+      filterZib: isShared,
+      hidesZib: hidesPrivate(zib.owner),
+    }).text,
     isCut: false,
   };
 }

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { closeModels } from "#client/model/test_model.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { openSearch } from "#client/search/test_search.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
@@ -38,6 +39,11 @@ test("an assistant finds, reads and writes notes, but writes only where the user
   expect(read).toBe("- Cells\n    - Ribosome >> builds proteins\n        - many");
 
   await getZibCollection(knowledgeBaseId).findOne(line)!.setIsPrivate(true);
+  // Nor does a note that refers to it give its name away.
+  const reference = { i: RichTextElementKind.ZIB, _id: line! };
+  await getZibCollection(knowledgeBaseId)
+    .findOne(id)!
+    .update({ key: ["Cells, ", reference] });
   await waitForSearchToFlush(knowledgeBaseId);
   const told = [use("read_note", { id }), use("read_note", { id: line }), use("search_notes", { query: "many" })];
   expect((await Promise.all(told)).join()).not.toMatch(/Ribosome|many/);

@@ -2,7 +2,13 @@ import { findNamedNotes, settleLineText } from "#client/editor/clipboard/line_wr
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";
-import { findSharedNote, idTag, isShared, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
+import {
+  findSharedNote,
+  idTag,
+  isShared,
+  readSharedOutline,
+  sharedName,
+} from "#client/editor/note_views/shared_notes.ts";
 import { pasteInsertText } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
@@ -62,7 +68,7 @@ export const noteTools: readonly NoteTool[] = [
       documents.sort((a, b) => b.updated_at_estimate - a.updated_at_estimate);
       const shown = documents.slice(0, LISTED_DOCUMENTS).map((note) => note.number_id);
       const zibs = (await notes().findManyFromNumberIdsAsync(shown)).filter(isShared);
-      return zibs.map((zib) => `- ${zib.getKeyAsString()} ${idTag(zib._id)}`).join("\n") || "There are no documents.";
+      return zibs.map((zib) => `- ${sharedName(zib)} ${idTag(zib._id)}`).join("\n") || "There are no documents.";
     },
   },
   {
@@ -71,7 +77,7 @@ export const noteTools: readonly NoteTool[] = [
     parameters: { id },
     async run(given) {
       const zib = await findNote(given.id);
-      const above = (await zib.getAncestorsAsync()).slice(0, -1).map((each) => each.getKeyAsString());
+      const above = (await zib.getAncestorsAsync()).slice(0, -1).map(sharedName);
       const path = above.length > 0 ? `In ${above.join(" / ")}\n\n` : "";
       return path + (await readOutline(zib));
     },
@@ -85,7 +91,7 @@ export const noteTools: readonly NoteTool[] = [
       const target = given.id ? await findNote(given.id) : await getTodaysDocument();
       if (!target) throw new Error("Today's page could not be made.");
       const added = await pasteInsertText(given.text, target);
-      return `Added below "${target.getKeyAsString()}": ${added?.createdHierarchy.map(({ zib }) => idTag(zib._id)).join(" ")}`;
+      return `Added below "${sharedName(target)}": ${added?.createdHierarchy.map(({ zib }) => idTag(zib._id)).join(" ")}`;
     },
   },
   {

@@ -21,6 +21,8 @@ interface MarkdownCopyOptions extends CopyOptions {
   kessaroMarkdownFlavor?: boolean;
   appendZibIdTagToEachBullet?: boolean;
   filterZib?(zib: ZibObject): boolean;
+  /** Of references in the lines. */
+  hidesZib?(zibId: string): boolean;
 }
 
 export interface CopiedOutline {
@@ -60,11 +62,13 @@ definePortalMethods<OutlineText>(
       kessaroMarkdownFlavor,
       appendZibIdTagToEachBullet,
       filterZib,
+      hidesZib,
     } = {}) {
       const lineOf = (zib: ZibObject, lineDepth: number, number: string) => {
-        const markdown = RichTextStore.toMarkdown(textAsCode(zib), {
+        const markdown = RichTextStore.toMarkdown(textAsCode(zib, hidesZib), {
           knowledgeBaseId: zib.owner,
           kessaroMarkdownFlavor,
+          hidesZib,
         });
         const id = appendZibIdTagToEachBullet ? ` <ZibId>${zib._id}</ZibId>` : "";
         return `${indent(lineDepth)}- ${markdownPrefix(zib)}${markdown}${number}${id}`;
@@ -116,12 +120,15 @@ function copyLines(
   return { text: lines.join(separator), zibsByLineNumber };
 }
 
-const toText = (text: RichText, zib: ZibObject) => RichTextStore.toString(text, { knowledgeBaseId: zib.owner });
+const toText = (text: RichText, zib: ZibObject, hidesZib?: MarkdownCopyOptions["hidesZib"]) =>
+  RichTextStore.toString(text, { knowledgeBaseId: zib.owner, hidesZib });
 
-function textAsCode(zib: ZibObject): RichText {
+function textAsCode(zib: ZibObject, hidesZib?: MarkdownCopyOptions["hidesZib"]): RichText {
   if (!zib.hasPowerup(Code)) return zib.getText();
   const language = zib.getPowerupProperty(Code, PowerupSlotCodes.Code.Language) || undefined;
-  return [{ i: RichTextElementKind.TEXT, text: toText(zib.getText(), zib), [RichTextMark.CODE]: true, language }];
+  return [
+    { i: RichTextElementKind.TEXT, text: toText(zib.getText(), zib, hidesZib), [RichTextMark.CODE]: true, language },
+  ];
 }
 
 function markdownPrefix(zib: ZibObject): string {

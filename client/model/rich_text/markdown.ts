@@ -16,6 +16,8 @@ export interface MarkdownOptions {
   kessaroMarkdownFlavor?: boolean;
   /** "*" around italics, where pasting also reads "__". */
   useStandardItalics?: boolean;
+  /** Nothing is written for references to these, wherever they stand. */
+  hidesZib?(zibId: string): boolean;
 }
 
 export function toMarkdown(richText: RichText | null | undefined, options: MarkdownOptions = {}): string {
@@ -62,11 +64,12 @@ export async function toMarkdownAsync(
 }
 
 function elementMarkdown(element: RichTextElement, options: MarkdownOptions, clozeSigns?: ClozeSigns): string {
+  const { knowledgeBaseId, hidesZib } = options;
   switch (element.i) {
     case RichTextElementKind.TEXT:
       return textMarkdown(element, options, clozeSigns);
     case RichTextElementKind.ZIB: {
-      const text = richTextToString([element], { knowledgeBaseId: options.knowledgeBaseId });
+      const text = richTextToString([element], { knowledgeBaseId, hidesZib });
       const address = options.addressOfZib?.(element._id);
       if (address) return `[${text}](${address})`;
       return options.kessaroMarkdownFlavor && text ? `[[${text}]]` : text;
@@ -80,7 +83,7 @@ function elementMarkdown(element: RichTextElement, options: MarkdownOptions, clo
     case RichTextElementKind.CARD_DELIMITER:
       return " >> ";
     default:
-      return richTextToString([element], { knowledgeBaseId: options.knowledgeBaseId, latexDelimiters: true });
+      return richTextToString([element], { knowledgeBaseId, latexDelimiters: true });
   }
 }
 

@@ -21,6 +21,8 @@ export interface ToStringOptions {
   excludeAudio?: boolean;
   excludePins?: boolean;
   latexDelimiters?: boolean;
+  /** Nothing is written for references to these, wherever they stand. */
+  hidesZib?(zibId: string): boolean;
 }
 
 /** So many names that stand within names are written out. Notes that all name each other would fill the memory. */
@@ -105,6 +107,7 @@ function elementText(element: RichTextElement, options: ToStringOptions): string
 function referenceText(reference: ZibElement, options: NameOptions): string {
   const { checkedZib = [], knowledgeBaseId, names = { written: 0 } } = options;
   if (checkedZib.includes(reference._id) || names.written++ > MOST_NAMES) return "";
+  if (options.hidesZib?.(reference._id)) return "";
   const zib = zibTexts().find(reference._id, knowledgeBaseId || CURRENT_KNOWLEDGE_BASE);
   if (options.mapDateReferenceToISOString && zib?.isoDate) return zib.isoDate;
   const text = shownText(zib, reference.aliasId) ?? reference.textOfDeletedZib;
