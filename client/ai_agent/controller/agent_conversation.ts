@@ -3,6 +3,7 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { readEventStream, type StreamEvent } from "#client/storage/backend/event_stream.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { formatContextSnapshotForModel, wrapUserMessageWithInjectedContext } from "../contexts/context_text.ts";
 import { captureAIAgentContextSnapshot } from "../contexts/page_contexts.ts";
@@ -292,6 +293,7 @@ export class AgentConversation {
       const card: AgentCard | undefined = proposal && {
         ...proposal,
         knowledgeBaseId: resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE),
+        newDocumentId: generateId(),
         state: "pending",
       };
       if (card) await keepCard(this.current.sessionId, call.id, card);

@@ -2,7 +2,7 @@ import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { findNamedNotes, settleLineText } from "#client/editor/clipboard/line_writing.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { flushAllTextCaches, replaceZibText } from "#client/editor/line/zib_text_cache.ts";
-import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
@@ -37,21 +37,20 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
   };
   switch (card.kind) {
     case "create_document": {
+      const made = await documentMadeBefore(card);
+      if (made) return madeDocument(made, made.numDescendants());
       const lines = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
       return writeGuarantee("agent.createDocument", async () => {
-        const document = await createDocument(card.knowledgeBaseId, { fields: { [ZibFieldKeys.KEY]: [card.title] } });
+        const document = await createDocumentOf(card, card.title);
         const created = await addLines(document, lines, "bottom");
-        return {
-          result: { ok: true, document_id: document._id, document_name: card.title, created_zib_count: created.length },
-          madeZibIds: [document._id],
-        };
+        return madeDocument(document, created.length);
       });
     }
     case "append_to_document": {
       const target = await find(card.zibId, "Document not found.");
       const lines = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
       const created = await writeGuarantee("agent.append", () => addLines(target, lines, card.position));
-      const named = { document_id: target._id, document_name: target.getKeyAsString(), position: card.position };
+      const named = { document_id: target._id, document_name: sharedName(target), position: card.position };
       return {
         result: { ok: true, ...named, appended_zib_count: created.length, first_created_bullet_id: created[0]?._id },
         madeZibIds: created.map(({ _id }) => _id),
@@ -67,14 +66,14 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
         await replaceZibText(zib._id, () => ({ key, value }));
       });
       return {
-        result: { ok: true, zib_id: zib._id, zib_text: zib.getKeyAsString(), updated: true },
+        result: { ok: true, zib_id: zib._id, zib_text: sharedName(zib), updated: true },
         madeZibIds: [zib._id],
       };
     }
     case "delete": {
       const zib = await find(card.zibId, "Zib not found.");
       if (zib.isPowerup()) throw new Error("Power-up Zibs cannot be deleted.");
-      const result = { ok: true, zib_id: zib._id, zib_text: zib.getKeyAsString(), deleted: true } as const;
+      const result = { ok: true, zib_id: zib._id, zib_text: sharedName(zib), deleted: true } as const;
       if (zib.isTaggedAsDocument()) await agentWindow().deleteDocument(zib);
       else await zib.remove(RemoveReason.API_CALL, { skipLargeDeletionConfirmation: true });
       return { result, madeZibIds: [] };
@@ -96,15 +95,16 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
     }
     case "simple_table": {
       const target = card.zibId ? await find(card.zibId, "Document not found.") : undefined;
+      const made = target ? undefined : await documentMadeBefore(card);
+      if (made) return madeDocument(made, made.numDescendants());
       return writeGuarantee("agent.table", async () => {
-        const fields = { [ZibFieldKeys.KEY]: [card.title] };
-        const document = target ?? (await createDocument(card.knowledgeBaseId, { fields }));
+        const document = target ?? (await createDocumentOf(card, card.title));
         const rows = card.rows.map((cells, index) => ({ cells: cells.map((text) => [text]), isHeader: index === 0 }));
         const table = await createSimpleTableFromRows(rows, card.knowledgeBaseId);
         if (target && card.title) await table.update({ [ZibFieldKeys.KEY]: [card.title] });
         await table.setParent(document);
         return {
-          result: { ok: true, document_id: document._id, document_name: document.getKeyAsString(), zib_id: table._id },
+          result: { ok: true, document_id: document._id, document_name: sharedName(document), zib_id: table._id },
           madeZibIds: [target ? table._id : document._id],
         };
       });
@@ -113,6 +113,28 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
       throw new Error("This tool does not support saving editor content.");
   }
 }
+
+/** By a press after which the application ended, before the card was marked. All of a write is kept, or nothing. */
+async function documentMadeBefore({ knowledgeBaseId, newDocumentId }: AgentCard): Promise<ZibObject | undefined> {
+  return newDocumentId ? getZibCollection(knowledgeBaseId).findOneAsync(newDocumentId) : undefined;
+}
+
+async function createDocumentOf({ knowledgeBaseId, newDocumentId }: AgentCard, title: string): Promise<ZibObject> {
+  // One that went to the trash keeps its id.
+  const isFree = newDocumentId && !(await getZibCollection(knowledgeBaseId).wasRemoved(newDocumentId));
+  const fields = { ...(isFree && { _id: newDocumentId }), [ZibFieldKeys.KEY]: [title] };
+  return createDocument(knowledgeBaseId, { fields });
+}
+
+const madeDocument = (document: ZibObject, lineCount: number): WrittenCard => ({
+  result: {
+    ok: true,
+    document_id: document._id,
+    document_name: sharedName(document),
+    created_zib_count: lineCount,
+  },
+  madeZibIds: [document._id],
+});
 
 /** From exactly those notes that its press has tagged. What was written in them since stays. */
 export async function takeTagBack({ knowledgeBaseId, madeZibIds = [], tagZibId = "" }: AgentCard): Promise<void> {
