@@ -3,21 +3,29 @@ import { z } from "zod";
 const cell = z.union([z.string(), z.array(z.string())]);
 type Cells = Readonly<Record<string, z.infer<typeof cell>>>;
 
-export const tableArguments = z
-  .object({
-    id: z.string().optional(),
-    title: z.string().optional(),
-    columns: z.array(z.object({ name: z.string() })).min(1),
-    rows: z.array(
-      z.union([
-        z.string(),
-        z.object({ name: z.string().optional(), cells: z.record(z.string(), z.unknown()).default({}) }),
-      ]),
-    ),
-  })
-  .refine(({ id, title }) => id || title, { message: "Provide id or title.", path: ["title"] });
+const fields = z.object({
+  id: z.string().optional(),
+  title: z.string().optional(),
+  columns: z.array(z.object({ name: z.string() })).min(1),
+  rows: z.array(
+    z.union([
+      z.string(),
+      z.object({ name: z.string().optional(), cells: z.record(z.string(), z.unknown()).default({}) }),
+    ]),
+  ),
+});
 
-type TableArguments = z.infer<typeof tableArguments>;
+type TableArguments = z.infer<typeof fields>;
+
+export const tableArguments = fields.superRefine(({ id, title, columns, rows }, { addIssue }) => {
+  if (!id && !title) addIssue({ code: "custom", message: "Provide id or title.", path: ["title"] });
+  const [, ...lines] = rowsOfTable(columns, rows);
+  for (const [index, [first]] of lines.entries()) {
+    if (first !== "" || typeof rows[index] === "string") continue;
+    const message = "Each row must include a name or primary-column cell value.";
+    addIssue({ code: "custom", message, path: ["rows", index] });
+  }
+});
 
 /** The texts of a table, its head first. A row without a cell in the first column has its name there. */
 export function rowsOfTable(columns: TableArguments["columns"], rows: TableArguments["rows"]): string[][] {

@@ -30,8 +30,10 @@ test("cells find their columns by the closest name, and a row without one has it
     ["Ca", ""],
   ]);
   expect(matchCellsToColumns({ Name: "A", "TERM ": "B", term: "C", "+": "D" }, ["Term"])).toEqual({ Term: "B" });
-  expect(tableArguments.safeParse({ ...given, title: undefined }).error?.issues).toMatchObject([
+  const refused = { ...given, title: undefined, rows: ["", { name: " ", cells: { "result mmol/l": "140" } }] };
+  expect(tableArguments.safeParse(refused).error?.issues).toMatchObject([
     { path: ["title"], message: "Provide id or title." },
+    { path: ["rows", 1], message: "Each row must include a name or primary-column cell value." },
   ]);
 });
 
