@@ -31,7 +31,8 @@ export function AgentCardView({ conversation, event, card, isSaving }: AgentCard
     try {
       const { writeCard } = await import("../drafts/write_card.ts");
       const choice = card.kind === "append_to_document" ? { position } : {};
-      if (await conversation.pressCard(event, writeCard, choice)) tellThatSaved(card);
+      const { lastStep } = undoHistory;
+      if (await conversation.pressCard(event, writeCard, choice)) tellThatSaved(card, lastStep);
     } catch (error) {
       toast.error(toolErrorTextForDisplay(error instanceof Error ? error.message : undefined));
     }
@@ -116,7 +117,7 @@ function TagActions({ conversation, event, card }: Omit<AgentCardViewProps, "isS
 }
 
 /** Taking it back must not take back what was written since. */
-function tellThatSaved(card: AgentCard): void {
+function tellThatSaved(card: AgentCard, stepBefore: typeof undoHistory.lastStep): void {
   // Documents that go have a notice of their own, and tags a button on the card.
   if (card.kind === "delete" || card.kind === "tag") return;
   const step = undoHistory.lastStep;
@@ -124,7 +125,9 @@ function tellThatSaved(card: AgentCard): void {
     if (undoHistory.lastStep === step) void undoHistory.undo();
     else toast.info(translate("Something was written since. Undo that first."));
   };
-  toast.success(translate("Saved."), { id: "agent-saved", action: { label: translate("Undo"), run: takeBack } });
+  // It may have been saved already, before the application ended.
+  const action = step === stepBefore ? undefined : { label: translate("Undo"), run: takeBack };
+  toast.success(translate("Saved."), { id: "agent-saved", action });
 }
 
 async function makeCards(card: Extract<AgentCard, { kind: "flashcards" }>): Promise<void> {
