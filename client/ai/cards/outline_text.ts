@@ -1,4 +1,4 @@
-import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { sharedName, sharedText } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 
@@ -7,8 +7,9 @@ export async function outlineTextOf(notes: readonly ZibObject[], depth = 0): Pro
   const lines: string[] = [];
   for (const note of notes) {
     if (Tracker.nonreactive(() => note.getHasAncestorWithPrivatePowerup())) continue;
-    const back = RichTextStore.toStringWithoutMedia(note.value, { knowledgeBaseId: note.owner });
-    const texts = [note.getKeyAsString(), back].filter((text) => text.trim());
+    const texts = Tracker.nonreactive(() => [sharedName(note), sharedText(note, note.value)]).filter((text) =>
+      text.trim(),
+    );
     if (texts.length > 0) lines.push("  ".repeat(depth) + texts.join(": "));
     const below = await outlineTextOf(await note.childrenZibAsync(), depth + 1);
     if (below) lines.push(below);
