@@ -81,6 +81,13 @@ kessaro.activate(async ({ focusedZibId }) => {
       for (let i = 0; i < 5000; i++) kessaro.call("registerZibMenuItem", { id: id(i), name: id(i) }).catch(() => {});
       await kessaro.call("registerZibMenuItem", { id: "last", name: "last" });
     },
+    widgets: async () => {
+      for (let i = 0; i < 300; i++) await kessaro.call("registerWidget", { fileName: "widget" + i, location: "RightSidebar" });
+    },
+    powerups: async () => {
+      for (let i = 0; i < 300; i++) await kessaro.call("registerPowerup", { code: "powerup" + i, name: "Powerup" });
+    },
+    copyKey: () => kessaro.call("registerCommand", { id: "copy", name: "Copy", keyboardShortcut: "ctrl+c" }),
   };
   const succeeded = [];
   for (const [name, move] of Object.entries(moves)) {

@@ -28,8 +28,14 @@ export interface ContributionKinds {
 }
 export type ContributionKind = keyof ContributionKinds;
 
-/** More would only be there to slow the page down: each of them is listed somewhere. */
 const MOST_OF_A_PLUGIN = 200;
+
+/** More would only be there to slow the page down: each of them is listed somewhere. */
+export function demandRoom(existing: Iterable<{ pluginId: string }>, pluginId: string): void {
+  const own = [...existing].filter((each) => each.pluginId === pluginId);
+  if (own.length >= MOST_OF_A_PLUGIN)
+    throw new Error(`A plugin can register up to ${MOST_OF_A_PLUGIN} things of a kind`);
+}
 
 /** All things of one kind, of all plugins, in the order in which they came. */
 class ContributionPoint<Record extends Contribution> {
@@ -42,8 +48,7 @@ class ContributionPoint<Record extends Contribution> {
   /** In place of what had the same id. */
   register(record: Record): void {
     const others = this.records.getNonReactive().filter((other) => contributionId(other) !== contributionId(record));
-    if (others.filter(({ pluginId }) => pluginId === record.pluginId).length >= MOST_OF_A_PLUGIN)
-      throw new Error(`A plugin can register up to ${MOST_OF_A_PLUGIN} things of a kind`);
+    demandRoom(others, record.pluginId);
     this.records.set([...others, record]);
   }
 

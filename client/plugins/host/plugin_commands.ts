@@ -7,6 +7,9 @@ import { inBackground } from "#client/storage/documents/in_background.ts";
 import { PuzzlePieceIcon } from "#client/ui/icons/icons.ts";
 import { type ContributionKinds, contributionId, contributionPoints, getPluginCommandId } from "./contributions.ts";
 
+/** Of one plugin, while the window is open. */
+const MOST_EVER = 1000;
+
 /** Keys that write text, copy or take back stay what they are in every program. */
 export function canBePluginKey(keys: string): boolean {
   const combination = normalizeCombination(keys);
@@ -25,6 +28,9 @@ export function followPluginCommands(): void {
       const { keyboardShortcut = "" } = command;
       const commandId = getPluginCommandId(command.pluginId, command.id);
       const before = newest.get(commandId);
+      // Those of a page that loads again and again, with others each time, would never end.
+      if (!before && [...newest.values()].filter(({ pluginId }) => pluginId === command.pluginId).length >= MOST_EVER)
+        continue;
       newest.set(commandId, command);
       if (!before) addPluginCommand(commandId, () => newest.get(commandId)!);
       else if ((before.keyboardShortcut ?? "") !== keyboardShortcut)

@@ -1,4 +1,6 @@
+import { dequal } from "dequal";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { demandRoom } from "./contributions.ts";
 import type { InstalledPlugin } from "./installed_plugins.ts";
 import { type RunMethod, type Widget, type WidgetContext, WidgetInstance, widgetInstances } from "./widget_instance.ts";
 
@@ -23,8 +25,17 @@ export class PluginHost {
   }
 
   registerWidget(fileName: string, location: string, options: Widget["options"] = {}): void {
-    const others = this.registeredWidgets.getNonReactive().filter((widget) => widget.fileName !== fileName);
-    this.registeredWidgets.set([...others, { fileName, location, options }]);
+    const widget = { fileName, location, options };
+    const registered = this.registeredWidgets.getNonReactive();
+    // Pages may share the script that registers them: one on screen would begin anew for ever.
+    if (registered.some((other) => dequal(other, widget))) return;
+    const others = registered.filter((other) => other.fileName !== fileName);
+    const { pluginId } = this.userPluginInfo;
+    demandRoom(
+      others.map(() => ({ pluginId })),
+      pluginId,
+    );
+    this.registeredWidgets.set([...others, widget]);
   }
 
   /** For whoever shows it. The frame has to stay where it is put: moved, its page loads anew. */
