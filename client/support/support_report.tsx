@@ -82,9 +82,12 @@ export function SupportReportForm({ report, onSent, onBack }: SupportReportFormP
       />
       {report.attachments.length > 0 && (
         <p className="text-sm zq-clr-content-secondary">
-          {translate("Sent along: {{attachments}}. Your notes are not part of it.", {
+          {translate("Sent along: {{attachments}}.", {
             attachments: report.attachments.map(({ label }) => label).join(", "),
-          })}
+          })}{" "}
+          {report.attachments.some(({ url }) => url)
+            ? translate("Of your notes, only the chosen document is part of it.")
+            : translate("Your notes are not part of it.")}
         </p>
       )}
       <div className="flex justify-end gap-2">
