@@ -60,10 +60,12 @@ export function PluginPage({ plugin, onBack }: PluginPageProps): ReactElement {
 /** Each box counts at once. */
 function Permissions({ plugin }: { plugin: InstalledPlugin }): ReactElement {
   const { pluginId, userScopes, manifest } = plugin;
-  const asked = manifest.requiredScopes;
-  const set = (scopes: ScopeDescriptor[]) => void updateInstalledPluginInfo(pluginId, { userScopes: scopes });
-  const words = useReactive(() => asked.map((scope) => scopeInWords(scope, nameOfNote)), [asked], "scopeWords");
   const isAllowed = (scope: ScopeDescriptor) => userScopes.some((allowed) => isSameScope(allowed, scope));
+  // What was allowed holds on when a newer version no longer asks for it.
+  const isAskedFor = (scope: ScopeDescriptor) => manifest.requiredScopes.some((asked) => isSameScope(asked, scope));
+  const asked = [...manifest.requiredScopes, ...userScopes.filter((scope) => !isAskedFor(scope))];
+  const set = (scopes: ScopeDescriptor[]) => void updateInstalledPluginInfo(pluginId, { userScopes: scopes });
+  const words = useReactive(() => asked.map((scope) => scopeInWords(scope, nameOfNote)), [plugin], "scopeWords");
   return (
     <section className="mt-5">
       <SectionHeading>{translate("What it may do")}</SectionHeading>
