@@ -195,11 +195,15 @@ test("a widget shows and changes a note in its place only when the user allows i
 test("a plugin brings a key, says when a card comes back, and a kind of notes of its own", async () => {
   const index = `<!doctype html><script src="kessaro.js"></script><script>
     const day = 86_400_000;
+    let firstCard;
     kessaro.activate(async () => {
       await kessaro.register("registerCommand", { id: "say", name: "Say it", keyboardShortcut: "mod+alt+9", action: () =>
         kessaro.call("registerStatusBarItem", { id: "said", html: "It was said" }) });
-      await kessaro.register("registerScheduler", { id: "scheduler", action: ({ history }) =>
-        ({ nextDate: history.at(-1).date + 77 * day, explanation: "Seventy-seven days" }) });
+      await kessaro.register("registerScheduler", { id: "scheduler", action: ({ cardId, history }) => {
+        firstCard ??= cardId;
+        if (cardId !== firstCard) throw new Error("It knows no date for this one");
+        return { nextDate: history.at(-1).date + 77 * day, explanation: "Seventy-seven days" };
+      } });
       await kessaro.call("registerPowerup", { code: "recipe", name: "Recipe", slots: [{ code: "time", name: "Time" }] });
       const taken = await kessaro.call("registerPowerup", { code: "t", name: "Mine" }).catch(String);
       await kessaro.call("registerStatusBarItem", { id: "taken", html: taken });
@@ -210,7 +214,7 @@ test("a plugin brings a key, says when a card comes back, and a kind of notes of
   try {
     await page.locator("footer").getByText('The powerup "t" is taken.').waitFor();
     await page.keyboard.press("Escape");
-    await press(page, "Control+n", "cards", "Enter", "front>>back", "Enter");
+    await press(page, "Control+n", "cards", "Enter", "front>>back", "Enter", "other front>>other back", "Enter");
     await press(page, "Control+Alt+9");
     await page.locator("footer").getByText("It was said").waitFor();
 
@@ -221,12 +225,15 @@ test("a plugin brings a key, says when a card comes back, and a kind of notes of
     await page.locator("aside").getByText("Flashcards").click();
     await page.locator(".queue-card", { hasText: "front" }).waitFor();
     await press(page, "Space", "3");
-    const daysToCome = () => {
+    const cards = () => {
       const file = path.join(notesFolderIn(application.homeFolder), "kessaro.db");
-      const times = storedColumn<string>(file, "SELECT doc FROM cards").map((doc) => JSON.parse(doc).nextTime);
-      return times.map((time) => Math.round((time - Date.now()) / 86_400_000));
+      return storedColumn<string>(file, "SELECT doc FROM cards").map((doc) => JSON.parse(doc));
     };
-    await expect.poll(daysToCome, { timeout: 20_000 }).toEqual([77]);
+    const daysToCome = () => cards().map(({ nextTime }) => Math.round((nextTime - Date.now()) / 86_400_000));
+    await expect.poll(daysToCome, { timeout: 20_000 }).toContain(77);
+    // An answer counts also when the plugin fails.
+    await press(page, "Space", "3");
+    await expect.poll(() => cards().map(({ h }) => h?.length), { timeout: 20_000 }).toEqual([1, 1]);
   } finally {
     served.close();
   }

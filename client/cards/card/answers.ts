@@ -67,6 +67,7 @@ export async function updateCardRepetitionStatus(
         : [...historyBefore(interaction.date, card.history), interaction];
       const wasToBeLearned = !!card.notYetLearned || !!replaces?.learnedNeedToLearnCardForFirstTime;
       const status = await statusAfter(card, history, context, {
+        isNewAnswer: true,
         fuzz: answer.fuzz,
         // It is no answer: the card stays due when it was.
         next:

@@ -7,6 +7,7 @@ import {
   masteryLevelOfCard,
 } from "#client/records/card_rules.ts";
 import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
+import { SchedulerType } from "#client/records/scheduler_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { cardTypesInZibForActiveNextTime, needsInternet } from "../card_set/card_types.ts";
 import { type SchedulingContext, schedulingContextOf } from "../schedulers/scheduling_context.ts";
@@ -33,6 +34,8 @@ interface StatusOptions {
   notYetLearned?: boolean;
   /** The next time is known already. */
   next?: NextDate;
+  /** The user has just given an answer. It must not be lost because a plugin, which may not even load offline, gives no date. */
+  isNewAnswer?: boolean;
 }
 
 export interface CardStatus {
@@ -52,9 +55,9 @@ export async function statusAfter(
 ): Promise<CardStatus> {
   const { fuzz = true, notYetLearned = card.notYetLearned } = options;
   // The schedulers load with the first answer, not with the page.
-  const { nextSpacingDateForScheduler } = await import("../scheduling/next_date.ts");
-  const find = (context: SchedulingContext) =>
-    nextSpacingDateForScheduler({
+  const { nextSpacingDateForScheduler, nextSpacingDateForSchedulerSync } = await import("../scheduling/next_date.ts");
+  const find = async (context: SchedulingContext) => {
+    const request = {
       scheduler: context.scheduler,
       args: context.nextSpacingDateArgs,
       fallbackTime: zib?.[U_LAST_UPDATE_TIME],
@@ -62,7 +65,14 @@ export async function statusAfter(
       fuzz,
       cardId: card._id,
       zibId: card.zibId,
-    });
+    };
+    try {
+      return await nextSpacingDateForScheduler(request);
+    } catch (error) {
+      if (!options.isNewAnswer || context.scheduler.schedulerType !== SchedulerType.PLUGIN) throw error;
+      return nextSpacingDateForSchedulerSync(request);
+    }
+  };
   const next = options.next ?? (scheduling ? await find(scheduling) : { nextDate: currentTimeMs() });
   const { nextDate, explanation, pluginData } = next;
   const lastRepetitionTime = lastRepetitionTimeOf(history);
