@@ -41,12 +41,14 @@ export const askSchedulerOfPlugin: ReturnType<typeof pluginSchedulers>["getNextS
 /** At a start, cards may be answered before the plugin is there. */
 function untilRegistered(pluginId: string) {
   return new Promise<ReturnType<typeof contributionPoints.Scheduler.getAll>[number]>((resolve) => {
-    Tracker.autorun((computation) => {
+    const waiting = Tracker.autorun((computation) => {
       const found = contributionPoints.Scheduler.getAll().find((each) => each.pluginId === pluginId);
       if (!found) return;
       computation.stop();
       resolve(found);
     }, "untilRegistered");
+    // Nobody waits for the answer any more.
+    setTimeout(() => waiting.stop(), LONGEST_ANSWER_MS);
   });
 }
 
