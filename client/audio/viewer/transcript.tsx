@@ -1,5 +1,6 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -26,6 +27,9 @@ import { VoiceFollower } from "./follow_voice.ts";
 import { isHeardLive, LiveText } from "./live_text.tsx";
 import { Block, typeOfTranscript } from "./transcript_block.tsx";
 import { blocksOfRecording, copyOfBlocks, type TranscriptView, transcriptViews } from "./transcript_text.ts";
+
+const { AudioRecording } = BuiltInPowerupCode;
+const { HasTranscript } = PowerupSlotCodes.AudioRecording;
 
 const iconsByView: Record<TranscriptView, Icon> = {
   transcript: AlignJustifyIcon,
@@ -148,6 +152,20 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
   );
 }
 
+/** Another window, or another device, may have it written down: whoever is offered that here would pay a second time. */
+function useWordsOfOthers({ recording, player }: TranscriptProps): void {
+  const hasWords = useReactive(
+    () => recording.refind()?.getPowerupProperty(AudioRecording, HasTranscript) === "true",
+    [recording],
+    "useWordsOfOthers",
+  );
+  const hadWords = useRef(hasWords);
+  useEffect(() => {
+    if (hasWords && !hadWords.current) void player.reloadTranscripts();
+    hadWords.current = hasWords;
+  }, [hasWords, player]);
+}
+
 function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement | null {
   const { isOnline, state } = useReactive(
     () => ({ isOnline: isBackendInReach(), state: processingStateOf(recording._id) }),
@@ -155,6 +173,7 @@ function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement
     "WithoutTranscript",
   );
   useEffect(() => restoreRecordingProcessingState(recording._id), [recording]);
+  useWordsOfOthers({ recording, player });
   const { writeDown } = recordingWords();
   if (!backendBaseUrl || !writeDown) {
     return (
