@@ -97,3 +97,23 @@ test("what is said can be read while it is said, and what a lost connection has 
   await recorderOf(page).getByRole("button", { name: "Finish" }).click();
   await viewer.getByText("It lets water through.").waitFor();
 });
+
+test("a recording that could not be uploaded is written down at the next start, by one window for all", async () => {
+  backend = await TestBackend.start();
+  const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
+  application = started.application;
+  const { page, options } = started;
+  backend.disturb("/files/upload_lecture_recording", { kind: "refuse", code: "INTERNAL_SERVER_ERROR" });
+  await startRecording(page, "Biology");
+  await page.waitForTimeout(2000);
+  await recorderOf(page).getByRole("button", { name: "Finish" }).click();
+  await page.getByText("Failed to upload file").waitFor();
+
+  backend.calm();
+  await application.startAgain(options);
+  const windows = await application.windows(2);
+  await Promise.all(windows.map((window) => window.reload()));
+  for (const window of windows) await window.getByText("A cell has a membrane.").waitFor();
+  const begun = backend.calls("audio_transcription").filter(({ body }) => "input" in (body as object));
+  expect(begun.length).toBe(1);
+});
