@@ -1,6 +1,8 @@
 import { getAiGenerationLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 
 /** When the words of a recording are written down. */
@@ -48,7 +50,9 @@ export const recordingSettings = {
  */
 export function getLectureTranscriptionMode(): TranscriptionMode {
   if (!backendBaseUrl) return "none";
-  const chosen = recordingSettings.lectureTranscriptionMode.get();
+  // Nothing leaves a knowledge base that is only on this computer before somebody has chosen so.
+  const isOfAccount = SignInStore.get()?.user._id === currentKnowledgeBaseId();
+  const chosen = recordingSettings.lectureTranscriptionMode.get(isOfAccount ? {} : { default: "none" });
   return chosen === "live" && Env.mobile.mode.isPhone ? "post" : chosen;
 }
 
