@@ -187,6 +187,15 @@ test("a widget shows and changes a note in its place only when the user allows i
     await embedded.getByText("ribosomes make").click();
     await press(page, "End", " proteins");
     await page.locator("main").getByText("ribosomes make proteins").waitFor();
+
+    // A right that is taken back ends the view that is open.
+    await page.getByText("ribosomes make proteins").first().click();
+    await runCommand("Plugins");
+    await page.getByText("Views", { exact: true }).last().click();
+    await page.locator("[data-test=plugins]").getByRole("checkbox").first().click();
+    await allow.waitFor();
+    await page.keyboard.press("Escape");
+    await expect.poll(() => embedded.getByText("ribosomes").count()).toBe(0);
   } finally {
     served.close();
   }
