@@ -1,17 +1,15 @@
-import { type ComponentType, type ReactElement, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type ComponentType, type ReactElement, useLayoutEffect, useRef } from "react";
 import { z } from "zod";
 import { isRichText } from "#client/editor/line/input/foreign_text.ts";
 import { RichTextEditor3 } from "#client/editor/line/rich_text_editor3.tsx";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
-import { ZibTextCache } from "#client/editor/line/zib_text_cache.ts";
+import { ZibSideEditor } from "#client/editor/note_views/zib_side_editor.tsx";
 import { FullZibViewerWithStub } from "#client/editor/note_views/zib_text_view.tsx";
 import { mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
-import { openLines } from "#client/model/lines/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
-import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
@@ -132,45 +130,20 @@ function ZibText({ access, props }: EmbedViewProps<LineProps & { zibId: string; 
   const zib = useZib(zibId);
   const stored = useReactive(() => zib?.reactOnUpdates()?.key ?? [], [zib], "embeddedText");
   if (zib && !readOnly && access === "write")
-    return <WrittenText key={zib._id} zib={zib} placeholder={placeholder} singleLine={singleLine} />;
+    return (
+      <ZibSideEditor
+        key={zib._id}
+        zib={zib}
+        side="key"
+        placeholder={placeholder}
+        singleLine={singleLine}
+        className={stored.length === 0 ? "min-w-[60px]" : ""}
+      />
+    );
   return stored.length > 0 ? (
     <RichTextViewer richText={stored} className={singleLine ? "truncate" : ""} />
   ) : (
     <p className="zq-clr-content-tertiary">{placeholder}</p>
-  );
-}
-
-/** Shares what is typed with the lines that show the same note: none of them writes old words over new ones. */
-function WrittenText({ zib, placeholder, singleLine }: LineProps & { zib: ZibObject }): ReactElement {
-  const zibId = zib._id;
-  const [line, setLine] = useState<ZibTextCache>();
-  const [version, setVersion] = useState(0);
-  useEffect(() => {
-    const opened = new ZibTextCache(zibId);
-    setLine(opened);
-    const stop = getZibNotes(CURRENT_KNOWLEDGE_BASE).onChange((change) => {
-      const isNew = change.zibId === zibId && change.text && (change.rewritten || opened.takeStored());
-      if (isNew) setVersion((before) => before + 1);
-    });
-    return () => {
-      stop();
-      opened.dispose().catch((error) => failures().report(error, "writing a line"));
-    };
-  }, [zibId]);
-  if (!line) return <Spinner />;
-  const { key } = line.currentZibCache;
-  return (
-    <RichTextEditor3
-      className={key.length === 0 ? "min-w-[60px]" : ""}
-      text={key}
-      externalTextUpdateVersion={version}
-      // The caret may still stand in a line of the outline, which then takes the text too.
-      setText={(typed) => void openLines().rewrite(zib, (written) => ({ ...written, key: typed }))}
-      contextZibId={zibId}
-      keyOnlyMode
-      placeholder={placeholder}
-      onPressedEnter={singleLine ? () => {} : undefined}
-    />
   );
 }
 

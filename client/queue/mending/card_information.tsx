@@ -3,12 +3,9 @@ import type { Card } from "#client/cards/card/card_object.ts";
 import { cardTypesInZib, isMultiLineCard } from "#client/cards/card_set/card_types.ts";
 import { getGlobalSchedulerAsync } from "#client/cards/schedulers/scheduler_collection.ts";
 import { schedulerOf } from "#client/cards/schedulers/scheduling_context.ts";
-import { RichTextEditor3 } from "#client/editor/line/rich_text_editor3.tsx";
-import { openLines } from "#client/model/lines/needs.ts";
-import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { ZibSideEditor } from "#client/editor/note_views/zib_side_editor.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
-import type { RichText } from "#client/records/rich_text.ts";
 import type { SchedulerConfig } from "#client/records/scheduler_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
@@ -116,26 +113,16 @@ interface SideProps {
   placeholder: string;
 }
 
-/** Each edit is written at once. The field keeps its own text: what is on its way back must not undo the newest letters. */
 function Side({ zib, side, title, placeholder }: SideProps): ReactElement {
-  const [text, setText] = useState<RichText>(() => zib[side] ?? []);
-  const write = (next: RichText) => {
-    setText(next);
-    const written = side === "value" && RichTextStore.empty(next) ? undefined : next;
-    void openLines().rewrite(zib, (line) => ({ ...line, [side]: written }));
-  };
   return (
     <div className="flex items-baseline gap-4">
       <span className="w-40 shrink-0 zq-clr-content-tertiary">{title}</span>
-      <RichTextEditor3
-        className="min-w-0 flex-1 rounded-sm border px-2.5 py-1 focus-within:zq-clr-border-accent"
-        text={text}
-        setText={write}
+      <ZibSideEditor
+        zib={zib}
+        side={side}
         placeholder={placeholder}
-        contextZibId={zib._id}
-        keyOnlyMode={side === "key"}
-        valueOnlyMode={side === "value"}
-        onPressedEnter={() => {}}
+        singleLine
+        className="min-w-0 flex-1 rounded-sm border px-2.5 py-1 focus-within:zq-clr-border-accent"
       />
     </div>
   );
