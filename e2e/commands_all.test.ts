@@ -89,7 +89,7 @@ const actionsOfComingFeatures: ReadonlySet<string> = new Set<ShortcutActionId>([
   ...(["IncreaseLearningPagePlaybackRate", "DecreaseLearningPagePlaybackRate"] as const),
   ...(["QueuePlayTTSFront", "QueuePlayTTSBack", "QueueTTSStop", "QueueHighlightKeyInformation"] as const),
   // Assistants
-  ...(["ExplainSelectedText", "ToggleAiChat", "NewAiChat", "OpenAiTutorFullScreen"] as const),
+  ...(["ToggleAiChat", "NewAiChat", "OpenAiTutorFullScreen"] as const),
   // Decks from elsewhere
   "QueueDontImport",
   // Searches that follow the outline
@@ -133,8 +133,9 @@ test("every action can be called by a key, which the user can choose", async () 
 });
 
 test("every action with a command is offered somewhere, and at a caret the slash finds it by its code", async () => {
-  // That one only beside a recording: `recording.test.ts`.
-  const offered = presentActions.filter((action) => commandOf(action)?.name !== "Play What Was Said");
+  // Only beside a recording, with a backend, and for cards that were made of a source.
+  const elsewhere = ["Play What Was Said", "Ask AI", "Explain Selection", "Show in Source"];
+  const offered = presentActions.filter((action) => !elsewhere.includes(commandOf(action)?.name ?? ""));
   const missing = new Set(offered.flatMap((action) => commandOf(action) ?? []));
   const labels = page.getByRole("option").locator("[data-test=command-name]");
   const look = async ({ atCaret = true } = {}) => {

@@ -473,7 +473,7 @@ test.each([
   });
   for (const key of keys) await page.keyboard.press(key);
   await expect.poll(() => stored()).toEqual([after]);
-  expect(await shownText()).toBe(after);
+  await expect.poll(shownText).toBe(after);
   await expect.poll(() => page.evaluate(() => window.linePage.shownLookup)).toBeUndefined();
 });
 
