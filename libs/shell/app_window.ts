@@ -365,7 +365,9 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
 
   private async isAlive(): Promise<boolean> {
     const silence = sleep(LONGEST_WAY_MS).then(() => false);
-    const answer = this.page?.session.evaluate("document.readyState !== 'loading'").catch(() => true);
+    // One that shows nothing waits for an answer too, or its workers do.
+    const showsSomething = "document.readyState !== 'loading' && document.body.innerText.trim() !== ''";
+    const answer = this.page?.session.evaluate(showsSomething).catch(() => true);
     return Promise.race([silence, answer ?? true]);
   }
 
