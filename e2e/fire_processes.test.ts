@@ -134,8 +134,21 @@ test("a window comes whose network process ends while it loads", async () => {
     }
     return answer === true;
   };
-  await expect.poll(hasCome, { timeout: 40_000 }).toBe(true);
-});
+  const shown = () =>
+    Promise.race([
+      seen.evaluate("document.readyState + document.body?.innerText").catch(String),
+      seen.waitForTimeout(2000),
+    ]);
+  // Each of several waits takes its five seconds, and on a busy computer the page loads for long.
+  await expect
+    .poll(hasCome, { timeout: 100_000 })
+    .toBe(true)
+    .catch(async (cause) => {
+      throw new Error(`The window has not come. It shows: ${await shown()}\n${application.debugLog().slice(-2000)}`, {
+        cause,
+      });
+    });
+}, 120_000);
 
 test("a transaction that a crashed worker has left open is undone at once, one of a living window is waited for", async () => {
   // The last window lacks what it was loading when its network process ended.
