@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
@@ -123,11 +124,11 @@ test("a window comes whose network process ends while it loads", async () => {
   await page.waitForTimeout(300);
   for (const { id, command } of application.processes())
     if (command.includes("NetworkService")) process.kill(id, "SIGKILL");
-  // A page that waits for an answer from that process is ended: then there is another one.
+  // A page that waits for an answer from that process is ended: then there is another one. The driver's waits end with it.
   let seen = page;
   const hasCome = async () => {
     const isThere = "!globalThis.isBefore && document.querySelector('aside [data-row]') !== null";
-    const answer = await Promise.race([seen.evaluate<boolean>(isThere).catch(String), seen.waitForTimeout(2000)]);
+    const answer = await Promise.race([seen.evaluate<boolean>(isThere).catch(String), sleep(2000)]);
     if (typeof answer === "string" && answer.includes("crashed")) {
       await application.connectAnew();
       seen = await application.window();
@@ -135,10 +136,7 @@ test("a window comes whose network process ends while it loads", async () => {
     return answer === true;
   };
   const shown = () =>
-    Promise.race([
-      seen.evaluate("document.readyState + document.body?.innerText").catch(String),
-      seen.waitForTimeout(2000),
-    ]);
+    Promise.race([seen.evaluate("document.readyState + document.body?.innerText").catch(String), sleep(2000)]);
   // Each of several waits takes its five seconds, and on a busy computer the page loads for long.
   await expect
     .poll(hasCome, { timeout: 100_000 })
