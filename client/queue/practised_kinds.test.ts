@@ -288,7 +288,9 @@ test("the queue of a phone hands over what was answered there, and the card that
   const { next, queue } = open();
   await expect.poll(() => steps.at(-1), { timeout: 20_000 }).toBe(false);
   takeBack();
-  expect(steps).toEqual([true, "page", [cardId], false]);
+  expect([steps[0], steps[3]]).toEqual([true, false]);
+  // Whichever is quicker.
+  expect(steps.slice(1, 3)).toEqual(expect.arrayContaining(["page", [cardId]]));
   expect((await next())!.revealedAnswer).toBe(true);
   expect(queue.allCardsInQueue().map((item) => item.cardId)).toEqual([firstCardId]);
   expect((await cardOf(answered)).history).toMatchObject([{ score: GOOD, metadata: { fromNativeMobile: true } }]);

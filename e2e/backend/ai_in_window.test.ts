@@ -125,7 +125,15 @@ test("a card that was forgotten too often gets other words when somebody accepts
   await press(page, "Enter", "Where is, in a cell, the DNA kept?>>in its nucleus", "Enter");
   await page.locator("aside").getByText("Flashcards").click();
   const asked = page.locator(".queue-card", { hasText: "Where is, in a cell" });
-  while (!(await asked.count())) await press(page, "Escape", "Space", "3");
+  const card = page.locator(".queue-card");
+  await card.waitFor();
+  while (!(await asked.count())) {
+    const before = await card.textContent();
+    await press(page, "Escape", "Space", "3");
+    // The next key would grade the next card.
+    await expect.poll(() => card.textContent()).not.toBe(before);
+    await page.waitForTimeout(300);
+  }
   await press(page, "Escape", "Space", "1");
   await page.getByText("Think of a nut.").waitFor();
   await page.getByRole("button", { name: "Accept" }).click();

@@ -113,7 +113,8 @@ test("a recording that could not be uploaded is written down at the next start, 
   await application.startAgain(options);
   const windows = await application.windows(2);
   await Promise.all(windows.map((window) => window.reload()));
-  for (const window of windows) await window.getByText("A cell has a membrane.").waitFor();
+  // Upload, transcription and the other window's news come one after the other.
+  for (const window of windows) await window.getByText("A cell has a membrane.").waitFor({ timeout: 80_000 });
   const begun = backend.calls("audio_transcription").filter(({ body }) => "input" in (body as object));
   expect(begun.length).toBe(1);
 });
