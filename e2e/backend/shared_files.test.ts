@@ -78,11 +78,13 @@ test("an article is on the other device as it was read here, when its site is go
   site.close();
 
   await there.locator("aside").getByText("my pumps", { exact: true }).click({ timeout: 30_000 });
-  await there.locator("[data-test='Source Pill']").click();
-  // Its files may still be on their way.
+  const pill = there.locator("[data-test='Source Pill']");
+  await pill.click();
+  // Its files may still be on their way, or what the source is: whoever sees nothing tries again.
   const retry = there.getByRole("button", { name: "Try again" });
   const seen = async () => {
     if (await retry.isVisible()) await retry.click();
+    else if (!(await there.locator(".article").count()) && (await pill.isVisible())) await pill.click();
     return there
       .locator(".article img")
       .evaluateAll((images) => images.map((each) => (each as HTMLImageElement).naturalWidth));
