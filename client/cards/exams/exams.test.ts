@@ -257,7 +257,8 @@ test("the day after the exam its plan goes, and of the account's list only what 
   await moveTo(0);
   await exams.removeExamDateFromDecksIfItHasPassed("userA");
   expect(over.getExamDate()).toBeDefined();
-  await moveTo(-1);
+  // Before four at night, yesterday is still the day that counts.
+  await moveTo(-2);
   await exams.removeExamDateFromDecksIfItHasPassed("userA");
   await exams.cleanupUpcomingExams("userA");
   expect([over.getExamDate(), over.getDeckStatus()]).toEqual([undefined, DeckStatus.Active]);
