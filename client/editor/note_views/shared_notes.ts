@@ -21,8 +21,8 @@ export async function findSharedNote(
   return zib && isShared(zib) ? zib : undefined;
 }
 
-/** A text that names a private note must not give its name away. */
-const hidesPrivate = (knowledgeBaseId: string) => (zibId: string) => {
+/** As `hidesZib` of what writes texts: one that names a private note must not give its name away. */
+export const hidesPrivate = (knowledgeBaseId: string) => (zibId: string) => {
   const named = getZibCollection(knowledgeBaseId).findOne(zibId);
   return named !== undefined && !isShared(named);
 };

@@ -8,14 +8,12 @@ import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import {
-  type AIAgentContext,
   registerAIAgentContextProvider,
   unregisterAIAgentContextProvider,
 } from "#client/ui/registries/agent_contexts.ts";
-import { ancestorsOf } from "../card/card_hierarchy.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { tutorChat } from "../needs.ts";
-import { tutorCardOf } from "./tutor_card.ts";
+import { contextOfCard } from "./card_context.ts";
 
 /** Below what is asked of the chat by itself. */
 const PRIORITY = 90;
@@ -41,14 +39,4 @@ export function AskTutor({ card }: { card: SpacedRepetitionBase }): ReactElement
       </Tooltip>
     </div>
   );
-}
-
-function contextOfCard(card: SpacedRepetitionBase): AIAgentContext {
-  const { question, answer, revealed, zib, studentAnswer } = tutorCardOf(card);
-  const text = [
-    ...["CONTEXT:", '"""', ...ancestorsOf(zib).map((above) => above.getKeyAsString()), '"""'],
-    ...["FRONT OF CARD:", question, "BACK OF CARD:", answer, "BACK OF CARD REVEALED:", String(revealed), ""],
-    ...(studentAnswer ? ["ANSWER OF THE STUDENT:", studentAnswer, ""] : []),
-  ].join("\n");
-  return { type: "card", text };
 }

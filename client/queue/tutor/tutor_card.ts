@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import { hidesPrivate, isShared } from "#client/editor/note_views/shared_notes.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
@@ -122,5 +123,8 @@ function answerLinesOf(card: SpacedRepetitionBase): string[] {
   return card instanceof OutlineQueueCard ? card.askedLines.map(({ zib }) => textOf(zib, plainLine(zib.key))) : [];
 }
 
-const textOf = ({ owner }: ZibObject, text: Parameters<typeof toStringWithoutMedia>[0]) =>
-  toStringWithoutMedia(text, { knowledgeBaseId: owner }).trim();
+/** A model may read it, so private notes don't exist for it. */
+function textOf(zib: ZibObject, text: Parameters<typeof toStringWithoutMedia>[0]): string {
+  if (!isShared(zib)) return "";
+  return toStringWithoutMedia(text, { knowledgeBaseId: zib.owner, hidesZib: hidesPrivate(zib.owner) }).trim();
+}

@@ -1,0 +1,31 @@
+import { isShared, sharedName } from "#client/editor/note_views/shared_notes.ts";
+import type { AIAgentContext } from "#client/ui/registries/agent_contexts.ts";
+import { ancestorsOf } from "../card/card_hierarchy.ts";
+import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
+import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { tutorCardOf } from "./tutor_card.ts";
+
+/** The card on screen, for the tutor chat. It must know whether the answer is shown, or it would give that away. */
+export function contextOfCard(card: SpacedRepetitionBase): AIAgentContext {
+  return { type: "card", text: card instanceof MultipleChoiceCard ? textOfChoice(card) : textOfCard(card) };
+}
+
+function textOfCard(card: SpacedRepetitionBase): string {
+  const { question, answer, revealed, zib, studentAnswer } = tutorCardOf(card);
+  return [
+    ...["CONTEXT:", '"""', ...ancestorsOf(zib).map(sharedName), '"""'],
+    ...["FRONT OF CARD:", question, "BACK OF CARD:", answer, "BACK OF CARD REVEALED:", String(revealed), ""],
+    ...(studentAnswer ? ["ANSWER OF THE STUDENT:", studentAnswer, ""] : []),
+  ].join("\n");
+}
+
+function textOfChoice(card: MultipleChoiceCard): string {
+  const options = card.options.filter(isShared);
+  const right = options.filter((option) => card.isCorrect(option));
+  const wrong = options.filter((option) => !card.isCorrect(option));
+  return [
+    ...[`Question: ${sharedName(card.item.q)}`, "BACK OF CARD REVEALED:", String(card.revealedAnswer), ""],
+    ...["Right Answers:", ...right.map(sharedName), ""],
+    ...["Wrong Answers:", ...wrong.map(sharedName)],
+  ].join("\n");
+}
