@@ -293,7 +293,7 @@ export class AgentConversation {
       const card: AgentCard | undefined = proposal && {
         ...proposal,
         knowledgeBaseId: resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE),
-        newDocumentId: generateId(),
+        newZibId: generateId(),
         state: "pending",
       };
       if (card) await keepCard(this.current.sessionId, call.id, card);

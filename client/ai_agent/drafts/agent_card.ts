@@ -6,10 +6,10 @@ export type AgentCard = AgentProposal & {
   /** Where it belongs, whatever knowledge base is open when it is saved. */
   knowledgeBaseId: string;
   /**
-   * For a document that its press makes, chosen before. When the application ends between the writing and `state`, the document tells
+   * For what its press makes, chosen before. When the application ends between the writing and `state`, the note with this id tells
    * that it was saved, and the next press makes no second one.
    */
-  newDocumentId?: string;
+  newZibId?: string;
   /** Tags can be taken back from the card, also long afterwards. */
   state: "pending" | "saved" | "undone";
   /** The notes that the press has made or changed. */

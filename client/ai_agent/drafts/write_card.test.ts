@@ -13,27 +13,56 @@ afterAll(async () => {
   await server.stop();
 });
 
-test("a document is made once, also when the application ended before its card was marked", async () => {
+const knowledgeBaseId = "userA";
+
+async function openNotes() {
   const { getZibCollection } = await openModel(server);
-  const knowledgeBaseId = "userA";
   const { provideLineTexts } = await import("#client/editor/outline/notes/zib_notes.ts");
   const { writeCard } = await import("./write_card.ts");
   provideLineTexts();
+  return { getZibCollection, writeCard };
+}
+
+test("a document is made once, also when the application ended before its card was marked", async () => {
+  const { getZibCollection, writeCard } = await openNotes();
   const text = { title: "Cells", markdownText: "- Golgi\n- Ribosomes", position: "bottom", images: [] } as const;
   const card: AgentCard = {
     ...text,
     kind: "create_document",
     knowledgeBaseId,
-    newDocumentId: "abcdefghijklmnopq",
+    newZibId: "abcdefghijklmnopq",
     state: "pending",
   };
   const first = await writeCard(card);
   expect(await writeCard(card)).toEqual(first);
-  expect(first.result).toMatchObject({ document_id: card.newDocumentId, created_zib_count: 2 });
+  expect(first.result).toMatchObject({ document_id: card.newZibId, created_zib_count: 2 });
 
-  const document = await getZibCollection(knowledgeBaseId).findOneAsync(card.newDocumentId!);
+  const document = await getZibCollection(knowledgeBaseId).findOneAsync(card.newZibId!);
   await document!.remove(RemoveReason.TEST);
   const again = await writeCard(card);
   expect(again.result).toMatchObject({ created_zib_count: 2 });
   expect(again.madeZibIds).not.toEqual(first.madeZibIds);
+});
+
+test("lines and tables come into a document once, and what was deleted comes again", async () => {
+  const { getZibCollection, writeCard } = await openNotes();
+  const { createDocument } = await import("#client/model/documents/new_documents.ts");
+  const document = await createDocument(knowledgeBaseId, {});
+  const texts = async () => (await document.childrenZibAsync()).map((line) => line.getKeyAsString());
+  const place = { knowledgeBaseId, zibId: document._id, state: "pending" } as const;
+  const lines = { ...place, newZibId: "qponmlkjihgfedcba", markdownText: "- Golgi\n- Ribosomes", images: [] };
+  const card: AgentCard = { ...lines, kind: "append_to_document", position: "bottom" };
+  const first = await writeCard(card);
+  expect(await writeCard(card)).toEqual(first);
+  expect(await texts()).toEqual(["Golgi", "Ribosomes"]);
+
+  for (const line of await document.childrenZibAsync()) await line.remove(RemoveReason.TEST);
+  await writeCard(card);
+  expect(await texts()).toEqual(["Golgi", "Ribosomes"]);
+
+  const rows = [["Test"], ["Na"]];
+  const table: AgentCard = { ...place, newZibId: "bcdefghijklmnopqr", kind: "simple_table", title: "Blood", rows };
+  expect(await writeCard(table)).toEqual(await writeCard(table));
+  expect(await texts()).toEqual(["Golgi", "Ribosomes", "Blood"]);
+  expect(getZibCollection(knowledgeBaseId).findOne(table.newZibId!)?.parent).toBe(document._id);
 });

@@ -16,6 +16,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { agentWindow } from "../needs.ts";
 import type { AgentCard, Position } from "./agent_card.ts";
 import { linesOfDraft } from "./draft_lines.ts";
+import { idsForNew, madeBefore } from "./made_before.ts";
 
 export interface WrittenCard {
   /** For the model, so that it knows what came of its proposal. */
@@ -37,7 +38,7 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
   };
   switch (card.kind) {
     case "create_document": {
-      const made = await documentMadeBefore(card);
+      const [made] = await madeBefore(card);
       if (made) return madeDocument(made, made.numDescendants());
       const lines = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
       return writeGuarantee("agent.createDocument", async () => {
@@ -49,7 +50,11 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
     case "append_to_document": {
       const target = await find(card.zibId, "Document not found.");
       const lines = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
-      const created = await writeGuarantee("agent.append", () => addLines(target, lines, card.position));
+      let created = await madeBefore(card, lines.length);
+      if (created.length === 0) {
+        const zibIds = await idsForNew(card, lines.length);
+        created = await writeGuarantee("agent.append", () => addLines(target, lines, card.position, zibIds));
+      }
       const named = { document_id: target._id, document_name: sharedName(target), position: card.position };
       return {
         result: { ok: true, ...named, appended_zib_count: created.length, first_created_bullet_id: created[0]?._id },
@@ -71,6 +76,9 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
       };
     }
     case "delete": {
+      if (await getZibCollection(card.knowledgeBaseId).wasRemoved(card.zibId)) {
+        return { result: { ok: true, zib_id: card.zibId, deleted: true }, madeZibIds: [] };
+      }
       const zib = await find(card.zibId, "Zib not found.");
       if (zib.isPowerup()) throw new Error("Power-up Zibs cannot be deleted.");
       const result = { ok: true, zib_id: zib._id, zib_text: sharedName(zib), deleted: true } as const;
@@ -95,18 +103,18 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
     }
     case "simple_table": {
       const target = card.zibId ? await find(card.zibId, "Document not found.") : undefined;
-      const made = target ? undefined : await documentMadeBefore(card);
-      if (made) return madeDocument(made, made.numDescendants());
+      const [made] = await madeBefore(card);
+      if (made) return target ? madeTable(target, made) : madeDocument(made, made.numDescendants());
       return writeGuarantee("agent.table", async () => {
         const document = target ?? (await createDocumentOf(card, card.title));
         const rows = card.rows.map((cells, index) => ({ cells: cells.map((text) => [text]), isHeader: index === 0 }));
-        const table = await createSimpleTableFromRows(rows, card.knowledgeBaseId);
-        if (target && card.title) await table.update({ [ZibFieldKeys.KEY]: [card.title] });
+        const [_id] = target ? await idsForNew(card) : [];
+        const table = await createSimpleTableFromRows(rows, card.knowledgeBaseId, {
+          ...(_id && { _id }),
+          ...(target && { [ZibFieldKeys.KEY]: card.title ? [card.title] : [] }),
+        });
         await table.setParent(document);
-        return {
-          result: { ok: true, document_id: document._id, document_name: sharedName(document), zib_id: table._id },
-          madeZibIds: [target ? table._id : document._id],
-        };
+        return target ? madeTable(target, table) : madeDocument(document, document.numDescendants());
       });
     }
     default:
@@ -114,16 +122,9 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
   }
 }
 
-/** By a press after which the application ended, before the card was marked. All of a write is kept, or nothing. */
-async function documentMadeBefore({ knowledgeBaseId, newDocumentId }: AgentCard): Promise<ZibObject | undefined> {
-  return newDocumentId ? getZibCollection(knowledgeBaseId).findOneAsync(newDocumentId) : undefined;
-}
-
-async function createDocumentOf({ knowledgeBaseId, newDocumentId }: AgentCard, title: string): Promise<ZibObject> {
-  // One that went to the trash keeps its id.
-  const isFree = newDocumentId && !(await getZibCollection(knowledgeBaseId).wasRemoved(newDocumentId));
-  const fields = { ...(isFree && { _id: newDocumentId }), [ZibFieldKeys.KEY]: [title] };
-  return createDocument(knowledgeBaseId, { fields });
+async function createDocumentOf(card: AgentCard, title: string): Promise<ZibObject> {
+  const [_id] = await idsForNew(card);
+  return createDocument(card.knowledgeBaseId, { fields: { ...(_id && { _id }), [ZibFieldKeys.KEY]: [title] } });
 }
 
 const madeDocument = (document: ZibObject, lineCount: number): WrittenCard => ({
@@ -134,6 +135,11 @@ const madeDocument = (document: ZibObject, lineCount: number): WrittenCard => ({
     created_zib_count: lineCount,
   },
   madeZibIds: [document._id],
+});
+
+const madeTable = (document: ZibObject, table: ZibObject): WrittenCard => ({
+  result: { ok: true, document_id: document._id, document_name: sharedName(document), zib_id: table._id },
+  madeZibIds: [table._id],
 });
 
 /** From exactly those notes that its press has tagged. What was written in them since stays. */
@@ -158,8 +164,13 @@ export async function readyLines(
   return lines;
 }
 
-async function addLines(parent: ZibObject, lines: readonly CopiedLine[], position: Position): Promise<ZibObject[]> {
+async function addLines(
+  parent: ZibObject,
+  lines: readonly CopiedLine[],
+  position: Position,
+  zibIds?: readonly string[],
+): Promise<ZibObject[]> {
   const last = position === "top" ? undefined : (await parent.childrenZibAsync()).at(-1)?._id;
   const place = { portalId: parent._id, parentId: parent._id, afterId: last };
-  return (await createLines(getZibNotes(parent.owner), lines, place)).map(({ zib }) => zib);
+  return (await createLines(getZibNotes(parent.owner), lines, place, { zibIds })).map(({ zib }) => zib);
 }

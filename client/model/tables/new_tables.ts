@@ -1,7 +1,7 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldLocation, HideColumn, SearchPortalViewType, TableCellListHeight } from "#client/records/stored_codes.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -33,6 +33,8 @@ const { UsedAsTag } = BuiltInPowerupCode;
 export function createSimpleTableFromRows(
   rows: readonly TableRowText[],
   knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  /** Of the table itself. */
+  fields: Partial<ZibDocument> = {},
 ): Promise<ZibObject> {
   const header = rows[0]?.isHeader ? rows[0] : undefined;
   const width = rows.reduce((widest, { cells }) => Math.max(widest, cells.length), 0);
@@ -43,6 +45,7 @@ export function createSimpleTableFromRows(
       [SIMPLE_TABLE_SHOW_HEADER_COLUMN]: false,
       [DEPRECATED_TABLE_SHOW_VERTICAL_LINES]: true,
       [TABLE_CELL_HEIGHT]: TableCellListHeight.FULL,
+      ...fields,
     });
     await table.setViewType(SearchPortalViewType.TABLE);
     const tag = await createChildZib(table);

@@ -55,6 +55,8 @@ export interface DraftOptions {
   isCardItem?: boolean;
   /** What a pasted line brings along. */
   kind?: LineKind;
+  /** Chosen by whoever must find the line again if the application ends now. Else it gets a new one. */
+  zibId?: string;
 }
 
 /** What a line looks like, apart from its text. */

@@ -362,8 +362,7 @@ export class ZibNotes implements NotesPort {
     handOverWhatIsDone("outline");
   }
 
-  draft(text: LineText, options: DraftOptions = {}): string {
-    const zibId = generateId();
+  draft(text: LineText, { zibId = generateId(), ...options }: DraftOptions = {}): string {
     let settle: Draft["settle"] = () => {};
     const created = new Promise<void>((resolve) => {
       settle = resolve;

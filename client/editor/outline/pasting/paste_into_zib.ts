@@ -70,17 +70,18 @@ export async function createLines(
   notes: NotesPort,
   lines: readonly CopiedLine[],
   place: Place,
-  slices = new TimeSlices(),
+  /** `zibIds`: for the lines of the first level. */
+  { zibIds = [], slices = new TimeSlices() }: { zibIds?: readonly string[]; slices?: TimeSlices } = {},
 ): Promise<CreatedLine[]> {
   const places = lines.length > 0 ? await notes.makeRoom(place, lines.length) : [];
   const created: CreatedLine[] = [];
   for (const [index, { children, kind, ...text }] of lines.entries()) {
-    const zibId = notes.draft(text, { kind });
+    const zibId = notes.draft(text, { kind, zibId: zibIds[index] });
     const afterId = created.at(-1)?.zib._id ?? place.afterId;
     await notes.create(zibId, { ...place, afterId, kept: places[index] });
     const zib = (await getZibCollection(notes.knowledgeBaseId).findOneAsync(zibId))!;
     const below = { portalId: place.portalId, parentId: zibId };
-    created.push({ zib, children: await createLines(notes, children, below, slices) });
+    created.push({ zib, children: await createLines(notes, children, below, { slices }) });
     await slices.pause();
   }
   return created;
