@@ -104,3 +104,22 @@ export const readingAloud = service<{
   read() {},
   stop() {},
 });
+
+/** Kinds of places whose words people can have explained. Settings decide for some of them where known terms are underlined. */
+export type ConceptSurface = "editor" | "queue" | "ai-chat" | "ai-explanation" | "mcat-text" | "video-learning-page";
+
+export interface ExplainedText {
+  surface: ConceptSurface;
+  /** The note that the text belongs to. */
+  zib?: ZibObject;
+  /** Tells more than the text itself what it is about: of a card, both sides. */
+  contextText?: string;
+  /** Terms to be underlined in place of those that are known everywhere. */
+  conceptNames?: readonly string[];
+}
+
+/** Underlines terms in the text of an element, and explains words that are pressed. Nobody does without a server. */
+export const textExplanations = service<{
+  /** Follows the text as it changes, until the answered function is called. */
+  attach(element: HTMLElement, read: () => ExplainedText): () => void;
+}>("textExplanations", { attach: () => () => {} });

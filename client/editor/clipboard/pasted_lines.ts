@@ -1,7 +1,7 @@
 import { questions } from "#client/model/card_settings/needs.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { codeLanguageOf } from "../line/code_languages.ts";
+import { codeLanguageOf } from "#client/ui/code/code_languages.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
 import { notices } from "../line/needs.ts";
 import { type CopiedLine, codeLine, countLines } from "./copied_lines.ts";

@@ -8,9 +8,9 @@ import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { substring } from "#client/model/rich_text/positions.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { highlightCode } from "#client/ui/code/code_highlighting.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { type QuestionPart, textDirectionOf } from "../card/card_text.ts";
-import { highlightCode } from "./code_highlighting.ts";
 import { FillInTheBlank, HiddenAnswer, HiddenCloze } from "./fill_in_the_blank.tsx";
 
 interface CardTextProps {

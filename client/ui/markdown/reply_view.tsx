@@ -1,11 +1,12 @@
 import { RuleType } from "markdown-to-jsx/react";
-import { type ComponentType, type ReactElement, type ReactNode, useEffect, useMemo, useState } from "react";
+import { type ComponentType, type ReactElement, type ReactNode, useMemo } from "react";
 import { normalizeAiMarkdown } from "#client/ai_calls/replies/normalize_markdown.ts";
 import { withoutBegunEnd } from "#client/ai_calls/replies/split_latex.ts";
 import { addressOfFile, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
-import { translate } from "#client/runtime/translate.ts";
-import { loadTypesetter, typesetterFor } from "../formulas/typesetting.ts";
+import { Explained } from "../display/explained.tsx";
+import type { ExplainedText } from "../needs.ts";
 import { isAllowedImageUrl } from "./markdown_rules.ts";
+import { Blank, CodeBlock, decode, Formula, InlineFormula } from "./reply_parts.tsx";
 import { SanitizedMarkdownView } from "./sanitized_markdown_view.tsx";
 
 interface ReplyViewProps {
@@ -20,6 +21,8 @@ interface ReplyViewProps {
   isImageUrlAllowed?(url: string): boolean;
   /** What the caller has written into the text as elements of its own, by their names in lower case. They have no attributes. */
   elements?: Readonly<Record<string, ComponentType<{ children?: ReactNode }>>>;
+  /** Where it stands, for texts whose words people can have explained. */
+  explained?: ExplainedText;
   className?: string;
 }
 
@@ -34,9 +37,10 @@ export function ReplyView({
   inputImageUrls = [],
   isImageUrlAllowed,
   elements,
+  explained,
   className,
 }: ReplyViewProps): ReactElement {
-  return useMemo(() => {
+  const view = useMemo(() => {
     const settled = isGrowing ? withoutBegunEnd(children) : children;
     const text = normalizeAiMarkdown(settled, { inlineMath: inline }).replace(storedFile, (url) => addressOfFile(url));
     const givenUrls = [...inputImageUrls, ...(children.match(storedFile) ?? [])].map((url) => addressOfFile(url));
@@ -53,11 +57,7 @@ export function ReplyView({
             if (node.type === RuleType.codeInline) return <code key={key}>{decode(node.text)}</code>;
             if (node.type !== RuleType.codeBlock) return next();
             if (node.lang === "latex") return <Formula key={key} source={decode(node.text)} block={!inline} />;
-            return (
-              <pre key={key}>
-                <code>{decode(node.text)}</code>
-              </pre>
-            );
+            return <CodeBlock key={key} code={decode(node.text)} language={node.lang} />;
           },
         }}
       >
@@ -65,41 +65,5 @@ export function ReplyView({
       </SanitizedMarkdownView>
     );
   }, [children, isGrowing, inline, inputImageUrls, isImageUrlAllowed, elements, className]);
-}
-
-function InlineFormula({ children }: { children?: ReactNode }): ReactElement {
-  return <Formula source={decode([children].flat().join(""))} />;
-}
-
-function Formula({ source, block = false }: { source: string; block?: boolean }): ReactElement {
-  const [, setLoads] = useState(0);
-  const typeset = typesetterFor(source);
-  useEffect(() => {
-    if (!typeset) void loadTypesetter(source).then(() => setLoads((loads) => loads + 1));
-  }, [typeset, source]);
-  const result = typeset?.(source, block);
-  if (!result || !("html" in result)) return <code>{source}</code>;
-  // biome-ignore lint/security/noDangerouslySetInnerHtml: made by the typesetter, which takes nothing over as it stands
-  return <span role="math" aria-label={source} dangerouslySetInnerHTML={{ __html: result.html }} />;
-}
-
-/** Where the reader is to think of a word. */
-function Blank({ hint }: { hint?: string }): ReactElement {
-  return (
-    <span
-      role="img"
-      aria-label={hint || translate("Blank")}
-      title={hint}
-      className="inline-block w-16 border-b zq-clr-border-strong"
-    />
-  );
-}
-
-/** The text comes with its code and formulas encoded, so that nothing in them reads as Markdown. */
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
+  return explained ? <Explained text={explained}>{view}</Explained> : view;
 }

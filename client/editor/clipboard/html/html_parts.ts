@@ -2,7 +2,7 @@
 import type { LatexElement, RichTextItem } from "#client/records/rich_text.ts";
 import { formulaElement } from "../../formulas/latex_clozes.ts";
 import { isImageAddress } from "../../images/image_element.ts";
-import { codeLanguageOf } from "../../line/code_languages.ts";
+import { codeLanguageOf } from "#client/ui/code/code_languages.ts";
 import type { LineKind } from "../line_kind.ts";
 import { makeImportedImageElement } from "../markdown/images.ts";
 import { sourceOfMath } from "./math_source.ts";

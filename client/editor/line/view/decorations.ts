@@ -1,3 +1,4 @@
+import { highlightNamed } from "#client/ui/display/painted_text.ts";
 import type { LinearItem } from "../items/items.ts";
 import { offsetToPoint } from "../items/points.ts";
 import { pointToDom } from "./line_dom.ts";
@@ -50,13 +51,6 @@ export function decorateLine(
   }
   if (decorations.length > 0) paintedByLine.set(line, painted);
   else paintedByLine.delete(line);
-}
-
-/** Painted by the style sheet's rule of that name. */
-export function highlightNamed(name: string): Highlight {
-  const highlight = CSS.highlights.get(name) ?? new Highlight();
-  CSS.highlights.set(name, highlight);
-  return highlight;
 }
 
 function rangeOf(line: HTMLElement, items: readonly LinearItem[], decoration: RangeDecoration): Range | undefined {

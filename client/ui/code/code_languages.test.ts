@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { CODE_LANGUAGES } from "#client/editor/line/code_languages.ts";
 import { ensureCodeGrammars, highlighterFor } from "./code_grammars.ts";
+import { CODE_LANGUAGES } from "./code_languages.ts";
 
 test.each(CODE_LANGUAGES)("code in %s is coloured", async (language) => {
   await ensureCodeGrammars(language);

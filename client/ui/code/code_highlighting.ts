@@ -1,5 +1,6 @@
-import { highlightNamed } from "#client/editor/line/view/decorations.ts";
 import { afterNextPaint } from "#client/runtime/sleep.ts";
+import { highlightNamed, textsIn } from "../display/painted_text.ts";
+import "./code.css";
 import { ensureCodeGrammars, highlighterFor } from "./code_grammars.ts";
 
 /** More of it gets its colours when the card is on screen, in characters. */
@@ -71,15 +72,4 @@ function paintCode(element: HTMLElement, language: string): [Highlight, Range][]
 function lookOf(token: Text): string | undefined {
   const kind = token.parentElement?.className.match(/hljs-([\w-]+)/)?.[1];
   return kind && lookByKind[kind];
-}
-
-function textsIn(root: Node): { node: Text; start: number; end: number }[] {
-  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-  const texts: { node: Text; start: number; end: number }[] = [];
-  for (let start = 0; walker.nextNode(); ) {
-    const node = walker.currentNode as Text;
-    texts.push({ node, start, end: start + node.length });
-    start += node.length;
-  }
-  return texts;
 }
