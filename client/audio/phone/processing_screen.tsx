@@ -21,9 +21,9 @@ import { formatRecordingClock } from "../player/timeline.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
 import {
   estimateRemainingProcessingMinutes,
+  followProcessing,
   processingStateOf,
   type RecordingProcessingState,
-  restoreRecordingProcessingState,
   setRecordingProcessingState,
 } from "../transcripts/processing.ts";
 import { RecordingProcessingStepList } from "../transcripts/processing_steps.tsx";
@@ -40,11 +40,14 @@ export function RecordingProcessingScreen({ documentId }: { documentId: string }
     "RecordingProcessingScreen",
   );
   useEffect(() => {
-    restoreRecordingProcessingState(documentId);
+    const stop = followProcessing(documentId);
     const present = (presentation: "screen" | "background") =>
       setRecordingProcessingState(documentId, (before) => ({ ...before, presentation }));
     present("screen");
-    return () => present("background");
+    return () => {
+      stop();
+      present("background");
+    };
   }, [documentId]);
   if (!recording) return <CenteredSpinner />;
   const open = () => void recording.zoomIntoZib();

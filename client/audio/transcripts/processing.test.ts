@@ -1,6 +1,9 @@
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import {
+  beginProcessing,
   estimateRemainingProcessingMinutes,
+  followProcessing,
+  processingStateOf,
   type RecordingProcessingState,
   recordingProcessingSteps,
   statusOfStep,
@@ -45,4 +48,34 @@ test.each<[string, Partial<RecordingProcessingState>, string]>([
     ...changes,
   };
   expect(recordingProcessingSteps.map((step) => statusOfStep(step, state)).join(" ")).toBe(expected);
+});
+
+afterEach(() => vi.unstubAllGlobals());
+
+test("what another window is at counts as interrupted only when that window is gone", async () => {
+  const stored = new Map<string, string>();
+  const windows = new EventTarget();
+  let leave = () => {};
+  const otherWindow = new Promise<void>((resolve) => (leave = resolve));
+  vi.stubGlobal("document", {});
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+  });
+  vi.stubGlobal("navigator", { locks: { request: (_: string, run: () => unknown) => otherWindow.then(run) } });
+  vi.stubGlobal("addEventListener", windows.addEventListener.bind(windows));
+  vi.stubGlobal("removeEventListener", windows.removeEventListener.bind(windows));
+  const statusOf = (id: string) => processingStateOf(id).status;
+
+  for (const id of ["finished", "left"]) {
+    beginProcessing(id, 1, 60);
+    followProcessing(id);
+  }
+  const [key, value] = [...stored].find(([, state]) => state.includes("finished"))!;
+  const newValue = JSON.stringify({ ...JSON.parse(value), status: "success" });
+  windows.dispatchEvent(Object.assign(new Event("storage"), { key, newValue }));
+  expect(["finished", "left"].map(statusOf)).toEqual(["success", "processing"]);
+  leave();
+  await vi.waitFor(() => expect(statusOf("left")).toBe("failure"));
+  expect(statusOf("finished")).toBe("success");
 });

@@ -91,19 +91,44 @@ export function failProcessing(documentId: string, reason: string, step?: Record
   }));
 }
 
-/** What a page has begun and left is not taken up again by itself: it may cost something. */
-export function restoreRecordingProcessingState(documentId: string): void {
-  const stored = readLocalStorage(keyOf(documentId));
-  if (states.getNonReactive(documentId) || !stored) return;
+/** Of all windows one at a time has a recording written down. */
+export const whileProcessing = <Result>(documentId: string, run: () => Promise<Result>): Promise<Result> =>
+  navigator.locks.request(keyOf(documentId), run);
+
+/** While a recording is on screen: another window may have it written down. Answers the way to stop. */
+export function followProcessing(documentId: string): () => void {
+  const key = keyOf(documentId);
+  const follow = (stored: string | null) => {
+    const state = stateIn(stored, documentId);
+    if (state) states.set(documentId, state);
+  };
+  const hear = (event: StorageEvent) => event.key === key && follow(event.newValue);
+  addEventListener("storage", hear);
+  follow(readLocalStorage(key));
+  if (states.getNonReactive(documentId)?.status === "processing") void tellOfInterruption(documentId);
+  return () => removeEventListener("storage", hear);
+}
+
+/**
+ * What a page has begun and left is not taken up again by itself: it may cost something. It isn't stored: the news that another
+ * window has come to its end may still be on its way.
+ */
+const tellOfInterruption = (documentId: string) =>
+  whileProcessing(documentId, async () => {
+    const state = states.getNonReactive(documentId);
+    if (state?.status !== "processing") return;
+    const reason = translate("Processing was interrupted. Please try again.");
+    const step = state.activeStep ?? "transcription";
+    states.set(documentId, { ...state, status: "failure", failure: { step, reason } });
+  });
+
+function stateIn(stored: string | null, documentId: string): RecordingProcessingState | undefined {
   try {
-    const state = JSON.parse(stored) as RecordingProcessingState;
-    if (state.documentId !== documentId) return;
-    states.set(documentId, state);
-    if (state.status === "processing") {
-      failProcessing(documentId, translate("Processing was interrupted. Please try again."));
-    }
+    const state = stored ? (JSON.parse(stored) as RecordingProcessingState) : undefined;
+    return state?.documentId === documentId ? state : undefined;
   } catch (error) {
     reportAudioError("processing-state-restore", error, { recordingDocumentId: documentId });
+    return undefined;
   }
 }
 

@@ -5,7 +5,6 @@ import { openLines } from "#client/model/lines/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { addressOfUserFile } from "#client/storage/backend/file_uploads.ts";
 import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/long_polling_jobs.ts";
@@ -32,9 +31,9 @@ import {
   beginProcessing,
   completeSegment,
   failProcessing,
-  processingStateOf,
   type RecordingProcessingStep,
   setRecordingProcessingState,
+  whileProcessing,
 } from "./processing.ts";
 import { tellOfProcessedRecording } from "./tell_result.ts";
 import { isOnServer, readWords, writeWords } from "./transcript_files.ts";
@@ -69,9 +68,11 @@ export async function readRecordedWords(
 }
 
 /** Has the server listen to the files, and keeps what it heard. Its state says to the user how it went. */
-export async function writeDownRecording(recording: ZibObject, audioFileNames: readonly string[]): Promise<void> {
+export const writeDownRecording = (recording: ZibObject, audioFileNames: readonly string[]): Promise<void> =>
+  whileProcessing(recording._id, () => writeDownFiles(recording, audioFileNames));
+
+async function writeDownFiles(recording: ZibObject, audioFileNames: readonly string[]): Promise<void> {
   const { _id: id } = recording;
-  if (Tracker.nonreactive(() => processingStateOf(id)).status === "processing") return;
   const files = recordedFilesOf(recording).filter(({ name }) => audioFileNames.includes(name));
   beginProcessing(
     id,
@@ -108,12 +109,16 @@ async function writeDown(recording: ZibObject, files: readonly RecordedFile[]): 
   await uploadAllQueuedAudioRecordings();
   for (const _ of files) complete("saving");
   const heard: TranscriptTurn[][] = [];
+  const isNew: boolean[] = [];
   for (const { name, startTime = 0 } of files) {
-    heard.push(await hear(recording, name, startTime));
+    // Another window, or a second press, was there before.
+    const known = await readWords(name);
+    isNew.push(!known);
+    heard.push(known ? [...known.turns] : await hear(recording, name, startTime));
     complete("transcription");
   }
   for (const [index, { name }] of files.entries()) {
-    await keepWords(recording, name, heard[index]!);
+    if (isNew[index]) await keepWords(recording, name, heard[index]!);
     complete("cleanup");
   }
   if (heard.every((turns) => turns.length === 0)) return false;

@@ -21,7 +21,7 @@ import { backendBaseUrl } from "#libs/shared/env.ts";
 import { recordingWords, transcriptHighlights } from "../needs.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
-import { isBeingProcessed, processingStateOf, restoreRecordingProcessingState } from "../transcripts/processing.ts";
+import { followProcessing, isBeingProcessed, processingStateOf } from "../transcripts/processing.ts";
 import { RecordingProcessingStepList } from "../transcripts/processing_steps.tsx";
 import { VoiceFollower } from "./follow_voice.ts";
 import { isHeardLive, LiveText } from "./live_text.tsx";
@@ -122,6 +122,8 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
   const isLive = useReactive(() => isHeardLive(recording._id), [recording], "Transcript.live");
   const isWriting = useReactive(() => isBeingProcessed(recording._id), [recording], "Transcript.writing");
   const type = useReactive(() => typeOfTranscript(recording.refind()), [recording], "Transcript.type");
+  useEffect(() => followProcessing(recording._id), [recording]);
+  useWordsOfOthers({ recording, player }, hasText && !blocks.some(({ kind }) => kind === "silent"));
   if (isLive && !hasText) return <LiveText view={view} />;
   if (!isLoaded) return null;
   if (!hasText) return <WithoutTranscript recording={recording} player={player} />;
@@ -153,17 +155,21 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
 }
 
 /** Another window, or another device, may have it written down: whoever is offered that here would pay a second time. */
-function useWordsOfOthers({ recording, player }: TranscriptProps): void {
-  const hasWords = useReactive(
-    () => recording.refind()?.getPowerupProperty(AudioRecording, HasTranscript) === "true",
+function useWordsOfOthers({ recording, player }: TranscriptProps, isWhole: boolean): void {
+  const { isWritten, wasProcessed } = useReactive(
+    () => ({
+      isWritten: recording.refind()?.getPowerupProperty(AudioRecording, HasTranscript) === "true",
+      wasProcessed: processingStateOf(recording._id).status === "success",
+    }),
     [recording],
     "useWordsOfOthers",
   );
-  const hadWords = useRef(hasWords);
+  const known = useRef({ isWritten, wasProcessed });
   useEffect(() => {
-    if (hasWords && !hadWords.current) void player.reloadTranscripts();
-    hadWords.current = hasWords;
-  }, [hasWords, player]);
+    const isNew = (isWritten && !known.current.isWritten) || (wasProcessed && !known.current.wasProcessed);
+    known.current = { isWritten, wasProcessed };
+    if (isNew && !isWhole) void player.reloadTranscripts();
+  }, [isWritten, wasProcessed, isWhole, player]);
 }
 
 function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement | null {
@@ -172,8 +178,6 @@ function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement
     [recording],
     "WithoutTranscript",
   );
-  useEffect(() => restoreRecordingProcessingState(recording._id), [recording]);
-  useWordsOfOthers({ recording, player });
   const { writeDown } = recordingWords();
   if (!backendBaseUrl || !writeDown) {
     return (
