@@ -16,6 +16,7 @@ const textsByPrompt: Record<string, unknown> = {
   ai_assistant: ({ body }: Call) => `${body.args.input}\n- Added`,
   audio_transcript_map_bullets_to_pdf_pages: "MATCHING",
   back_of_card_check_card_correctness_bulk: "[]",
+  back_of_card_mnemonic_acronym: "* Many Rats",
   back_of_card_timeline: '[{"when":"1831","text":"The nucleus is described."}]',
   explain_term_origin: "TERM: Nucleus\n_nucle_ **nut**\nA little nut",
   generate_flashcards: ({ body }: Call) => writtenFlashcards(body.args),

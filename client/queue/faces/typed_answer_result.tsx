@@ -1,10 +1,11 @@
 import type { ReactElement, ReactNode } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CheckIcon, CloseIcon, ThumbsDownIcon } from "#client/ui/icons/icons.ts";
+import { CheckIcon, CloseIcon, ThumbsDownIcon, UndoIcon } from "#client/ui/icons/icons.ts";
 import { diffAnswers } from "../card/answer_comparison.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { isRight, type TypedAnswer, type TypedLine } from "../card/typed_answer.ts";
@@ -13,8 +14,13 @@ import { openGradeOverridePopup } from "./grade_override_popup.tsx";
 /** What was typed, where it differs from what is right, and what an AI says of it. Nothing before the answer is checked. */
 export function TypedAnswerResult({ card }: { card: SpacedRepetitionBase }): ReactElement | null {
   const { typedGrading } = card;
-  const { answer, canAskAi, gradedByAi } = useReactive(
-    () => ({ answer: typedGrading.answer, canAskAi: typedGrading.canAskAi, gradedByAi: typedGrading.gradedByAi }),
+  const { answer, canAskAi, gradedByAi, isForDevelopers } = useReactive(
+    () => ({
+      answer: typedGrading.answer,
+      canAskAi: typedGrading.canAskAi,
+      gradedByAi: typedGrading.gradedByAi,
+      isForDevelopers: UserDataStore.devToolsOpen.get(),
+    }),
     [typedGrading],
     "typedAnswerResult",
   );
@@ -42,13 +48,23 @@ export function TypedAnswerResult({ card }: { card: SpacedRepetitionBase }): Rea
           )}
         </p>
       )}
-      {gradedByAi && (
-        <IconButton
-          icon={ThumbsDownIcon}
-          label={translate("This grading is wrong")}
-          className="self-end zq-clr-content-tertiary"
-          onClick={() => openGradeOverridePopup(card, gradedByAi)}
-        />
+      {(gradedByAi || isForDevelopers) && (
+        <p className="flex justify-end gap-1 zq-clr-content-tertiary">
+          {isForDevelopers && (
+            <IconButton
+              icon={UndoIcon}
+              label={translate("Reset and type a different answer (dev only)")}
+              onClick={() => card.unrevealAnswer()}
+            />
+          )}
+          {gradedByAi && (
+            <IconButton
+              icon={ThumbsDownIcon}
+              label={translate("This grading is wrong")}
+              onClick={() => openGradeOverridePopup(card, gradedByAi)}
+            />
+          )}
+        </p>
       )}
     </div>
   );

@@ -16,6 +16,8 @@ export interface InsightTexts {
   answer: string;
   /** The lines above it, from the top down. */
   ancestors: readonly string[];
+  /** Of a list: the first letters of its items. */
+  acronym?: string;
 }
 
 const insightSections = [
@@ -24,14 +26,18 @@ const insightSections = [
   "Broader Context",
   "Historical Timeline",
   "Etymology",
+  "Mnemonic Acronym",
   "Near Misses",
   "Image",
 ] as const;
 export type InsightSection = (typeof insightSections)[number];
 
 /** Reactive. */
-export const offeredInsightSections = (): readonly InsightSection[] =>
-  insightSections.filter((each) => each !== "Explanation" || enableAIFeatures(AiFeature.FlashcardInsightsExplanation));
+export const offeredInsightSections = ({ acronym }: Pick<InsightTexts, "acronym">): readonly InsightSection[] =>
+  insightSections.filter((each) => {
+    if (each === "Explanation") return enableAIFeatures(AiFeature.FlashcardInsightsExplanation);
+    return each !== "Mnemonic Acronym" || !!acronym;
+  });
 
 export function titleOfInsight(section: InsightSection): string {
   return {
@@ -40,6 +46,7 @@ export function titleOfInsight(section: InsightSection): string {
     "Broader Context": translate("Broader Context"),
     "Historical Timeline": translate("Historical Timeline"),
     Etymology: translate("Etymology"),
+    "Mnemonic Acronym": translate("Mnemonic Acronym"),
     "Near Misses": translate("Near Misses"),
     Image: translate("Image"),
   }[section];
@@ -64,6 +71,14 @@ export function promptOfInsight(section: Exclude<InsightSection, "Image">, texts
     return { promptName: "explain_term_origin", promptVersion: 1, args };
   }
   const args = { context, question, answer, languageSpec };
+  if (section === "Mnemonic Acronym") {
+    const { acronym = "" } = texts;
+    return {
+      promptName: "back_of_card_mnemonic_acronym",
+      promptVersion: 1,
+      args: { acronym, context, question, languageSpec },
+    };
+  }
   if (section === "Why True") return { promptName: "back_of_card_explain_why_true", promptVersion: 1, args };
   if (section === "Near Misses") {
     return { promptName: "back_of_card_near_misses", promptVersion: 1, args, modelType: "advanced" };
@@ -106,12 +121,30 @@ export function readEtymology(output: string): string {
   return [...lines.slice(-1), ...lines.slice(0, -1)].join("\n\n");
 }
 
-/** Nothing when none fits. */
-export async function findInsightImage(
+/** Items that don't begin with a letter have none. */
+export const acronymOf = (items: readonly string[]): string =>
+  items.map((item) => /^\p{L}/u.exec(item)?.[0] ?? "").join("");
+
+const MOST_MNEMONICS = 3;
+
+/** Models miscount: only sentences whose words begin with these letters help. */
+export function readMnemonics(output: string, acronym: string): string {
+  const initialsOf = (line: string) => line.split(/\s+/).map((word) => /\p{L}/u.exec(word)?.[0] ?? "");
+  return output
+    .split("\n")
+    .map((line) => line.replace(/^\s*\*\s*/, ""))
+    .filter((line) => initialsOf(line).join("").toLowerCase() === acronym.toLowerCase())
+    .slice(0, MOST_MNEMONICS)
+    .map((line) => `* ${line}`)
+    .join("\n");
+}
+
+/** The one that fits best, then others that were found. None when none fits. */
+export async function findInsightImages(
   { answer, question }: InsightTexts,
   about: ZibObject,
   signal: AbortSignal,
-): Promise<ImageElement | undefined> {
+): Promise<ImageElement[]> {
   const { data } = await runRpcCallAsCurrentUser({
     name: "getImageFromText",
     feature: AiFeature.FlashcardInsightsCore,
@@ -119,11 +152,14 @@ export async function findInsightImage(
     about: [about],
     signal,
   });
-  const url: unknown = data?.url;
-  if (typeof url !== "string" || !/^https?:/i.test(url)) return undefined;
-  const found = Array.isArray(data.allResults) ? data.allResults.find((each: any) => each?.url === url) : undefined;
-  return { ...found, i: RichTextElementKind.IMAGE, url };
+  if (!isWebAddress(data?.url)) return [];
+  const found: any[] = Array.isArray(data.allResults) ? data.allResults : [];
+  const best = found.find((each) => each?.url === data.url) ?? { url: data.url };
+  const others = found.filter((each) => each !== best && isWebAddress(each?.url));
+  return [best, ...others].map((image) => ({ ...image, i: RichTextElementKind.IMAGE }));
 }
+
+const isWebAddress = (url: unknown) => typeof url === "string" && /^https?:/i.test(url);
 
 /** What is wrong with the card, if anything. */
 export async function findCardProblem(
@@ -143,15 +179,11 @@ export async function chooseInsightSections(
   about: ZibObject,
   signal: AbortSignal,
 ): Promise<InsightSection[]> {
-  const availableSections = Tracker.nonreactive(offeredInsightSections);
+  const availableSections = Tracker.nonreactive(() => offeredInsightSections(texts));
   const { answers } = await runAIDecisionCallAsync({
     promptName: "flashcard_insight_sections",
     feature: AiFeature.FlashcardInsightsCore,
-    args: {
-      flashcardHierarchy: hierarchyOf(texts),
-      isListCard: false,
-      availableSections,
-    },
+    args: { flashcardHierarchy: hierarchyOf(texts), isListCard: texts.acronym !== undefined, availableSections },
     about: [about],
     signal,
   });

@@ -10,11 +10,13 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LightbulbOutlineIcon } from "#client/ui/icons/icons.ts";
 import { ancestorsOf } from "../card/card_hierarchy.ts";
 import { answerOfFace, cardFace, plainLine } from "../card/card_text.ts";
+import { ListCard } from "../card/list_card.ts";
+import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
+import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
-import { StandardQueueCard } from "../card/standard_queue_card.ts";
 import { isRight } from "../card/typed_answer.ts";
 import { queueSettings } from "../queue_settings.ts";
-import type { InsightTexts } from "./insight_sections.ts";
+import { acronymOf, type InsightTexts } from "./insight_sections.ts";
 import { computeInsightPanelGeometry, nextInsightScroll } from "./panel_geometry.ts";
 
 const InsightsPanel = lazyComponent(async () => (await import("./insights_panel.tsx")).InsightsPanel, null);
@@ -53,8 +55,9 @@ function areInsightsOffered(card: SpacedRepetitionBase): boolean {
   const isFresh = stored.isNew() || stored.history.at(-1)?.score === RepetitionScore.AGAIN;
   const isMissed = card.typedGrading.answer?.lines.some((line) => !isRight(line));
   return (
-    card instanceof StandardQueueCard &&
+    !(card instanceof MultipleChoiceCard) &&
     card.revealedAnswer &&
+    !(card instanceof ListCard && card.canForgetAll) &&
     !card.inForgotModeScreen &&
     !isMissed &&
     wanted !== "disableForAll" &&
@@ -68,9 +71,11 @@ function textsOf(card: SpacedRepetitionBase): InsightTexts {
   const text = (richText: Parameters<typeof toStringWithoutMedia>[0]) =>
     toStringWithoutMedia(richText, { knowledgeBaseId: q.owner }).trim();
   const face = cardFace(q, cardType);
+  const lines = card instanceof OutlineQueueCard ? card.lines.map(({ zib }) => text(plainLine(zib.key))) : [];
   return {
     question: text(face.question.flatMap((part) => (part.kind === "blank" ? ["____"] : part.text))),
-    answer: text(answerOfFace(face)),
+    answer: lines.join("\n") || text(answerOfFace(face)),
+    acronym: card instanceof ListCard ? acronymOf(lines) : undefined,
     ancestors: ancestorsOf(q).flatMap((zib) => text(plainLine(zib.key)) || []),
   };
 }

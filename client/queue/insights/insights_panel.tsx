@@ -1,7 +1,5 @@
 import { Children, type ReactElement, type ReactNode, useEffect, useState } from "react";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
-import { ImageAttribution } from "#client/editor/images/image_attribution.tsx";
-import { showLarge } from "#client/editor/images/image_menu.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -12,15 +10,17 @@ import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PlusIcon } from "#client/ui/icons/icons.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
+import { ImageShifter } from "./image_shifter.tsx";
 import {
   chooseInsightSections,
   findCardProblem,
-  findInsightImage,
+  findInsightImages,
   type InsightSection,
   type InsightTexts,
   offeredInsightSections,
   promptOfInsight,
   readEtymology,
+  readMnemonics,
   readTimeline,
   type TimelineEvent,
   textOfInsight,
@@ -35,7 +35,7 @@ interface InsightsPanelProps {
 /** What an AI has to say about the card. It chooses what comes first, the user can have the rest too. */
 export function InsightsPanel({ texts, zib }: InsightsPanelProps): ReactElement {
   const [shown, setShown] = useState<readonly InsightSection[]>();
-  const offered = useReactive(offeredInsightSections, [], "insightSections");
+  const offered = useReactive(() => offeredInsightSections(texts), [texts], "insightSections");
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each card
   useEffect(() => {
     const stop = new AbortController();
@@ -76,13 +76,22 @@ function WrittenInsight({ section, texts, zib }: WrittenInsightProps): ReactElem
     errorHandlers: silentAiErrors,
   });
   const events = section === "Historical Timeline" ? readTimeline(text) : [];
-  const said = section === "Etymology" ? done && readEtymology(text) : textOfInsight(text);
+  const said = saidIn(section, text, { isWhole: done, acronym: texts.acronym });
   return (
     <InsightFrame section={section} isLoading={!done} hasFailed={!!error}>
       {events.length > 0 && <Timeline events={events} />}
       {section !== "Historical Timeline" && said && <ReplyView isGrowing={!done}>{said}</ReplyView>}
     </InsightFrame>
   );
+}
+
+function saidIn(
+  section: InsightSection,
+  text: string,
+  { acronym = "", isWhole }: { acronym?: string; isWhole: boolean },
+) {
+  if (section === "Etymology") return isWhole && readEtymology(text);
+  return section === "Mnemonic Acronym" ? readMnemonics(text, acronym) : textOfInsight(text);
 }
 
 interface InsightFrameProps {
@@ -123,30 +132,13 @@ function Timeline({ events }: { events: readonly TimelineEvent[] }): ReactElemen
 }
 
 function InsightImage({ texts, zib }: InsightsPanelProps): ReactElement {
-  const { isLoading, result: image, hasFailed, drop } = useAnswerOnce((signal) => findInsightImage(texts, zib, signal));
+  const { isLoading, result = [], hasFailed } = useAnswerOnce((signal) => findInsightImages(texts, zib, signal));
+  const [brokenUrls, setBrokenUrls] = useState<readonly string[]>([]);
+  const images = result.filter(({ url }) => !brokenUrls.includes(url));
   return (
     <InsightFrame section="Image" isLoading={isLoading} hasFailed={hasFailed}>
-      {image && (
-        <figure className="w-fit max-w-full">
-          <button
-            type="button"
-            className="block cursor-zoom-in overflow-hidden rounded-lg border"
-            onClick={() => showLarge(image)}
-          >
-            <img
-              src={image.url}
-              alt={translate("Flashcard insight image")}
-              referrerPolicy="no-referrer"
-              className="max-h-[240px] max-w-full"
-              onError={drop}
-            />
-          </button>
-          {image.attributionUrl && URL.canParse(image.attributionUrl) && (
-            <figcaption className="mt-1 text-sm zq-clr-content-tertiary">
-              <ImageAttribution image={image} />
-            </figcaption>
-          )}
-        </figure>
+      {images.length > 0 && (
+        <ImageShifter images={images} onLoadError={({ url }) => setBrokenUrls((before) => [...before, url])} />
       )}
     </InsightFrame>
   );
@@ -216,7 +208,7 @@ function useAnswerOnce<T>(ask: (signal: AbortSignal) => Promise<T | undefined>) 
     );
     return () => stop.abort();
   }, []);
-  return { ...state, drop: () => setState({ isLoading: false, hasFailed: false }) };
+  return state;
 }
 
 interface AddInsightChipsProps {
