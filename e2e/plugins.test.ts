@@ -201,6 +201,35 @@ test("a widget shows and changes a note in its place only when the user allows i
   }
 });
 
+test("a page of a plugin fills a pane beside the open document, also after the window has loaded again", async () => {
+  const pages = {
+    "/index.html": `<!doctype html><script src="kessaro.js"></script><script>
+      kessaro.activate(() => kessaro.register("registerWidget", { fileName: "board", location: "Pane" }));</script>`,
+    "/board.html": `<!doctype html><p id="place"></p><script src="kessaro.js"></script><script>
+      kessaro.activate(({ paneId, contextData }) => {
+        document.getElementById("place").textContent = paneId && contextData.zibId ? "Board of a document" : "Nowhere";
+      });</script>`,
+  };
+  await page.keyboard.press("Escape");
+  await press(page, "Control+n", "planned", "Enter");
+  await runCommand("Plugins");
+  const isActivated = page.waitForEvent("console", (message) => message.text().includes("index of plugin boards"));
+  const served = await install({ id: "boards", name: "Boards" }, pages);
+  try {
+    await isActivated;
+    await page.keyboard.press("Escape");
+    await runCommand("Boards: board");
+    const inPane = page.locator("[data-pane-id]").frameLocator('iframe[title="Boards: board"]');
+    await inPane.getByText("Board of a document").waitFor();
+    await page.reload();
+    await inPane.getByText("Board of a document").waitFor();
+    await page.getByRole("button", { name: "Close pane" }).last().click();
+    await expect.poll(() => page.locator("[data-pane-id]").count()).toBe(1);
+  } finally {
+    served.close();
+  }
+});
+
 test("a plugin brings a key, says when a card comes back, and a kind of notes of its own", async () => {
   const index = `<!doctype html><script src="kessaro.js"></script><script>
     const day = 86_400_000;

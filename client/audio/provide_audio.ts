@@ -28,7 +28,7 @@ const { AudioRecording } = BuiltInPowerupCode;
 /** Called once, at start-up. What records and plays loads on first use. */
 export function provideAudio(): void {
   sourceViews.add("audio", {
-    matches: (zib) => zib.hasPowerup(AudioRecording),
+    matches: (zib, prefix) => !prefix && zib.hasPowerup(AudioRecording),
     View: lazyComponent(async () => (await import("./viewer/audio_viewer.tsx")).AudioViewer),
   });
   provide(itemDrawings, { ...itemDrawings(), [RichTextElementKind.AUDIO]: drawInlineAudio });

@@ -17,7 +17,7 @@ import { provide } from "#libs/shared/service.ts";
 /** Called once, at start-up. The canvas itself loads when one is shown. */
 export function provideDrawing(): void {
   sourceViews.add("handwritten", {
-    matches: (zib) => zib.isDrawing(),
+    matches: (zib, prefix) => !prefix && zib.isDrawing(),
     View: lazyComponent(async () => (await import("./hosts/document_canvas.tsx")).DocumentDrawingCanvas),
   });
   newDocumentKinds.add({

@@ -2,9 +2,16 @@ import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { onAppStarted } from "#client/runtime/app_start.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { isPanePrefix } from "./host/pane_names.ts";
 
 /** Nothing of it runs until there is a plugin. */
 export function providePlugins(): void {
+  sourceViews.add("widget", {
+    matches: (_, prefix) => isPanePrefix(prefix),
+    View: lazyComponent(async () => (await import("./host/pane_widget.tsx")).PluginPane),
+  });
   addCommands({
     plugins: {
       row: {

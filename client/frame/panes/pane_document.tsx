@@ -44,7 +44,7 @@ export const PaneDocument = memo(function PaneDocument(props: PaneDocumentProps)
       <ErrorBoundary key={zibId}>
         {sourceView ? (
           <Suspense>
-            <sourceView.View paneId={paneId} zibId={zibId} />
+            <sourceView.View paneId={paneId} zibId={zibId} prefix={prefix} />
           </Suspense>
         ) : (
           !isShownElsewhere && (

@@ -29,7 +29,7 @@ test("a layout survives its way through an address", () => {
     first: doc("3a", "Cell-biology--2"),
     second: {
       direction: "column",
-      first: doc("b", "", "editor"),
+      first: doc("b", "", "widget'letter-count'my_page"),
       second: doc("c", "c"),
       splitPercentage: 33.3,
       isPaired: false,

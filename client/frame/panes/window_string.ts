@@ -10,7 +10,7 @@ export type PaneContent = Omit<PaneDescriptor, "paneId">;
  * a file.
  */
 const SPLIT = /^\(([rc])(\d{1,4})([_*])/;
-const LEAF = /^(?:([a-z]+)!)?([^!()~*_]+)/;
+const LEAF = /^(?:([\w'-]+)!)?([^!()~*_]+)/;
 
 export function toWindowString(tree: WindowTree<PaneContent> | undefined): string {
   if (tree === undefined) return "";

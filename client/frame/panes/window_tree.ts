@@ -18,7 +18,7 @@ export interface PaneDescriptor {
   zibId: string;
   /** The title as it stands in addresses. */
   slug: string;
-  /** Another view of the Zib than its outline: "editor" for the notes beside a source, "summary", "graph". */
+  /** Another view of the Zib than its outline: "editor" for the notes beside a source, "summary", "graph", a page of a plugin. */
   prefix?: string;
 }
 

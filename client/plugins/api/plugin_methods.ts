@@ -1,14 +1,17 @@
 import { z } from "zod";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
+import { zibNavigation } from "#client/model/documents/needs.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { isGradeScore } from "#client/records/repetition_scores.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { contributionPoints } from "../host/contributions.ts";
+import { toPanePrefix } from "../host/pane_names.ts";
 import { canBePluginKey } from "../host/plugin_commands.ts";
 import { emitPluginEvent } from "../host/plugin_events.ts";
 import { registerPluginPowerup } from "../host/plugin_powerups.ts";
@@ -164,12 +167,13 @@ const methods: Record<string, PluginMethod> = {
   registerWidget: method(
     z.object({
       fileName: z.string().regex(WIDGET_NAME, "A widget is named by its file, without the ending."),
-      location: z.literal("RightSidebar", { error: "A widget can stand in the “RightSidebar”." }),
+      location: z.enum(["RightSidebar", "Pane"], { error: "A widget can stand in the “RightSidebar” or a “Pane”." }),
       options: z.object({ dimensions: z.object({ height: length, width: length }).optional() }).default({}),
     }),
     ({ fileName, location, options }, instance) => {
-      if (mayRegister(instance, "You can only register widgets", location))
-        instance.pluginHost.registerWidget(fileName, location, options);
+      if (!mayRegister(instance, "You can only register widgets", location)) return;
+      instance.pluginHost.registerWidget(fileName, location, options);
+      if (location === "Pane") offerPane(instance, fileName);
     },
   ),
 
@@ -245,6 +249,27 @@ const methods: Record<string, PluginMethod> = {
     },
   ),
 };
+
+/** A pane belongs to a document, so the widget comes beside the one that is open. */
+function offerPane(widgetInstance: WidgetInstance, fileName: string): void {
+  const { pluginId, pluginHost } = widgetInstance;
+  contributionPoints.Command.register({
+    id: `pane ${fileName}`,
+    name: `${pluginHost.userPluginInfo.manifest.name}: ${fileName}`,
+    pluginId,
+    widgetInstance,
+    async action() {
+      const document = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(
+        FastSession.focusedPaneDocumentId.getNonReactive() ?? "",
+      );
+      if (!document) return void toast.info(translate("Open a document first: the page comes beside it."));
+      await zibNavigation().showAsPage(document, {
+        openInNewPane: true,
+        pathPrefix: toPanePrefix({ pluginId, fileName }),
+      });
+    },
+  });
+}
 
 const NO_ACCESS = "The user has not allowed this plugin to do that.";
 

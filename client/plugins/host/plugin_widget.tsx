@@ -12,6 +12,7 @@ export interface PluginWidgetByFileNameProps {
   widgetFileName: string;
   /** For the widget, as it is. */
   contextData?: unknown;
+  paneId?: string;
 }
 
 /** One widget of a plugin, in the place of this component. */
@@ -19,6 +20,7 @@ export function PluginWidgetByFileName({
   pluginHost,
   widgetFileName,
   contextData,
+  paneId,
 }: PluginWidgetByFileNameProps): ReactElement {
   const widget = useReactive(
     () => pluginHost.registeredWidgets.get().find(({ fileName }) => fileName === widgetFileName),
@@ -27,22 +29,23 @@ export function PluginWidgetByFileName({
   );
   if (!widget)
     return <p className="p-4">{translate("Missing Plugin Widget: {{widgetFileName}}", { widgetFileName })}</p>;
-  return <PluginWidget pluginHost={pluginHost} widget={widget} contextData={contextData} />;
+  return <PluginWidget pluginHost={pluginHost} widget={widget} contextData={contextData} paneId={paneId} />;
 }
 
 interface PluginWidgetProps {
   pluginHost: PluginHost;
   widget: Widget;
   contextData?: unknown;
+  paneId?: string;
 }
 
-function PluginWidget({ pluginHost, widget, contextData }: PluginWidgetProps): ReactElement {
+function PluginWidget({ pluginHost, widget, contextData, paneId }: PluginWidgetProps): ReactElement {
   const place = useRef<HTMLDivElement>(null);
   const embeds = useRef<HTMLDivElement>(null);
   const data = useRef(contextData);
   data.current = contextData;
   useEffect(() => {
-    const context = { focusedZibId: focusedZibId(), focusedPortalId: focusedPortalId() };
+    const context = { focusedZibId: focusedZibId(), focusedPortalId: focusedPortalId(), ...(paneId && { paneId }) };
     const instance = pluginHost.openWidget(widget, () => ({ ...context, contextData: data.current }));
     const container = place.current!;
     // Before the views that lie over it.
@@ -54,7 +57,7 @@ function PluginWidget({ pluginHost, widget, contextData }: PluginWidgetProps): R
       ),
     };
     return () => instance.destroy();
-  }, [pluginHost, widget]);
+  }, [pluginHost, widget, paneId]);
   return (
     // What a widget draws stays in its place, whatever it says of itself.
     <div ref={place} className="relative size-full overflow-hidden [contain:paint]" style={firstSizeOf(widget)}>

@@ -33,6 +33,8 @@ export interface WidgetPlace {
 export interface WidgetContext {
   focusedZibId?: string;
   focusedPortalId?: string;
+  /** Of a widget that fills a pane. */
+  paneId?: string;
   contextData?: unknown;
 }
 

@@ -4,6 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 export interface SourceViewProps {
   paneId: string;
   zibId: string;
+  prefix?: string;
 }
 
 /** What a pane shows in place of the outline: a drawing, a PDF file, the graph around a note. */
