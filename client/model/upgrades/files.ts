@@ -22,17 +22,8 @@ const {
   UploadedFile,
   Video,
 } = BuiltInPowerupCode;
-const {
-  DRAWING,
-  GENERATED_FLASHCARDS,
-  KEY,
-  LEARN_PDF_EXAM_QUESTIONS_DO_NOT_READ_DIRECTLY,
-  LEARN_PDF_GENERATION,
-  LEARN_PDF_SECTIONS_DO_NOT_READ_DIRECTLY,
-  LEARN_PDF_STATE,
-  TITLE_GENERATION_STATE,
-  TYPE,
-} = ZibFieldKeys;
+const { DRAWING, GENERATED_FLASHCARDS, KEY, LEARN_PDF_GENERATION, LEARN_PDF_STATE, TITLE_GENERATION_STATE, TYPE } =
+  ZibFieldKeys;
 
 /** Headings below a file were the numbers of its pages. */
 export const pdfPageNumbers: UpgradeAction = (context) =>
@@ -122,18 +113,11 @@ export const fixLargeDrawingItems: UpgradeAction = async (context) => {
   return hasDrawings ? LATER : undefined;
 };
 
-/** Sections and exams have to move into children that only the learning from files can make. */
-export const migrateLearnPdfContentToChildren: UpgradeAction = async (context) => {
-  let hasContent = false;
-  await forEachZibWithPowerup(context, "migrateLearnPdfContentToChildren", UploadedFile, async (file) => {
-    const content = {
-      ...file[LEARN_PDF_SECTIONS_DO_NOT_READ_DIRECTLY],
-      ...file[LEARN_PDF_EXAM_QUESTIONS_DO_NOT_READ_DIRECTLY],
-    };
-    hasContent ||= Object.keys(content).length > 0;
-  });
-  return hasContent ? LATER : undefined;
-};
+/** Sections and exams stood in fields of the file, which every answer wrote anew. */
+export const migrateLearnPdfContentToChildren: UpgradeAction = (context) =>
+  forEachZibWithPowerup(context, "migrateLearnPdfContentToChildren", UploadedFile, (file) =>
+    file.ensureLearnPdfContentMigratedToChildren(),
+  );
 
 export const removeDeprecatedOutlineFieldsFromLearnPdfState: UpgradeAction = (context) =>
   forEachZibWithPowerup(context, "removeDeprecatedOutlineFieldsFromLearnPdfState", UploadedFile, async (file) => {

@@ -8,6 +8,7 @@ import "../moves/duplication.ts";
 import "../moves/move_command.ts";
 import "../moves/sorting.ts";
 import "../payloads/drawing_saves.ts";
+import "../payloads/learning_content.ts";
 import "../portals/portal_making.ts";
 import "../references/export_closure.ts";
 import "../search_portals/embedded_searches.ts";
