@@ -54,7 +54,7 @@ test("of copies the newest counts, and what lies on the source or under a wrong 
         ch: { 1: section("ch.1"), 2: section("ch.2") },
       },
     },
-  } as object);
+  } as Parameters<typeof openOutline>[1]);
   const expected = ["a: a", "ch.1: ch.1", "ch.2: ch.2", "old: old"];
   expect(await titlesOf(zib("pdf"))).toEqual(expected);
   for (let run = 0; run < 2; run++) await zib("pdf").ensureLearnPdfContentMigratedToChildren();

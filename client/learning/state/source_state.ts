@@ -1,0 +1,214 @@
+import type { LearningContentDraft } from "#client/model/payloads/learning_content.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type {
+  CarriedBulletMastery,
+  LearnPdfGeneration,
+  LearnPdfSection,
+  LearnPdfSourceClassification,
+  LearnPdfState,
+  LearnPdfUserState,
+} from "#client/records/learning_source.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
+import { getBulletMastery, withCarriedMastery } from "./topic_tree.ts";
+
+/** The plan of a source, and what the person has done with the source as a whole. */
+
+const { LEARN_PDF_CLASSIFICATION, LEARN_PDF_GENERATION, LEARN_PDF_STATE } = ZibFieldKeys;
+type StateFields = Pick<
+  ZibObject,
+  typeof LEARN_PDF_STATE | typeof LEARN_PDF_GENERATION | typeof LEARN_PDF_CLASSIFICATION
+>;
+
+const userFields = [
+  "lastTimeUpdatedMasteryTrackingForFlashcards",
+  "contentFamiliarity",
+  "lastOpenedSectionId",
+  "askedToRateCommunityV2StudyDeck",
+  "sharedLearningOutlineToClass",
+  "sharedLearningOutlineClassId",
+  "pendingSharedLearningOutlineClassId",
+  "declinedSharedLearningOutlinePrompt",
+  "studySyllabusAnyway",
+  "openedQuestionPdfQuizTab",
+  "carriedBulletMastery",
+] as const satisfies (keyof LearnPdfUserState)[];
+
+const generationFields = [
+  "classification",
+  "classificationSourceRevision",
+  "generatedAt",
+  "consumedWordCount",
+  "totalWordCount",
+  "chapters",
+  "parts",
+  "chapterProgress",
+  "sourceDocumentLastGenerationState",
+  "bypassAiCacheAfterRegeneration",
+  "skipImportanceFilter",
+  "outlineHadNoContent",
+] as const satisfies (keyof LearnPdfGeneration)[];
+
+/**
+ * The plan has a record of its own. Where there is one it alone says what is in the plan: the person's record, written on
+ * another device, may still name the sections of a plan that has lost.
+ */
+export function mergeLearnPdfState(zibId: string, fields: Partial<StateFields>): LearnPdfState | undefined {
+  const state = fields[LEARN_PDF_STATE] as Partial<LearnPdfUserState> | null | undefined;
+  const generation = fields[LEARN_PDF_GENERATION] as LearnPdfGeneration | null | undefined;
+  const profile = fields[LEARN_PDF_CLASSIFICATION] as Partial<LearnPdfGeneration> | null | undefined;
+  if (!state && !generation && !profile) return undefined;
+  const plan = generation ?? (state as Partial<LearnPdfGeneration> | undefined);
+  return {
+    ...pick(state, userFields),
+    ...pick(plan, generationFields),
+    ...pick(profile, ["classification", "classificationSourceRevision"]),
+    lastOpenedSectionId: state?.lastOpenedSectionId || undefined,
+    zibId,
+    sectionOrder: plan?.sectionOrder ?? [],
+    updatedAt: Math.max(state?.updatedAt ?? 0, generation?.updatedAt ?? 0),
+  };
+}
+
+export const hasGeneratedLearnPdfContent = (state: LearnPdfState | undefined): boolean =>
+  !!state && (state.sectionOrder.length > 0 || !!state.generatedAt);
+
+/** Only what the plan lists exists: another device may have written into a section that was removed. */
+export const getLearnPdfSectionsInDocumentOrder = (
+  state: Pick<LearnPdfState, "sectionOrder"> | undefined,
+  sections: ReadonlyMap<string, LearnPdfSection>,
+): LearnPdfSection[] => (state?.sectionOrder ?? []).flatMap((id) => sections.get(id) ?? []);
+
+export const findLearningSource = (zibId: string): Promise<ZibObject | undefined> =>
+  getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+
+export async function learnPdfPageGetState(zibId: string): Promise<LearnPdfState | undefined> {
+  const source = await findLearningSource(zibId);
+  return source && mergeLearnPdfState(zibId, source);
+}
+
+/** Runs while no other window changes anything of the source. Nothing when there is no such source. */
+export async function changeLearningSource<T>(
+  zibId: string,
+  change: (draft: LearningContentDraft, state: LearnPdfState | undefined, source: ZibObject) => T,
+): Promise<T | undefined> {
+  const source = await findLearningSource(zibId);
+  return source?.changeLearningContent((draft) => change(draft, mergeLearnPdfState(zibId, source), source));
+}
+
+export async function changeLearnPdfUserState(zibId: string, patch: Partial<LearnPdfUserState>): Promise<void> {
+  await changeLearningSource(zibId, (draft, state) => writeUserState(draft, zibId, state, patch));
+}
+
+export const learnPdfPageSetContentFamiliarity = (zibId: string, contentFamiliarity: string) =>
+  changeLearnPdfUserState(zibId, { contentFamiliarity });
+
+export const learnPdfPageSetSharedLearningOutlineToClass = (zibId: string, isShared: true, classId: string) =>
+  changeLearnPdfUserState(zibId, { sharedLearningOutlineToClass: isShared, sharedLearningOutlineClassId: classId });
+
+export const learnPdfPageSetPendingSharedLearningOutlineClassId = (zibId: string, classId: string | undefined) =>
+  changeLearnPdfUserState(zibId, { pendingSharedLearningOutlineClassId: classId });
+
+/** `sourceRevision` is the state of the text before it was asked about. */
+export async function learnPdfPageSetClassification(
+  zibId: string,
+  classification: LearnPdfSourceClassification,
+  sourceRevision: string,
+): Promise<void> {
+  await changeLearningSource(zibId, ({ fields }) => {
+    fields[LEARN_PDF_CLASSIFICATION] = { classification, classificationSourceRevision: sourceRevision };
+  });
+}
+
+export interface GeneratedPlan {
+  sections: readonly LearnPdfSection[];
+  plan: Omit<LearnPdfGeneration, "sectionOrder" | "updatedAt">;
+  /** It takes the place of the old one, whose quizzes go too. Else its sections come after those that are there. */
+  replacesOld: boolean;
+}
+
+/** All of it at once: whoever is interrupted has the old plan or the new one. */
+export async function learnPdfPageSetGeneratedContent(zibId: string, made: GeneratedPlan): Promise<void> {
+  await changeLearningSource(zibId, (draft, state) => {
+    const carried = made.replacesOld ? carryMastery(draft, state) : (state?.carriedBulletMastery ?? []);
+    const isOld = new Set(made.replacesOld ? [] : state?.sectionOrder);
+    if (made.replacesOld) draft.exams.clear();
+    for (const id of draft.sections.keys()) if (!isOld.has(id)) draft.sections.delete(id);
+    for (const section of made.sections) draft.sections.set(section.sectionId, withCarriedMastery(section, carried));
+    writeGeneration(draft, made.replacesOld ? undefined : state, {
+      ...made.plan,
+      sectionOrder: [...isOld, ...made.sections.map(({ sectionId }) => sectionId)],
+    });
+    writeUserState(draft, zibId, state, carried.length > 0 ? { carriedBulletMastery: carried } : {});
+  });
+}
+
+/** Takes the plan away with all its sections and quizzes. What was mastered is kept for the next one. */
+export async function learnPdfPageResetGeneratedContent(
+  zibId: string,
+  options: Pick<LearnPdfGeneration, "bypassAiCacheAfterRegeneration" | "skipImportanceFilter"> = {},
+): Promise<void> {
+  await changeLearningSource(zibId, (draft, state) => {
+    const carried = carryMastery(draft, state);
+    if (carried.length > 0) writeUserState(draft, zibId, state, { carriedBulletMastery: carried });
+    const kept = pick(state, [
+      "sourceDocumentLastGenerationState",
+      "bypassAiCacheAfterRegeneration",
+      "skipImportanceFilter",
+    ]);
+    writeGeneration(draft, undefined, { ...kept, ...options, sectionOrder: [] });
+    draft.sections.clear();
+    draft.exams.clear();
+  });
+}
+
+function carryMastery(draft: LearningContentDraft, state: LearnPdfState | undefined): CarriedBulletMastery[] {
+  const own = getLearnPdfSectionsInDocumentOrder(state, draft.sections)
+    .filter((section) => section.topicProgressTree)
+    .flatMap(getBulletMastery);
+  const keys = new Set(own.map(({ key }) => key));
+  return [...own, ...(state?.carriedBulletMastery ?? []).filter(({ key }) => !keys.has(key))];
+}
+
+function writeUserState(
+  draft: LearningContentDraft,
+  zibId: string,
+  state: LearnPdfState | undefined,
+  patch: Partial<LearnPdfUserState>,
+): void {
+  draft.fields[LEARN_PDF_STATE] = withoutAbsent({
+    ...pick(state, userFields),
+    ...patch,
+    zibId,
+    sectionOrder: state?.sectionOrder ?? [],
+    updatedAt: currentTimeMs(),
+  });
+  // Older records held the plan too, and would lose it here.
+  if (hasGeneratedLearnPdfContent(state) && !draft.fields[LEARN_PDF_GENERATION]) writeGeneration(draft, state, {});
+}
+
+function writeGeneration(
+  draft: LearningContentDraft,
+  state: LearnPdfState | undefined,
+  patch: Partial<LearnPdfGeneration>,
+): void {
+  draft.fields[LEARN_PDF_GENERATION] = withoutAbsent({
+    ...pick(state, generationFields),
+    sectionOrder: state?.sectionOrder ?? [],
+    ...patch,
+    updatedAt: currentTimeMs(),
+  });
+}
+
+function pick<T extends object, K extends keyof T>(
+  record: T | null | undefined,
+  names: readonly K[],
+): Partial<Pick<T, K>> {
+  const entries = names.filter((name) => record?.[name] !== undefined).map((name) => [name, record![name]]);
+  return Object.fromEntries(entries);
+}
+
+const withoutAbsent = <T extends object>(record: T): T =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
