@@ -1,5 +1,7 @@
 import { LastUpdatedTimeFields, type StoredDocument, type SyncFieldKeys } from "./document_fields.ts";
 import type { DrawingItem } from "./drawing_item.ts";
+import type { StoredLesson } from "./lessons/lesson.ts";
+import type { LessonProgressEntry, LessonSource, SavedLessonCard } from "./lessons/lesson_zib.ts";
 import type { RichText, RichTextColor, RichTextMark } from "./rich_text.ts";
 import type {
   EmbeddedSearchKind,
@@ -222,7 +224,7 @@ export const ZibFieldSchema = {
   SPACED_REPETITION_SCHEDULER: text("spaced_repetition_scheduler", inBackups),
   /** The cards came from an import or from AI and have to be learnt first. */
   IS_OR_WAS_NEED_TO_LEARN_CARD: flag("is_or_was_need_to_learn_card"),
-  INTERACTIVE_LEARN_SAVED_CARD: value<Record<string, any>>()("interactive_learn_saved_card", inBackups),
+  INTERACTIVE_LEARN_SAVED_CARD: value<SavedLessonCard>()("interactive_learn_saved_card", inBackups),
   GENERATED_FLASHCARDS: value<unknown[]>()("generated_flashcards", inBackups),
   SHOW_AI_FLASHCARD_EXPLANATION: flag("show_ai_flashcard_explanation", inImports),
   CORRECTNESS_CHECKED_AT_GENERATION: flag("correctness_checked_at_generation", inImports),
@@ -246,10 +248,10 @@ export const ZibFieldSchema = {
   LEARN_PDF_SECTIONS_DO_NOT_READ_DIRECTLY: mapOf<unknown>()("learn_pdf_sections"),
   LEARN_PDF_EXAM_QUESTIONS_DO_NOT_READ_DIRECTLY: mapOf<unknown>()("learn_pdf_exam_questions"),
   INTERACTIVE_LEARN_SCOPE_RULES: value<unknown[]>()("interactive_learn_scope_rules", inBackups),
-  INTERACTIVE_LEARN_LESSON_SOURCE: value<Record<string, any>>()("interactive_learn_lesson_source", inBackups),
-  INTERACTIVE_LEARN_LESSON_RUN: value<Record<string, any>>()("interactive_learn_lesson_run", inBackups),
-  INTERACTIVE_LEARN_LESSON_CONTENT: value<Record<string, any>>()("interactive_learn_lesson_content", inBackups),
-  INTERACTIVE_LEARN_LESSON_PROGRESS: value<Record<string, any>>()("interactive_learn_lesson_progress", inBackups),
+  INTERACTIVE_LEARN_LESSON_SOURCE: value<LessonSource>()("interactive_learn_lesson_source", inBackups),
+  INTERACTIVE_LEARN_LESSON_RUN: text("interactive_learn_lesson_run", inBackups),
+  INTERACTIVE_LEARN_LESSON_CONTENT: value<StoredLesson>()("interactive_learn_lesson_content", inBackups),
+  INTERACTIVE_LEARN_LESSON_PROGRESS: mapOf<LessonProgressEntry>()("interactive_learn_lesson_progress", inBackups),
   SHARED_ARTICLE_SOURCE_TEXT: text("shared_article_source_text", inImports),
   VIDEO_GENERATION_STATE: value<{ addedCardsToUserDoc?: boolean; addedQuizToUserDoc?: boolean }>()(
     "video_generation_state",

@@ -4,6 +4,7 @@ import { applyPipelineOutputPatch, type OutputOperation } from "#client/ai_calls
 import type { StreamEvent } from "#client/storage/backend/event_stream.ts";
 import { writtenFlashcards } from "./ai_answers.ts";
 import { type Answers, refusal } from "./answers.ts";
+import { lessonSteps } from "./lesson_answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
 /** What a run does one after the other: changes of its output, or a stop after which it can go on. */
@@ -28,6 +29,7 @@ const stepsByPipeline: Record<string, (input: any) => RunStep[]> = {
     const lengths = Array.from({ length: 10 }, (_, i) => Math.ceil((draft.length * (i + 1)) / 10));
     return lengths.map((length) => [{ op: "set", path: ["draft"], value: draft.slice(0, length) }]);
   },
+  "interactive-learn": (input) => lessonSteps(input),
 };
 
 /**

@@ -1,0 +1,21 @@
+import type { StoredLesson } from "#client/records/lessons/lesson.ts";
+import { smallestLesson } from "#client/records/lessons/test_lesson.ts";
+import type { RunStep } from "./pipeline_answers.ts";
+
+/** The steps in which a run writes a lesson: slide by slide, then what belongs to them. A run that goes on with a lesson adds nothing. */
+export function lessonSteps(
+  input: any,
+  lesson: StoredLesson & { slides: readonly unknown[] } = smallestLesson,
+): RunStep[] {
+  const { generationId, seedCompletedLesson } = input;
+  if (seedCompletedLesson) return [[{ op: "set", path: [], value: seedCompletedLesson }]];
+  const { slides, revision, generationId: _, ...rest } = lesson;
+  return [
+    [{ op: "set", path: [], value: { generationId, revision: 0, slides: [] } }],
+    ...slides.map((value, i): RunStep => [{ op: "set", path: ["slides", i], value }]),
+    [
+      ...Object.entries(rest).map(([name, value]) => ({ op: "set", path: [name], value })),
+      { op: "set", path: ["revision"], value: revision },
+    ],
+  ];
+}
