@@ -1,0 +1,166 @@
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type {
+  GeneratedQuizQuestion,
+  PracticeExam,
+  PracticeExamQuestion,
+  QuizGenerationOptions,
+} from "#client/records/practice_exam.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { examProgressBySection, isPracticeExamFinished, type SectionExamProgress } from "./exam_progress.ts";
+import { examStore } from "./exam_store.ts";
+import { skippedBullets } from "./needs.ts";
+
+export interface NewExamOptions
+  extends Partial<Pick<PracticeExam, "topicsUsed" | "savedStudyDeckMetadata" | "quizType" | "mode" | "returnTo">> {
+  learnPdfZibId: string;
+  learnPdfSectionId?: string;
+  generationOptions?: QuizGenerationOptions;
+  fromQuestionPdf?: boolean;
+}
+
+/** Stores a new exam and answers its id. One without questions counts as being written. */
+export async function learnPdfPageStoreTextPracticeExamData(
+  examName: string,
+  questions: readonly PracticeExamQuestion[],
+  { learnPdfSectionId = "", generationOptions = {}, ...options }: NewExamOptions,
+): Promise<string> {
+  if (!(await getZibCollection(currentKnowledgeBaseId()).findOneAsync(options.learnPdfZibId))) {
+    throw new Error("Missing Learn PDF Zib");
+  }
+  const examId = newPracticeExamId();
+  await examStore.add(examId, {
+    ...options,
+    examName,
+    questions: questions.map((question) => ({ ...question })),
+    learnPdfSectionId,
+    generationOptions,
+    generationStatus: questions.length > 0 ? "completed" : "streaming",
+    currentQuestionIndex: 0,
+    updatedAt: currentTimeMs(),
+  });
+  return examId;
+}
+
+export const learnPdfPageGetTextPracticeExamData = (examId: string, zibId: string) => examStore.read(examId, zibId);
+
+export const learnPdfPageUpdateTextPracticeExamData = examStore.change;
+
+export interface StreamingExamUpdate {
+  practiceExamId: string;
+  learnPdfZibId: string;
+  /** All that the writer has written until now. */
+  incomingQuestions?: readonly GeneratedQuizQuestion[];
+  generationStatus: PracticeExam["generationStatus"];
+  generationError?: string;
+}
+
+export function learnPdfPageUpdateStreamingPracticeExamData(update: StreamingExamUpdate): Promise<void> {
+  return examStore.change(update.practiceExamId, update.learnPdfZibId, (exam) => withWrittenQuestions(exam, update));
+}
+
+/** Follow-ups and replacements stand among the stored questions, so what is new shows by its words and not by its number. */
+export function withWrittenQuestions(
+  { generationError, ...exam }: PracticeExam,
+  {
+    incomingQuestions = [],
+    generationStatus,
+    ...update
+  }: Omit<StreamingExamUpdate, "practiceExamId" | "learnPdfZibId">,
+): PracticeExam {
+  const known = new Set(exam.questions.map(keyOfQuestion));
+  const questions = [...exam.questions];
+  for (const question of incomingQuestions) {
+    const key = keyOfQuestion(question);
+    if (known.has(key)) continue;
+    known.add(key);
+    questions.push({ ...question });
+  }
+  const error = update.generationError ?? generationError;
+  return {
+    ...exam,
+    questions,
+    generationStatus,
+    ...(generationStatus === "failed" && error && { generationError: error }),
+    updatedAt: currentTimeMs(),
+  };
+}
+
+function keyOfQuestion({ type, question, ...answers }: GeneratedQuizQuestion): string {
+  return JSON.stringify([type, question, answers.correct_answer, answers.wrong_answers, answers.sample_answer]);
+}
+
+/** Ends the attempt, so that the exam can be taken again. The answers of a deck's own questions stay. */
+export function learnPdfPageClearPracticeExamAttemptState(examId: string, zibId: string): Promise<void> {
+  return examStore.change(examId, zibId, withoutAttempt);
+}
+
+export function withoutAttempt(exam: PracticeExam): PracticeExam {
+  const now = currentTimeMs();
+  const keepsAnswers = exam.savedStudyDeckMetadata?.source === "built_in";
+  return {
+    ...exam,
+    questions: exam.questions.map((question) => withoutAnswer(question, keepsAnswers)),
+    attempt: { kind: "study", ...exam.attempt, number: (exam.attempt?.number ?? 0) + 1 },
+    currentQuestionIndex: 0,
+    completedAt: now,
+    updatedAt: now,
+  };
+}
+
+function withoutAnswer(question: PracticeExamQuestion, keepsAnswer: boolean): PracticeExamQuestion {
+  const { answerRevealed, answerLocked, answerFinalizedAt, needToUpdateMainMasteryTracking, ...kept } = question;
+  if (keepsAnswer) return kept;
+  const { selectedAnswerId, freeResponseAnswer, freeResponseGrade, examResponse, ...asWritten } = kept;
+  return asWritten;
+}
+
+/** The exam of the section that "Quiz Me" goes on with: the one touched last. */
+export async function learnPdfPageFindInProgressPracticeExam(
+  zibId: string,
+  sectionId: string,
+): Promise<{ practiceExamId: string; data: PracticeExam } | undefined> {
+  const skipped = await skippedBullets().ofSection(zibId, sectionId);
+  return Object.entries(await examStore.readAll(zibId))
+    .map(([practiceExamId, data]) => ({ practiceExamId, data }))
+    .filter(({ data }) => data.learnPdfSectionId === sectionId && !data.fromQuestionPdf)
+    .filter(({ data }) => !isPracticeExamFinished(data, skipped))
+    .sort((one, other) => other.data.updatedAt - one.data.updatedAt)[0];
+}
+
+/** For the writer of the next exam, which should not ask the same again. */
+export async function learnPdfPageGetPracticeExamQuestionTextsForSection(
+  zibId: string,
+  sectionId: string,
+): Promise<string[]> {
+  const exams = Object.values(await examStore.readAll(zibId));
+  return exams
+    .filter((exam) => exam.learnPdfSectionId === sectionId)
+    .flatMap((exam) => exam.questions.map(({ question }) => question));
+}
+
+export async function learnPdfPageGetInProgressPracticeExamProgressBySectionFromZib(zib: {
+  _id: string;
+}): Promise<Map<string, SectionExamProgress>> {
+  const exams = await examStore.readAll(zib._id);
+  const sectionIds = new Set(Object.values(exams).map(({ learnPdfSectionId }) => learnPdfSectionId));
+  const skipped = new Map(
+    await Promise.all([...sectionIds].map(async (id) => [id, await skippedBullets().ofSection(zib._id, id)] as const)),
+  );
+  return examProgressBySection(exams, (sectionId) => skipped.get(sectionId)!);
+}
+
+/** Why there is nothing to answer, for the user. */
+export function getPracticeExamGenerationErrorText({
+  generationError,
+  generationStatus,
+}: Pick<PracticeExam, "generationError" | "generationStatus">): string | undefined {
+  if (generationError) return generationError;
+  return generationStatus === "failed" ? translate("Failed to generate practice exam.") : undefined;
+}
+
+export function newPracticeExamId(): string {
+  const part = () => Math.random().toString(36).slice(2, 15);
+  return part() + part();
+}
