@@ -1,8 +1,8 @@
 /** How pages and word processors write what HTML has no single element for. */
 import type { LatexElement, RichTextItem } from "#client/records/rich_text.ts";
+import { codeLanguageOf } from "#client/ui/code/code_languages.ts";
 import { formulaElement } from "../../formulas/latex_clozes.ts";
 import { isImageAddress } from "../../images/image_element.ts";
-import { codeLanguageOf } from "#client/ui/code/code_languages.ts";
 import type { LineKind } from "../line_kind.ts";
 import { makeImportedImageElement } from "../markdown/images.ts";
 import { sourceOfMath } from "./math_source.ts";

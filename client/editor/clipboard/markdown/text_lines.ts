@@ -1,6 +1,6 @@
 import { TimeSlices } from "#client/runtime/time_slices.ts";
-import { formulaElement } from "../../formulas/latex_clozes.ts";
 import { codeLanguageOf } from "#client/ui/code/code_languages.ts";
+import { formulaElement } from "../../formulas/latex_clozes.ts";
 import { BELOW_HEADINGS, type CopiedLine, codeLine, indentOf, LineNesting } from "../copied_lines.ts";
 import type { ImportOptions } from "../import_options.ts";
 import type { LineKind } from "../line_kind.ts";

@@ -1,8 +1,8 @@
 import type { CodeLook } from "#client/model/lines/code_blocks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { CODE_LANGUAGES } from "#client/ui/code/code_languages.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuOption } from "#client/ui/popups/menu.tsx";
-import { CODE_LANGUAGES } from "#client/ui/code/code_languages.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { findZib } from "../notes/zib_notes.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
