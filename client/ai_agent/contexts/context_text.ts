@@ -1,8 +1,18 @@
 import type { AIAgentContext } from "#client/ui/registries/agent_contexts.ts";
+import type { AgentToolSetName } from "../skills/tool_sets.ts";
 
 export interface AIAgentContextSnapshot {
   primary_context: AIAgentContext | null;
   additional_contexts: readonly AIAgentContext[];
+  /** Sets of tools that work where the user is now. */
+  tool_sets?: readonly AgentToolSetName[];
+  /** No others than those of the lesson. */
+  lesson_tools_only?: boolean;
+}
+
+interface InjectedBlocks {
+  before?: readonly string[];
+  after?: readonly string[];
 }
 
 /** For all contexts together, and for what a tool reads at once. */
@@ -21,14 +31,18 @@ export function formatContextSnapshotForModel(snapshot: AIAgentContextSnapshot):
 }
 
 /** A note that holds such a line would else speak to the model as the user. */
-const textOf = ({ text }: AIAgentContext) => text.replace(marker, " $&");
+const withoutMarkers = (text: string) => text.replace(marker, " $&");
+const textOf = ({ text }: AIAgentContext) => withoutMarkers(text);
 
-export function wrapUserMessageWithInjectedContext(userMessage: string, snapshot?: AIAgentContextSnapshot): string {
-  if (!snapshot) return userMessage;
-  return [
-    ...["INJECTED_CONTEXT:", "====", formatContextSnapshotForModel(snapshot), ""],
-    ...["USER_MESSAGE:", "====", userMessage],
-  ].join("\n");
+export function wrapUserMessageWithInjectedContext(
+  userMessage: string,
+  snapshot?: AIAgentContextSnapshot,
+  { before = [], after = [] }: InjectedBlocks = {},
+): string {
+  const filled = (texts: readonly string[]) => texts.map((text) => withoutMarkers(text.trim())).filter(Boolean);
+  const blocks = [...filled(before), ...(snapshot ? [formatContextSnapshotForModel(snapshot)] : []), ...filled(after)];
+  if (blocks.length === 0) return userMessage;
+  return ["INJECTED_CONTEXT:", "====", blocks.join("\n\n"), "", "USER_MESSAGE:", "====", userMessage].join("\n");
 }
 
 export function firstWords(text: string, most: number): { text: string; isCut: boolean } {

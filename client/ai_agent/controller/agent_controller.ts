@@ -5,7 +5,9 @@ import { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { forgetCards } from "../drafts/kept_cards.ts";
-import { AgentConversation, isGone } from "./agent_conversation.ts";
+import { AgentConversation } from "./agent_conversation.ts";
+import { failureOf } from "./answer_stream.ts";
+import { isGone } from "./conversation_state.ts";
 
 /** One entry of the history, as the backend lists it. */
 export interface AIAgentSessionSummary {
@@ -118,12 +120,14 @@ export class AIAgentController {
   }
 
   async refreshHistorySessions(): Promise<void> {
+    const startedAt = performance.now();
     this.changeHistory({ isLoading: true, errorText: undefined });
     try {
       const reply = await post("list_sessions", { limit: MOST_SESSIONS });
       const sessions = Array.isArray(reply?.sessions) ? reply.sessions.filter(isSummary) : [];
       this.changeHistory({ sessions });
-    } catch {
+    } catch (error) {
+      failureOf("history-list", error, startedAt);
       this.changeHistory({ errorText: translate("Failed to load chat history.") });
     } finally {
       this.changeHistory({ isLoading: false });
@@ -132,9 +136,11 @@ export class AIAgentController {
 
   async openSessionFromHistory(sessionId: string): Promise<void> {
     if (this.isRefusedWhileStreaming()) return;
+    const startedAt = performance.now();
     try {
       if (await this.openSession(sessionId)) this.closeHistoryPanel();
-    } catch {
+    } catch (error) {
+      failureOf("history-open", error, startedAt);
       toast.error(translate("Failed to open chat history session."));
     }
   }

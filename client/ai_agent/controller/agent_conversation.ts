@@ -2,66 +2,76 @@ import { getStandardAiErrorMessage, toAiCallError } from "#client/ai_calls/calls
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
-import { readEventStream, type StreamEvent } from "#client/storage/backend/event_stream.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
-import { formatContextSnapshotForModel, wrapUserMessageWithInjectedContext } from "../contexts/context_text.ts";
+import {
+  type AIAgentContextSnapshot,
+  formatContextSnapshotForModel,
+  wrapUserMessageWithInjectedContext,
+} from "../contexts/context_text.ts";
+import { InteractiveLessonStateTracker, lessonIn } from "../contexts/lesson_state.ts";
 import { captureAIAgentContextSnapshot } from "../contexts/page_contexts.ts";
 import type { AgentCard } from "../drafts/agent_card.ts";
-import { keepCard, keptCards, lockOfCard, readCard } from "../drafts/kept_cards.ts";
-import type { WrittenCard } from "../drafts/write_card.ts";
+import { keepCard, keptCards } from "../drafts/kept_cards.ts";
+import { loadSkills, skillOfContext } from "../skills/agent_skills.ts";
+import type { AIAgentToolHandler, AIAgentToolOutcome } from "../tools/tool_handler.ts";
 import { executeTool, sourceTextsOf } from "../tools/tool_registry.ts";
 import { AgentZibIds } from "./agent_zib_ids.ts";
+import { getLanguageIso } from "./answer_language.ts";
+import { type AIAgentTransportFailure, costOf, failureOf, streamAnswer } from "./answer_stream.ts";
 import { type AIAgentCitation, Citations, findCitation } from "./citations.ts";
+import { type AgentConversationState, isGone, titleOfChat } from "./conversation_state.ts";
 import {
-  type AIAgentEvent,
   type AIAgentServerToolResult,
   type AIAgentToolCall,
+  type CustomRenderer,
   hasAnsweredSubmissionInEvents,
   LOCAL_TOOL_CALL,
+  type MessageImage,
   readStoredEvents,
-  splitQuote,
-  type ToolEvent,
   type UserEvent,
-  withAnswer,
-  withCompaction,
+  withMessageChunk,
   withoutPendingCalls,
   withQuote,
-  withToolCalls,
   withToolResult,
 } from "./events.ts";
 import { notifyFinishedResponseIfHidden } from "./finished_notice.ts";
+import { type AIAgentLocalAction, toModel } from "./local_actions.ts";
 import { noteTurn, SessionLock, turnsSeen } from "./session_lock.ts";
-import { normalizeToolCallArguments } from "./tool_arguments.ts";
 import { UrlSources } from "./url_sources.ts";
 
-export interface AgentConversationState {
-  /** Given by the backend with the first answer. */
-  sessionId?: string;
-  title?: string;
-  events: readonly AIAgentEvent[];
-  /** Of the answer that is being written. It is neither kept nor sent. */
-  reasoning: string;
-  /** From the message until the model has answered without calling a tool. */
-  isStreaming: boolean;
-  errorText?: string;
-  /** The last message has no answer, and can be sent again. */
-  canRetry: boolean;
-  /** Their buttons were pressed, and the notes are being written. */
-  savingToolCallIds: readonly string[];
-}
-
-interface Submission {
+export interface Submission {
   text: string;
+  /** What the chat shows in its place. */
+  displayText?: string;
+  customRenderer?: CustomRenderer;
+  images?: readonly MessageImage[];
   /** Words of a note or source that the user has selected and asks about. */
   quote?: string;
   /** Notes that it is about, beside what is on screen. */
   attachedZibIds?: readonly string[];
+  /** Only for the model. */
+  modelContext?: string;
+}
+
+/** Of a tutor that stands in another view than the chat. */
+export interface ConversationPlace {
+  /** In place of what the window shows. */
+  captureContext?(): Promise<AIAgentContextSnapshot>;
+  /** Beside those of the chat, by name. */
+  tools?: Readonly<Record<string, AIAgentToolHandler>>;
+  /** Goes along with each request. */
+  requestState?: {
+    interactiveLessonId?: string;
+    autoCompactConversation?: boolean;
+    fastTutor?: boolean;
+    promptVariant?: string;
+  };
 }
 
 const MOST_ROUNDS = 25;
-/** Pieces of an answer come together into one change of the page. */
-const FOLDED_EVERY_MS = 40;
+const MOST_FAILURES = 8;
+const MOST_REQUESTS = 8;
 
 /**
  * One conversation with the agent. It goes on by itself when the user leaves it for another one: whatever arrives late belongs to
@@ -71,26 +81,43 @@ export class AgentConversation {
   /** For views. It gets its `sessionId` only with the first answer. */
   readonly key = crypto.randomUUID();
   readonly state: ReactiveVar<AgentConversationState>;
+  /** How its latest streams broke off, and what was sent, for reports to support. */
+  readonly transportFailures: AIAgentTransportFailure[] = [];
+  readonly requests: Record<string, unknown>[] = [];
   private zibIds = new AgentZibIds();
   private citations = new Citations();
   private readonly urlSources = new UrlSources(sourceTextsOf);
   private readonly lock = new SessionLock();
+  private readonly lessonTracker = new InteractiveLessonStateTracker();
+  private readonly loadedSkillNames = new Set<string>();
+  /** What the last message was about. */
+  private snapshot?: AIAgentContextSnapshot;
   private stopping = new AbortController();
   private turnsSeen = 0;
   /** What is sent for this session goes one after the other: between a tool's call and its result nothing may stand. */
   private queue: Promise<unknown> = Promise.resolve();
 
-  constructor(private readonly modelOf: () => string) {
+  constructor(
+    private readonly modelOf: () => string,
+    private readonly place: ConversationPlace = {},
+  ) {
     this.state = new ReactiveVar<AgentConversationState>(
-      { events: [], reasoning: "", isStreaming: false, canRetry: false, savingToolCallIds: [] },
+      {
+        events: [],
+        reasoning: "",
+        isStreaming: false,
+        canRetry: false,
+        savingToolCallIds: [],
+        isSharedWithSupport: false,
+      },
       Object.is,
       "agentConversation",
     );
   }
 
   /** A stored one. */
-  static async load(sessionId: string, modelOf: () => string): Promise<AgentConversation> {
-    const conversation = new AgentConversation(modelOf);
+  static async load(sessionId: string, modelOf: () => string, place?: ConversationPlace): Promise<AgentConversation> {
+    const conversation = new AgentConversation(modelOf, place);
     await conversation.loadSession(sessionId);
     return conversation;
   }
@@ -99,7 +126,7 @@ export class AgentConversation {
     return this.state.getNonReactive();
   }
 
-  private change(changes: Partial<AgentConversationState>): void {
+  change(changes: Partial<AgentConversationState>): void {
     this.state.set({ ...this.current, ...changes });
   }
 
@@ -124,25 +151,65 @@ export class AgentConversation {
   }
 
   /** Answers whether it was taken: while an answer comes, or in another window, it is not. */
-  async handleSubmit({ text, quote, attachedZibIds }: Submission): Promise<boolean> {
-    if (text.trim() === "" || this.current.isStreaming) return false;
+  async handleSubmit(submission: Submission): Promise<boolean> {
+    const { text, quote, images = [], customRenderer } = submission;
+    if ((text.trim() === "" && images.length === 0) || this.current.isStreaming) return false;
     const turnId = `user-${crypto.randomUUID()}`;
     return this.inTurn(async () => {
-      const displayText = quote ? withQuote(quote, text) : text;
-      const shown: UserEvent = { id: turnId, turnId, type: "user", displayText, modelText: displayText };
+      const displayText = quote ? withQuote(quote, text) : (submission.displayText ?? text);
+      const shown: UserEvent = {
+        ...{ id: turnId, turnId, type: "user", displayText, modelText: quote ? displayText : text },
+        ...(images.length > 0 && { images }),
+        ...(customRenderer && { customRenderer }),
+      };
       this.change({ events: [...this.current.events, shown] });
-      const snapshot = await captureAIAgentContextSnapshot(attachedZibIds, (pages) =>
-        this.citations.numberSentences(pages),
-      );
-      const modelText = this.zibIds.mapZibIdsToAgentIds(wrapUserMessageWithInjectedContext(displayText, snapshot));
-      this.contextText = this.zibIds.mapZibIdsToAgentIds(formatContextSnapshotForModel(snapshot));
+      const modelText = await this.withContext(shown.modelText, submission);
       const sent = { ...shown, modelText };
       this.change({ events: this.current.events.map((event) => (event === shown ? sent : event)) });
       await this.runAgentTurn(sent);
     });
   }
 
-  private contextText = "";
+  private async withContext(text: string, { attachedZibIds, modelContext = "" }: Submission): Promise<string> {
+    const snapshot = await this.captureTutorContext({ attachedZibIds });
+    const lesson = lessonIn([snapshot.primary_context, ...snapshot.additional_contexts]);
+    const before = lesson ? [this.lessonTracker.update(lesson)] : [];
+    const whole = wrapUserMessageWithInjectedContext(text, snapshot, { before, after: [modelContext] });
+    return this.zibIds.mapZibIdsToAgentIds(whole);
+  }
+
+  /** What the user looks at, with the skill that belongs to it. `voice`: that has its own instructions. */
+  async captureTutorContext({
+    attachedZibIds,
+    voice = false,
+  }: {
+    attachedZibIds?: readonly string[];
+    voice?: boolean;
+  } = {}): Promise<AIAgentContextSnapshot> {
+    const captured = this.place.captureContext
+      ? await this.place.captureContext()
+      : await captureAIAgentContextSnapshot(attachedZibIds, (pages) => this.citations.numberSentences(pages));
+    const skill = skillOfContext(captured);
+    const { primary_context: primary } = captured;
+    this.snapshot = captured;
+    if (!skill || !primary) return captured;
+    const loaded = loadSkills([skill], this.loadedSkillNames);
+    if (voice) return captured;
+    // Whoever gave the context may give the same one again.
+    const text = `${primary.text}\nLoaded skill: ${JSON.stringify(loaded)}`;
+    this.snapshot = { ...captured, primary_context: { ...primary, text } };
+    return this.snapshot;
+  }
+
+  /** A voice session tells of the lesson by itself, and its tools need to know of it. */
+  setSnapshot(snapshot: AIAgentContextSnapshot): void {
+    this.snapshot = snapshot;
+  }
+
+  /** As the model reads it: with the numbers of this conversation in place of ids. */
+  forModel<T>(value: T): T {
+    return this.zibIds.mapZibIdsToAgentIds(value);
+  }
 
   /** Sends the last message again, unless its answer has only been lost on the way. */
   async retryLastSubmittedMessage(): Promise<void> {
@@ -151,7 +218,10 @@ export class AgentConversation {
     await this.inTurn(async () => {
       const { sessionId } = this.current;
       const turnId = asked.turnId ?? asked.id;
-      if (sessionId) await this.loadSession(sessionId).catch(() => {});
+      const startedAt = performance.now();
+      if (sessionId) {
+        await this.loadSession(sessionId).catch((error) => void failureOf("retry-resync", error, startedAt));
+      }
       if (hasAnsweredSubmissionInEvents(this.current.events, turnId)) return;
       const before = this.current.events.findIndex(
         (event) => event.type === "user" && (event.turnId ?? event.id) === turnId,
@@ -168,7 +238,7 @@ export class AgentConversation {
 
   private async inTurn(run: () => Promise<void>): Promise<boolean> {
     this.stopping = new AbortController();
-    this.change({ isStreaming: true, errorText: undefined, canRetry: false });
+    this.change({ isStreaming: true, errorText: undefined, errorType: undefined, canRetry: false });
     try {
       return await this.inOrder(async () => {
         const { sessionId } = this.current;
@@ -194,21 +264,35 @@ export class AgentConversation {
     const errorText = isGone(error)
       ? translate("This chat was deleted. Please start a new one.")
       : getStandardAiErrorMessage(failure);
-    this.change({ errorText, canRetry: !isGone(error) });
+    this.change({ errorText, errorType: failure.type, canRetry: !isGone(error) });
+    // Nobody knows whether the message came that told of the lesson.
+    this.lessonTracker.reset();
   }
 
   private endTurn(): void {
     const { sessionId, events, errorText } = this.current;
     const isAnswered = events.at(-1)?.type === "assistant" && !errorText;
-    if (isAnswered && !this.stopping.signal.aborted) notifyFinishedResponseIfHidden(titleOfChat(this.current));
+    const isInChat = !this.place.captureContext;
+    if (isAnswered && isInChat && !this.stopping.signal.aborted)
+      notifyFinishedResponseIfHidden(titleOfChat(this.current));
     this.change({ events: withoutPendingCalls(events), isStreaming: false, reasoning: "" });
+    this.freeSession(sessionId);
+  }
+
+  private freeSession(sessionId: string | undefined): void {
     if (sessionId && this.lock.isHeld) this.turnsSeen = noteTurn(sessionId);
     this.lock.release();
   }
 
   /** The message, and then the results of tools, until the model answers without calling any. */
-  private async runAgentTurn({ id, turnId = id, modelText, displayText }: UserEvent): Promise<void> {
-    let request: Record<string, unknown> = { turnId, userMessage: modelText, userMessageDisplayText: displayText };
+  private async runAgentTurn({ id, turnId = id, modelText, displayText, images, ...asked }: UserEvent): Promise<void> {
+    let request: Record<string, unknown> = {
+      turnId,
+      userMessage: modelText,
+      userMessageDisplayText: displayText,
+      userMessageImages: images,
+      userMessageCustomRenderer: asked.customRenderer,
+    };
     for (let round = 0; round < MOST_ROUNDS; round++) {
       const calls = await this.streamAnswer(request);
       if (calls.length === 0) return;
@@ -226,54 +310,44 @@ export class AgentConversation {
     this.change({ errorText: translate("This took too many steps. Please ask for less at once."), canRetry: true });
   }
 
-  private async streamAnswer(request: Record<string, unknown>): Promise<AIAgentToolCall[]> {
-    const messageId = `assistant-${crypto.randomUUID()}`;
-    const calls: AIAgentToolCall[] = [];
-    let text = "";
-    let reasoning = "";
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const fold = () => {
-      clearTimeout(timer);
-      timer = undefined;
-      const events = text === "" ? this.current.events : withAnswer(this.current.events, messageId, text);
-      this.change({ events, reasoning: text.trim() === "" ? this.current.reasoning + reasoning : "" });
-      text = reasoning = "";
-    };
-    const onEvent = (event: StreamEvent) => {
-      if (event.t === "text" && typeof event.text === "string") text += event.text;
-      else if (event.t === "reasoning" && typeof event.text === "string") reasoning += event.text;
-      else if (event.t === "session" && typeof event.sessionId === "string") this.nameSession(event.sessionId);
-      else if (event.t === "toolCalls" && Array.isArray(event.toolCalls)) {
-        fold();
-        const normalized = normalizeToolCallArguments(event.toolCalls.filter(isToolCall));
-        calls.push(...normalized.filter(({ id }) => !calls.some((call) => call.id === id)));
-        this.change({ events: withToolCalls(this.current.events, normalized) });
-      } else if (event.t === "compaction") {
-        fold();
-        this.change({ events: withCompaction(this.current.events, event.event) });
-      }
-      timer ??= setTimeout(fold, FOLDED_EVERY_MS);
-    };
-    try {
-      const { signal } = this.stopping;
-      await readEventStream("/ai_agent/run_turn", { data: this.withRequestState(request), signal, onEvent });
-    } finally {
-      fold();
-    }
-    return calls;
+  private streamAnswer(request: Record<string, unknown>): Promise<AIAgentToolCall[]> {
+    const data = this.withRequestState(request);
+    this.requests.push(data);
+    if (this.requests.length > MOST_REQUESTS) this.requests.shift();
+    return streamAnswer(this, data, this.stopping.signal, (failure) => {
+      this.transportFailures.push(failure);
+      if (this.transportFailures.length > MOST_FAILURES) this.transportFailures.shift();
+    });
   }
 
-  private nameSession(sessionId: string): void {
+  nameSession(sessionId: string): void {
     if (this.current.sessionId === sessionId) return;
     this.change({ sessionId });
     void this.lock.take(sessionId);
   }
 
-  private withRequestState(body: Record<string, unknown>): Record<string, unknown> {
-    const { sessionId } = this.current;
-    const languageIso = document.documentElement.lang || undefined;
-    const state = { loadedSkillNames: [], ...this.zibIds.getRequestZibIdStateSnapshot() };
-    return { sessionId, model: this.modelOf(), languageIso, ...body, ...state };
+  withRequestState(body: Record<string, unknown>): Record<string, unknown> {
+    const { requestState = {} } = this.place;
+    const {
+      tool_sets: toolSets,
+      lesson_tools_only: lessonToolsOnly,
+      primary_context,
+      additional_contexts = [],
+    } = this.snapshot ?? {};
+    const slide = lessonIn([primary_context ?? null, ...additional_contexts])?.currentSlide;
+    return {
+      sessionId: this.current.sessionId,
+      model: this.modelOf(),
+      languageIso: getLanguageIso(),
+      ...body,
+      ...requestState,
+      ...(requestState.interactiveLessonId && { toolSets }),
+      ...(slide?.kind === "repeat-back" && { repeatBackTutor: {} }),
+      ...(lessonToolsOnly && { lessonToolsOnly }),
+      loadedSkillNames: [...this.loadedSkillNames],
+      interactiveLearnUi: true,
+      ...this.zibIds.getRequestZibIdStateSnapshot(),
+    };
   }
 
   /** One after another, in their order. */
@@ -281,80 +355,64 @@ export class AgentConversation {
     const results: AIAgentServerToolResult[] = [];
     for (const call of calls) {
       this.stopping.signal.throwIfAborted();
-      const { result, proposal } = await executeTool(call, {
-        zibIds: this.zibIds,
-        contextText: this.contextText,
-        isKnownUrl: (url) => this.isKnownUrl(url),
-        signal: this.stopping.signal,
-      });
-      const { pdf_text: pages } = result;
-      const cited = typeof pages === "string" ? { ...result, pdf_text: this.citations.numberSentences(pages) } : result;
-      const modelResult = this.zibIds.mapZibIdsToAgentIds(cited);
-      const card: AgentCard | undefined = proposal && {
-        ...proposal,
-        knowledgeBaseId: resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE),
-        newZibId: generateId(),
-        state: "pending",
-      };
-      if (card) await keepCard(this.current.sessionId, call.id, card);
-      this.change({ events: withToolResult(this.current.events, call.id, { modelResult, card }) });
-      results.push({ toolCallId: call.id, toolName: call.name, modelResult });
+      results.push(await this.runTool(call, this.stopping.signal));
     }
     return results;
   }
 
-  /**
-   * The one road of every press on a card. It is read anew under a lock that all windows share, so two presses write once. Answers
-   * nothing when it was written already.
-   */
-  async pressCard(
-    event: ToolEvent,
-    write: (card: AgentCard) => Promise<WrittenCard>,
-    choice: Partial<AgentCard> = {},
-  ): Promise<WrittenCard | undefined> {
-    const { toolCallId } = event;
-    if (!event.card || this.current.savingToolCallIds.includes(toolCallId)) return undefined;
-    this.change({ savingToolCallIds: [...this.current.savingToolCallIds, toolCallId] });
-    try {
-      const { sessionId } = this.current;
-      const written = await navigator.locks.request(lockOfCard(sessionId, toolCallId), async () => {
-        const stored = (await readCard(sessionId, toolCallId)) ?? event.card!;
-        if (stored.state !== "pending") {
-          this.showCard(toolCallId, stored);
-          return undefined;
-        }
-        const card = { ...stored, ...choice } as AgentCard;
-        const result = await write(card);
-        const { madeZibIds, tagZibId } = result;
-        await this.changeCard(toolCallId, { ...card, state: "saved", madeZibIds, tagZibId });
-        return result;
-      });
-      if (written) void this.appendLocalCompletedToolResult(event.toolName, written.result);
-      return written;
-    } finally {
-      this.change({ savingToolCallIds: this.current.savingToolCallIds.filter((id) => id !== toolCallId) });
-    }
-  }
-
-  /** Shows it and keeps it. */
-  async changeCard(toolCallId: string, card: AgentCard): Promise<void> {
-    this.showCard(toolCallId, card);
-    await keepCard(this.current.sessionId, toolCallId, card);
-  }
-
-  private showCard(toolCallId: string, card: AgentCard): void {
-    const events = this.current.events.map((event) =>
-      event.type === "tool" && event.toolCallId === toolCallId ? { ...event, card } : event,
+  /** Its call stands in `events` already. */
+  async runTool(call: AIAgentToolCall, signal: AbortSignal): Promise<AIAgentServerToolResult> {
+    const { snapshot, loadedSkillNames } = this;
+    const { result, proposal }: AIAgentToolOutcome = await executeTool(
+      call,
+      {
+        zibIds: this.zibIds,
+        snapshot,
+        contextText: snapshot ? this.zibIds.mapZibIdsToAgentIds(formatContextSnapshotForModel(snapshot)) : "",
+        loadedSkillNames,
+        isKnownUrl: (url) => this.isKnownUrl(url),
+        signal,
+      },
+      this.place.tools,
     );
-    this.change({ events });
+    const { pdf_text: pages } = result;
+    const cited = typeof pages === "string" ? { ...result, pdf_text: this.citations.numberSentences(pages) } : result;
+    const modelResult = this.zibIds.mapZibIdsToAgentIds(cited);
+    const card: AgentCard | undefined = proposal && {
+      ...proposal,
+      knowledgeBaseId: resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE),
+      newZibId: generateId(),
+      state: "pending",
+    };
+    if (card) await keepCard(this.current.sessionId, call.id, card);
+    this.change({ events: withToolResult(this.current.events, call.id, { modelResult, card }) });
+    return { toolCallId: call.id, toolName: call.name, modelResult };
   }
 
-  /** Tells the model what the user has made of a proposal. The notes are written, whether it hears of it or not. */
-  private async appendLocalCompletedToolResult(toolName: string, result: Record<string, unknown>): Promise<void> {
-    const body = { kind: "completed_tool_result", toolName, modelResult: this.zibIds.mapZibIdsToAgentIds(result) };
-    await this.inOrder(() =>
-      callServerApi("/ai_agent/append_local_action", { method: "POST", data: this.withRequestState(body) }),
-    ).catch((error) => console.warn("The agent was not told of a saved draft", error));
+  /** Adds what did not come from the model of this chat. */
+  sendLocalAction(action: AIAgentLocalAction): Promise<void> {
+    return this.inOrder(async () => {
+      const { sessionId } = this.current;
+      if (sessionId) await this.lock.take(sessionId, { waits: true });
+      try {
+        const data = this.withRequestState(toModel(action, (value) => this.forModel(value)));
+        const reply = await callServerApi("/ai_agent/append_local_action", { method: "POST", data });
+        if (typeof reply?.sessionId !== "string" || reply.sessionId === "")
+          throw new Error("The answer holds no session.");
+        const totalCostInMillicents = costOf(reply) ?? this.current.totalCostInMillicents;
+        this.change({ sessionId: reply.sessionId, totalCostInMillicents });
+      } finally {
+        this.freeSession(sessionId);
+      }
+    });
+  }
+
+  /** For a tutor that streams an answer of its own. Answers the id of the message, or nothing while that has no text. */
+  appendMessageChunk(type: "user" | "assistant", id: string | undefined, text: string): string | undefined {
+    const messageId = id ?? `${type}-${crypto.randomUUID()}`;
+    const events = withMessageChunk(this.current.events, type, messageId, text);
+    this.change({ events });
+    return events.some((event) => event.id === messageId) ? messageId : undefined;
   }
 
   private inOrder<T>(work: () => Promise<T>): Promise<T> {
@@ -381,27 +439,11 @@ export class AgentConversation {
     const asked = events.findLast((event) => event.type === "user");
     const isAnswered = !asked || hasAnsweredSubmissionInEvents(events, asked.turnId ?? asked.id);
     const title = typeof reply.title === "string" ? reply.title : undefined;
-    this.change({ sessionId, title, events, canRetry: !isAnswered });
+    this.lessonTracker.reset();
+    this.change({
+      ...{ sessionId, title, events, canRetry: !isAnswered },
+      totalCostInMillicents: costOf(reply),
+      isSharedWithSupport: reply.allowAdminSupportAccess === true,
+    });
   }
-
-  /** For notices and for the head of the chat. */
-  getNotificationChatTitle(): string {
-    return titleOfChat(this.state.get());
-  }
-}
-
-/** The chat was deleted, perhaps on another device. */
-export const isGone = (error: unknown) => (error as { transportStatusCode?: number }).transportStatusCode === 404;
-
-const isToolCall = (call: unknown): call is AIAgentToolCall => {
-  const { id, name, arguments: args } = (call ?? {}) as Partial<AIAgentToolCall>;
-  return typeof id === "string" && typeof name === "string" && typeof args === "string";
-};
-
-export function titleOfChat({ title, events }: Pick<AgentConversationState, "title" | "events">): string {
-  if (title?.trim()) return title.trim();
-  const first = events.find((event) => event.type === "user");
-  if (!first) return translate("Untitled");
-  const text = splitQuote(first.displayText).text.replace(/\s+/g, " ").trim();
-  return text.length <= 80 ? text : `${text.slice(0, 77).trimEnd()}...`;
 }

@@ -1,4 +1,7 @@
+import type { z } from "zod";
+import type { customRendererArguments } from "#client/ai_calls/calls/custom_renderers.ts";
 import type { AgentCard } from "../drafts/agent_card.ts";
+import { parseCustomRenderer } from "./custom_renderers.ts";
 
 /** One thing that happened in a conversation. The backend keeps them in this form, but for `card`, which stays on this device. */
 export type AIAgentEvent = UserEvent | AssistantEvent | ToolEvent | CompactionEvent | SystemEvent;
@@ -12,7 +15,20 @@ export interface UserEvent {
   modelText: string;
   /** Of the request that carried it. */
   turnId?: string;
+  images?: readonly MessageImage[];
+  customRenderer?: CustomRenderer;
 }
+
+/** It stands on the backend. */
+export interface MessageImage {
+  url: string;
+}
+
+type RendererArguments = typeof customRendererArguments;
+/** Shows a message as something else than its text. */
+export type CustomRenderer = {
+  [Type in keyof RendererArguments]: { type: Type; args: z.infer<RendererArguments[Type]> };
+}[keyof RendererArguments];
 
 /** The words of a note or source that a message asks about stand before it, as Markdown quotes them. */
 export const withQuote = (quote: string, text: string) => `${quote.replace(/^/gm, "> ")}\n\n${text}`;
@@ -27,6 +43,7 @@ export interface AssistantEvent {
   id: string;
   type: "assistant";
   text: string;
+  customRenderer?: CustomRenderer;
 }
 
 export interface ToolEvent {
@@ -81,6 +98,11 @@ export function readStoredEvents(events: unknown): AIAgentEvent[] {
     const needed: readonly string[] = texts[event.type as keyof typeof texts] ?? [];
     if (needed.some((field) => typeof event[field] !== "string")) return [];
     if (event.type === "compaction" && !Array.isArray(event.compactedTools)) return [];
+    if (event.type === "user" || event.type === "assistant") {
+      const { customRenderer: stored, ...message } = event;
+      const customRenderer = parseCustomRenderer(stored, event.type);
+      return [{ ...message, ...(customRenderer && { customRenderer }) }];
+    }
     if (event.type !== "tool") return [event];
     const { card: _, uiResult: __, ...tool } = event;
     const argsText = typeof tool.argsText === "string" ? tool.argsText : "{}";
@@ -94,6 +116,22 @@ export function withAnswer(events: readonly AIAgentEvent[], id: string, more: st
   if (last?.type === "assistant" && last.id === id)
     return [...events.slice(0, -1), { ...last, text: last.text + more }];
   return more.trim() === "" ? [...events] : [...events, { id, type: "assistant", text: more }];
+}
+
+/** Adds to the message with this id, or begins one. */
+export function withMessageChunk(
+  events: readonly AIAgentEvent[],
+  type: "user" | "assistant",
+  id: string,
+  more: string,
+): AIAgentEvent[] {
+  const message = events.find((event) => event.id === id);
+  const text = message?.type === "user" ? message.displayText : message?.type === "assistant" ? message.text : "";
+  const whole = text + more;
+  const written: AIAgentEvent =
+    type === "user" ? { id, type, displayText: whole, modelText: whole } : { id, type, text: whole };
+  if (whole === "") return events.filter((event) => event !== message);
+  return message ? events.map((event) => (event === message ? written : event)) : [...events, written];
 }
 
 export function withToolCalls(events: readonly AIAgentEvent[], calls: readonly AIAgentToolCall[]): AIAgentEvent[] {
@@ -156,7 +194,9 @@ export function hasAnsweredSubmissionInEvents(events: readonly AIAgentEvent[], t
     (event) => event.type !== "system" && !(event.type === "tool" && isMadeHere(event)),
   );
   const last = answers.at(-1);
-  return last?.type === "compaction" || (last?.type === "assistant" && last.text.trim() !== "");
+  return (
+    last?.type === "compaction" || (last?.type === "assistant" && (last.text.trim() !== "" || !!last.customRenderer))
+  );
 }
 
 export const LOCAL_TOOL_CALL = "local-tool-call-";

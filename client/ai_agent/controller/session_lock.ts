@@ -10,7 +10,8 @@ export class SessionLock {
     return this.free !== undefined;
   }
 
-  async take(sessionId: string): Promise<boolean> {
+  /** Answers whether it has it. With `waits` it comes when the other window is done. */
+  async take(sessionId: string, { waits = false } = {}): Promise<boolean> {
     this.release();
     let free = () => {};
     const untilFreed = new Promise<void>((resolve) => (free = resolve));
@@ -18,7 +19,7 @@ export class SessionLock {
     await this.freed;
     return new Promise((resolve, reject) => {
       this.freed = navigator.locks
-        .request(`agentTurn:${sessionId}`, { ifAvailable: true }, (lock) => {
+        .request(`agentTurn:${sessionId}`, { ifAvailable: !waits }, (lock) => {
           if (!lock && this.free === free) this.free = undefined;
           resolve(lock !== null);
           return lock && untilFreed;

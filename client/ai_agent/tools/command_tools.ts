@@ -3,6 +3,7 @@ import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import type { SlashCommand } from "#client/editor/commands/slash_command.ts";
 import { SlashCommandController } from "#client/editor/commands/slash_command_controller.ts";
 import { agentWindow } from "../needs.ts";
+import { loadSkills } from "../skills/agent_skills.ts";
 import { type AIAgentToolHandler, makeToolErrorResult } from "./tool_handler.ts";
 
 const MOST_SUGGESTIONS = 8;
@@ -13,8 +14,13 @@ export function listCommands(): SlashCommand[] {
   return new SlashCommandController(lookup, { includeOmnibarOnlyCommands: true }).getCommands();
 }
 
-/** The commands of the application, for the model to tell the user of. */
+/** What the application can do, and how the model does it well. */
 export const commandTools: Readonly<Record<string, AIAgentToolHandler>> = {
+  load_skill: {
+    args: z.object({ names: z.array(z.string()).min(1) }),
+    execute: async ({ names }, { loadedSkillNames }) => ({ result: loadSkills(names, loadedSkillNames) }),
+  },
+
   list_commands: {
     args: z.object({}),
     execute: async () => ({

@@ -1,10 +1,14 @@
 import type { ZodType } from "zod";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import type { AIAgentContextSnapshot } from "../contexts/context_text.ts";
 import type { AgentProposal } from "../drafts/agent_card.ts";
 
 /** What a tool may look at beside its arguments. */
 export interface AIAgentRuntimeContext {
+  /** What the last message was about. */
+  snapshot?: AIAgentContextSnapshot;
+  loadedSkillNames: Set<string>;
   /** The notes and sources around the last message, as the model got them. */
   contextText: string;
   /** The user or a source has named this address. */

@@ -2,6 +2,7 @@ import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 import type { AgentZibIds } from "../controller/agent_zib_ids.ts";
 import type { AIAgentToolCall } from "../controller/events.ts";
+import { toolSetOfTool } from "../skills/tool_sets.ts";
 import { commandTools } from "./command_tools.ts";
 import { draftingTools } from "./drafting_tools.ts";
 import { outsideTools } from "./outside_tools.ts";
@@ -23,9 +24,19 @@ export const getAIAgentToolRegistry = (): ReadonlyMap<string, AIAgentToolHandler
 export async function executeTool(
   call: AIAgentToolCall,
   { zibIds, ...context }: AIAgentRuntimeContext & { zibIds: AgentZibIds },
+  /** Of the view in which the tutor stands. */
+  ownHandlers: Readonly<Record<string, AIAgentToolHandler>> = {},
 ): Promise<AIAgentToolOutcome> {
-  const handler = handlersByName.get(call.name);
+  const isOwn = Object.hasOwn(ownHandlers, call.name);
+  const handler = isOwn ? ownHandlers[call.name] : handlersByName.get(call.name);
   if (!handler) return makeToolErrorResult(`There is no tool "${call.name}" here.`);
+  const toolSet = toolSetOfTool.get(call.name);
+  if (toolSet && !context.snapshot?.tool_sets?.includes(toolSet)) {
+    return makeToolErrorResult(`The tool "${call.name}" does not work with what is on screen now.`);
+  }
+  if (context.snapshot?.lesson_tools_only && !isOwn && call.name !== "load_skill") {
+    return makeToolErrorResult("Only the tools of the lesson can be used now.");
+  }
   const given = call.invalid ? undefined : parseIfJson(call.arguments);
   if (typeof given !== "object" || given === null) return makeToolErrorResult("The arguments are no JSON.");
   const args = handler.args.safeParse(zibIds.mapAgentIdsToZibIds(given));

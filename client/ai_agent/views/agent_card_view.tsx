@@ -10,6 +10,7 @@ import { ChevronUpDownIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { AgentConversation } from "../controller/agent_conversation.ts";
+import { changeCard, pressCard } from "../controller/card_presses.ts";
 import type { ToolEvent } from "../controller/events.ts";
 import type { AgentCard, Position } from "../drafts/agent_card.ts";
 import { toolErrorTextForDisplay } from "../tools/tool_handler.ts";
@@ -32,7 +33,7 @@ export function AgentCardView({ conversation, event, card, isSaving }: AgentCard
       const { writeCard } = await import("../drafts/write_card.ts");
       const choice = card.kind === "append_to_document" ? { position } : {};
       const { lastStep } = undoHistory;
-      if (await conversation.pressCard(event, writeCard, choice)) tellThatSaved(card, lastStep);
+      if (await pressCard(conversation, event, writeCard, choice)) tellThatSaved(card, lastStep);
     } catch (error) {
       toast.error(toolErrorTextForDisplay(error instanceof Error ? error.message : undefined));
     }
@@ -97,7 +98,7 @@ function TagActions({ conversation, event, card }: Omit<AgentCardViewProps, "isS
     setUndoing(true);
     try {
       await (await import("../drafts/write_card.ts")).takeTagBack(card);
-      await conversation.changeCard(event.toolCallId, { ...card, state: "undone" });
+      await changeCard(conversation, event.toolCallId, { ...card, state: "undone" });
     } finally {
       setUndoing(false);
     }

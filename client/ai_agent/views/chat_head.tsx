@@ -4,7 +4,7 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { HistoryIcon, OpenInEditorIcon } from "#client/ui/icons/icons.ts";
 import { getAIAgentControllerSingleton } from "../controller/agent_controller.ts";
-import { titleOfChat } from "../controller/agent_conversation.ts";
+import { titleOfChat } from "../controller/conversation_state.ts";
 
 /** The name of the open chat. */
 export function ChatTitle(): ReactElement {

@@ -2,7 +2,8 @@ import { memo, type ReactElement, type ReactNode, useEffect, useMemo, useRef, us
 import { translate } from "#client/runtime/translate.ts";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
-import type { AgentConversation, AgentConversationState } from "../controller/agent_conversation.ts";
+import type { AgentConversation } from "../controller/agent_conversation.ts";
+import type { AgentConversationState } from "../controller/conversation_state.ts";
 import { type AIAgentEvent, isFailure, splitQuote, type ToolEvent } from "../controller/events.ts";
 import { toolErrorTextForDisplay } from "../tools/tool_handler.ts";
 import { getAIAgentToolRegistry } from "../tools/tool_registry.ts";
