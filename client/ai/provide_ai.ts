@@ -10,9 +10,11 @@ import { AiFeature, enableAIFeatures, isMagicCopyPasteEnabled } from "#client/se
 import { CURRENT_KNOWLEDGE_BASE, isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { SparklesOneIcon } from "#client/ui/icons/icons.ts";
+import { type ExplainedText, textExplanations } from "#client/ui/needs.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
+import type { ExplainedElement } from "./concepts/explained_text.ts";
 
 /** For windows, once at start-up. */
 export function provideAi(): void {
@@ -26,10 +28,14 @@ export function provideAi(): void {
     },
   });
   if (backendBaseUrl) {
+    provide(textExplanations, { attach: attachLater });
     onAppStarted(async () => {
       const { backCompletion } = await import("./tab/back_completion.ts");
       provide(backWriting, { pluginFor: backCompletion });
     });
+    outlineAdditions.add(async (outline) =>
+      (await import("./concepts/terms_in_notes.ts")).underlineTermsInNotes(outline),
+    );
     outlineAdditions.add(async (outline) => new (await import("./tables/fill_on_leaving.ts")).FillOnLeaving(outline));
   }
   provide(tableAutofill, {
@@ -69,9 +75,9 @@ export function provideAi(): void {
         isOffered: ({ zibs }) => mayUseAi(zibs, AiFeature.ExplainPopup),
         async run({ line, zibs: [note] }) {
           const selected = line?.commands.readSelection();
-          const anchor = getSelection()?.getRangeAt(0).getBoundingClientRect();
-          if (!selected || !note || !anchor) return;
-          (await import("./concepts/term_popup.tsx")).explainSelection(selected, note, anchor);
+          const place = getSelection()?.getRangeAt(0).cloneRange();
+          if (!selected || !note || !place) return;
+          (await import("./concepts/word_popup.tsx")).explainSelection(selected, note, place);
         },
       },
     },
@@ -94,4 +100,16 @@ export function provideAi(): void {
     isShown: () => backendBaseUrl !== "",
     load: async () => (await import("./switches/ai_settings.tsx")).aiSettings(),
   });
+}
+
+function attachLater(element: HTMLElement, read: () => ExplainedText): () => void {
+  let isOver = false;
+  let explained: ExplainedElement | undefined;
+  void import("./concepts/explained_text.ts").then(({ ExplainedElement }) => {
+    if (!isOver) explained = new ExplainedElement(element, read);
+  });
+  return () => {
+    isOver = true;
+    explained?.dispose();
+  };
 }

@@ -136,6 +136,15 @@ export const settingsTable = {
   showConceptUnderlinesInEditor: flag("showConceptUnderlinesInEditor", Sync),
   showConceptUnderlinesInQueue: flag("showConceptUnderlinesInQueue", Sync, true),
   showConceptUnderlinesInAITutor: flag("showConceptUnderlinesInAITutor", Sync, true),
+  /** Whose terms are known: lists that the site has. */
+  enableBiologyConceptPopups: flag("enableBiologyConceptPopups", Sync, true),
+  enableComputerScienceConceptPopups: flag("enableComputerScienceConceptPopups", Sync, true),
+  enablePhysicsConceptPopups: flag("enablePhysicsConceptPopups", Sync, true),
+  enableChemistryConceptPopups: flag("enableChemistryConceptPopups", Sync, true),
+  enableMedicineConceptPopups: flag("enableMedicineConceptPopups", Sync, true),
+  /** Rarer terms of each of them. */
+  enableExtraConcepts: flag("enableExtraConcepts", Sync),
+  enableAMBOSSConceptPopups: flag("enableAMBOSSConceptPopups", Sync),
   textToSpeechVoice: createSetting<string>({
     key: "textToSpeechVoice",
     syncType: Local,

@@ -116,6 +116,10 @@ export interface ExplainedText {
   contextText?: string;
   /** Terms to be underlined in place of those that are known everywhere. */
   conceptNames?: readonly string[];
+  /** A press on other words means something else there. */
+  onlyTerms?: boolean;
+  /** Where several notes stand together: the one with this element, and what shows its text. */
+  noteAt?(element: Element): { zib: ZibObject; line: HTMLElement } | undefined;
 }
 
 /** Underlines terms in the text of an element, and explains words that are pressed. Nobody does without a server. */

@@ -74,6 +74,7 @@ const textsByPrompt: Record<string, unknown> = {
 };
 
 const answersByDecision: Record<string, unknown> = {
+  amboss_definition_matches_context: { matchesContext: { noul: 0.9 } },
   ask_ai_command_route: { route: { choice: "edit" } },
   compare_queue_answer: {
     assessment: { choice: "COMPLETE" },

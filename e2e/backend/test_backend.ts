@@ -18,6 +18,7 @@ import { AgentAnswers } from "./agent_answers.ts";
 import { aiAnswers } from "./ai_answers.ts";
 import type { Answer, Answers, Call, Disturbance } from "./answers.ts";
 import { classAnswers } from "./class_answers.ts";
+import { conceptAnswers } from "./concept_answers.ts";
 import { fileAnswers } from "./file_answers.ts";
 import { jobAnswers } from "./job_answers.ts";
 import { KnowledgeBases } from "./knowledge_base_answers.ts";
@@ -69,6 +70,7 @@ export class TestBackend {
     ...aiAnswers(this),
     ...this.agent.answers,
     ...classAnswers(this),
+    ...conceptAnswers(),
     ...fileAnswers(this),
     ...pluginAnswers(),
     ...supportAnswers(this),

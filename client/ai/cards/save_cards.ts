@@ -117,3 +117,27 @@ function quizLine(
 }
 
 const textOf = (text = "") => richTextOfReply(text);
+
+interface ConceptCard {
+  concept: string;
+  descriptor: string;
+  answer: string;
+  /** The note that people have of the concept. */
+  ownConcept?: ZibObject;
+  /** Behind which the concept gets a line, while it has none. */
+  note?: ZibObject;
+}
+
+/** Something that belongs to a concept, below it. */
+export async function saveCardOfConcept({ ownConcept, note, ...card }: ConceptCard): Promise<void> {
+  const [line] = linesOfCards([
+    { concept: card.concept, card: { type: "concept_descriptor", ...card }, sectionIndex: "1", sectionTitle: "" },
+  ]);
+  const parent = ownConcept ?? (await note?.parentZibAsync());
+  if (!parent || !line) throw new Error("A card needs a place");
+  const after = ownConcept ? (await ownConcept.childrenZibAsync()).at(-1) : note;
+  const place = { portalId: parent._id, parentId: parent._id, afterId: after?._id };
+  await writeGuarantee("saveCardOfConcept", () =>
+    createLines(getZibNotes(parent.owner), ownConcept ? line.children : [line], place),
+  );
+}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { extractSentenceAroundWord, readEtymology, readMnemonics, withNameLinked } from "./term_texts.ts";
+import { answerGivenBy, extractSentenceAroundWord, withNameLinked } from "./term_texts.ts";
 
 test("a word is explained in its sentence", () => {
   const text = "Cells live. They have a nucleus, which holds DNA! Walls are others.";
@@ -10,30 +10,7 @@ test("a word is explained in its sentence", () => {
   expect(extractSentenceAroundWord(`${"a".repeat(350)} word`, 351, 4).sentence).toHaveLength(305);
 });
 
-test("mnemonics come with the best one marked, as far as they were written", () => {
-  const reply = `VISUAL ASSOCIATION: "A nut." CATCHY PHRASE: "Mighty mitochondria" 2.
-    ALLITERATION ASSOCIATION: Neat nut. ANALYSIS: – BEST: CATCHY PHRASE`;
-  expect(readMnemonics(reply)).toEqual([
-    { kind: "alliteration", text: "Neat nut.", isBest: false },
-    { kind: "visual", text: "A nut.", isBest: false },
-    { kind: "phrase", text: "Mighty mitochondria", isBest: true },
-  ]);
-  expect(readMnemonics(reply.slice(0, 60)).map(({ kind }) => kind)).toEqual(["visual"]);
-});
-
-test.each([
-  [
-    "**TERM:** photosynthesis\n**photo** _light_\n**synthesis** _together_\nMade with light",
-    "Made with light\n**photo** _light_\n**synthesis** _together_",
-  ],
-  ["TERM: Nucleus\nA little nut", "A little nut"],
-  ["NONE", undefined],
-  ["TERM: Nucleus", undefined],
-])("the origin in “%s”", (reply, text) => {
-  expect(readEtymology(reply)).toBe(text);
-});
-
-test("only whole words that name a concept become references, and clozes stay", () => {
+test("only whole words that name a concept become references, and a cloze stays one", () => {
   const cloze = { i: "m" as const, text: "atp", cId: "1" };
   const reference = { i: "q", _id: "c" };
   expect(withNameLinked(["ATP (atp) isn't ATPase. ", cloze, "ATP"], "atp", "c")).toEqual([
@@ -41,8 +18,16 @@ test("only whole words that name a concept become references, and clozes stay", 
     " (",
     reference,
     ") isn't ATPase. ",
-    cloze,
+    { ...reference, cId: "1" },
     reference,
   ]);
-  expect(withNameLinked(["In C++, not C"], "c++", "c")).toEqual(["In ", reference, ", not C"]);
+});
+
+test.each([
+  ["Question: Where?\n\nAnswer: Mitochondria.", "Mitochondria.", "Mitochondria"],
+  ["Answer: one two three four five six seven eight nine", "One two three four five six seven eight nine.", undefined],
+  ["Answer: Mitochondria", "They live in mitochondria.", undefined],
+  ["Mitochondria", "Mitochondria.", undefined],
+])("in “%s” the answer names “%s”", (context, sentence, term) => {
+  expect(answerGivenBy(context, sentence)).toBe(term);
 });

@@ -1,5 +1,6 @@
-import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
+import { type RichText, RichTextElementKind, type RichTextItem, type TextElement } from "#client/records/rich_text.ts";
+import { findWordMatches } from "./index/term_places.ts";
 
 const SENTENCE_END = /[.!?。！？；…।؟→←↔]/;
 const LETTERS_AROUND = 300;
@@ -24,53 +25,41 @@ const LONGEST_TERM = 100;
 export const isWholeSentence = (text: string): boolean =>
   text.trim().length > LONGEST_TERM || /[。！？；।؟→←↔]\s*\S/.test(text);
 
-export interface Mnemonic {
-  kind: "alliteration" | "visual" | "phrase";
-  text: string;
-  isBest: boolean;
+const MOST_WORDS_OF_TERM = 8;
+const plain = (text: string) =>
+  text
+    .trim()
+    .replace(/[.!?]\s*$/, "")
+    .replace(/[^\p{L}\p{N}\s]/gu, " ")
+    .replace(/\s+/g, " ")
+    .trim()
+    .toLowerCase();
+
+/** The answer of a card, where the sentence is all that it says. A short one names something by itself. */
+export function answerGivenBy(contextText: string, sentence: string): string | undefined {
+  const [, given = ""] = /(?:^|\n\s*\n)Answer:([\s\S]*)$/.exec(contextText) ?? [];
+  const answer = given.trim().replace(/[.!?]\s*$/, "");
+  if (!answer || plain(answer) !== plain(sentence) || plain(answer) === "") return undefined;
+  return answer.split(/\s+/).length <= MOST_WORDS_OF_TERM ? answer : undefined;
 }
 
-const headings = ["VISUAL ASSOCIATION", "CATCHY PHRASE", "ALLITERATION ASSOCIATION", "ANALYSIS", "BEST"] as const;
-
-/** The ways to remember a term that a model has written, the alliteration first. */
-export function readMnemonics(reply: string): Mnemonic[] {
-  const places = headings.map((heading) => reply.indexOf(heading));
-  const section = (index: number) => {
-    const [start, end] = [places[index]!, places[index + 1]!];
-    return start < 0 || end < 0 ? "" : withoutSigns(reply.slice(start + headings[index]!.length, end));
-  };
-  const verdict = places[4]! < 0 ? "" : reply.slice(places[4]!);
-  const best = headings.slice(0, 3).find((heading) => verdict.includes(heading));
-  const kinds = [
-    ["alliteration", 2],
-    ["visual", 0],
-    ["phrase", 1],
-  ] as const;
-  return kinds
-    .map(([kind, index]) => ({ kind, text: section(index), isBest: headings[index] === best }))
-    .filter(({ text }) => text !== "");
-}
-
-/** Without the colon before it, quotation marks, and the number of the next point. */
-function withoutSigns(text: string): string {
-  return text.trim().replace(/^:\s*/, "").replace(/"$/, "").replace(/\d\.$/, "").trim().replace(/^"|"$/g, "").trim();
-}
-
-/** What a term comes from: the summary first, then its parts. Nothing when a model knows of nothing. */
-export function readEtymology(reply: string): string | undefined {
-  const term = /^[\s*_]*TERM:[ \t*_]*\S.*$/m.exec(reply);
-  const lines = term ? reply.replace(term[0], "").trim().split("\n") : [];
-  const text = [lines.at(-1), ...lines.slice(0, -1)].join("\n").trim();
-  return text || undefined;
-}
-
-/** With a reference wherever the plain text names the concept. Words with marks stay: they may be a cloze. */
+/** With a reference wherever the text names the concept. It takes the marks of the words: where they were a cloze, the card stays. */
 export function withNameLinked(text: RichText, name: string, conceptId: string): RichText {
-  const literal = name.trim().replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
-  const pattern = new RegExp(`(?<![\\p{L}\\p{N}])${literal}(?![\\p{L}\\p{N}])`, "giu");
-  return text.flatMap((item) => {
-    if (typeof item !== "string" || !literal) return [item];
-    const reference = createRichTextWithSingleReferenceFromId(conceptId);
-    return item.split(pattern).flatMap((piece, i) => [...(i ? reference : []), ...(piece ? [piece] : [])]);
+  return text.flatMap((item): RichText => {
+    const words = textOfItem(item);
+    if (words === undefined || (typeof item !== "string" && "url" in item)) return [item];
+    const { text: _, language, ...marks } = typeof item === "string" ? { text: "" } : (item as TextElement);
+    let end = 0;
+    const linked: RichTextItem[] = [];
+    const keep = (from: number, to: number) => {
+      if (to > from) linked.push(withText(item, words.slice(from, to)));
+    };
+    for (const place of findWordMatches(words, name)) {
+      keep(end, place.start);
+      linked.push({ ...marks, i: RichTextElementKind.ZIB, _id: conceptId });
+      end = place.end;
+    }
+    keep(end, words.length);
+    return linked;
   });
 }

@@ -3,11 +3,11 @@ import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { FOLLOW_INPUT_LANGUAGE, getAiGenerationLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { clearServerAiSettingsCache } from "#client/settings/ai_features.ts";
-import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { NOT_FOR_UNDO, type SettingDefinition } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import type { SettingsGroup, SwitchOption } from "#client/ui/registries/settings_rows.ts";
 import { AiFeatureSwitches } from "./feature_switches.tsx";
 
 export function aiSettings(): SettingsGroup[] {
@@ -36,6 +36,38 @@ export function aiSettings(): SettingsGroup[] {
       ],
     },
     {
+      key: "terms",
+      title: translate("Terms"),
+      isShown: () => UserDataStore.enableAIFeatures.get(),
+      options: [
+        {
+          kind: "boxes",
+          title: translate("Underline terms"),
+          description: translate("What they mean shows when you point at them."),
+          keywords: translate("concept squiggle explain"),
+          options: [
+            box(translate("In notes"), UserDataStore.showConceptUnderlinesInEditor),
+            box(translate("On flashcards"), UserDataStore.showConceptUnderlinesInQueue),
+            box(translate("In the AI chat"), UserDataStore.showConceptUnderlinesInAITutor),
+          ],
+        },
+        {
+          kind: "boxes",
+          title: translate("Subjects"),
+          description: translate("Terms of the others are not underlined."),
+          options: [
+            list(translate("Biology"), UserDataStore.enableBiologyConceptPopups),
+            list(translate("Chemistry"), UserDataStore.enableChemistryConceptPopups),
+            list(translate("Computer science"), UserDataStore.enableComputerScienceConceptPopups),
+            list(translate("Medicine"), UserDataStore.enableMedicineConceptPopups),
+            list(translate("Physics"), UserDataStore.enablePhysicsConceptPopups),
+            list(translate("Rarer terms too"), UserDataStore.enableExtraConcepts),
+            list(translate("Definitions from AMBOSS"), UserDataStore.enableAMBOSSConceptPopups),
+          ],
+        },
+      ],
+    },
+    {
       key: "singleFeatures",
       title: translate("One by one"),
       options: [
@@ -52,6 +84,17 @@ export function aiSettings(): SettingsGroup[] {
     },
   ];
 }
+
+const box = (title: string, setting: SettingDefinition<boolean>): SwitchOption => ({ kind: "switch", title, setting });
+
+const list = (title: string, setting: SettingDefinition<boolean>): SwitchOption => ({
+  ...box(title, setting),
+  async onChange() {
+    const { reloadConceptNames } = await import("#client/ai/concepts/index/concept_index.ts");
+    // Offline they come later.
+    await reloadConceptNames().catch(() => {});
+  },
+});
 
 function AiLanguageChoice({ titleId }: { titleId?: string }): ReactElement {
   const chosen = useReactive(() => getAiGenerationLanguage() ?? FOLLOW_INPUT_LANGUAGE, [], "AiLanguageChoice");

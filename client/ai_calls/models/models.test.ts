@@ -38,7 +38,7 @@ test("a model that is retired gives way to its successor, for good", async () =>
   expect(choice.getSelectedAiModelForFeature(quiz)).toBe("claude-sonnet-4-6");
   const { UserDataStore } = await import("#client/settings/user_data_store.ts");
   const stored = () => UserDataStore.magicCopyPasteUserOptions.getNonReactive();
-  await vi.waitFor(() => expect(stored()).toMatchObject({ quizModel: "claude-sonnet-4-6", levelOfDetail: "balanced" }));
+  await expect.poll(stored).toMatchObject({ quizModel: "claude-sonnet-4-6", levelOfDetail: "balanced" });
 });
 
 test("introductory prices end with their last day, wherever one is", async () => {

@@ -4,6 +4,7 @@ import { coverClozeIds } from "#client/model/payloads/cover_clozes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { Explained } from "#client/ui/display/explained.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { answerLinesOf } from "../card/answer_lines.ts";
 import { hiddenAncestorOf, partitionQueueHierarchyTreeStack } from "../card/card_hierarchy.ts";
@@ -72,14 +73,17 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
             <TypeBadge card={card} />
           </span>
         </div>
-        <LinesAbove lines={lines} hidden={hidden} hint={hint} revealed={isRevealed} dir={direction} />
-        {item.cluster?.table ? (
-          <ClusterTable card={card} cluster={item.cluster} table={item.cluster.table} />
-        ) : item.cluster ? (
-          <ClusterLines card={card} cluster={item.cluster} />
-        ) : (
-          <QuestionAndAnswer card={card} numLinesAbove={lines.length} mode={mode} />
-        )}
+        {/* A press on the other words reveals the answer. */}
+        <Explained text={{ surface: "queue", zib: q, onlyTerms: !isRevealed }}>
+          <LinesAbove lines={lines} hidden={hidden} hint={hint} revealed={isRevealed} dir={direction} />
+          {item.cluster?.table ? (
+            <ClusterTable card={card} cluster={item.cluster} table={item.cluster.table} />
+          ) : item.cluster ? (
+            <ClusterLines card={card} cluster={item.cluster} />
+          ) : (
+            <QuestionAndAnswer card={card} numLinesAbove={lines.length} mode={mode} />
+          )}
+        </Explained>
       </article>
     </QueueRevealContext>
   );

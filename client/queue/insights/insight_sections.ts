@@ -109,18 +109,6 @@ export function readTimeline(output: string): TimelineEvent[] {
   });
 }
 
-/** What the word means as a whole stands last in the reply, and comes first here. Nothing without a word to explain. */
-export function readEtymology(output: string): string {
-  const term = /^[\s*_]*TERM:[\s*_]*\S.*$/m.exec(output)?.[0];
-  const lines = term
-    ? output
-        .replace(term, "")
-        .trim()
-        .split(/\s*\n\s*/)
-    : [];
-  return [...lines.slice(-1), ...lines.slice(0, -1)].join("\n\n");
-}
-
 /** Items that don't begin with a letter have none. */
 export const acronymOf = (items: readonly string[]): string =>
   items.map((item) => /^\p{L}/u.exec(item)?.[0] ?? "").join("");

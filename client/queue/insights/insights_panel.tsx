@@ -1,5 +1,6 @@
 import { Children, type ReactElement, type ReactNode, useEffect, useState } from "react";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { readEtymology } from "#client/ai_calls/replies/term_ideas.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -19,7 +20,6 @@ import {
   type InsightTexts,
   offeredInsightSections,
   promptOfInsight,
-  readEtymology,
   readMnemonics,
   readTimeline,
   type TimelineEvent,
@@ -80,7 +80,11 @@ function WrittenInsight({ section, texts, zib }: WrittenInsightProps): ReactElem
   return (
     <InsightFrame section={section} isLoading={!done} hasFailed={!!error}>
       {events.length > 0 && <Timeline events={events} />}
-      {section !== "Historical Timeline" && said && <ReplyView isGrowing={!done}>{said}</ReplyView>}
+      {section !== "Historical Timeline" && said && (
+        <ReplyView isGrowing={!done} explained={{ surface: "ai-explanation", zib }}>
+          {said}
+        </ReplyView>
+      )}
     </InsightFrame>
   );
 }

@@ -1,0 +1,132 @@
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import type { Computation } from "#client/runtime/computation.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { highlightNamed } from "#client/ui/display/painted_text.ts";
+import type { ExplainedText } from "#client/ui/needs.ts";
+import "./concepts.css";
+import { areConceptUnderlinesShownIn, extractedConceptsIn, findConceptsInText } from "./index/concept_index.ts";
+import type { ConceptOccurrence } from "./index/concept_words.ts";
+import { findWordMatches } from "./index/term_places.ts";
+import { isInRange, ReadText, UNEXPLAINED, wordAt } from "./read_text.ts";
+import { isAiExplainPopupEnabled } from "./term_tabs.tsx";
+import { explainWords, type WordsToExplain } from "./word_popup.tsx";
+
+/** Long texts would be full of lines. Only terms that are given are underlined there. */
+const LONGEST_TEXT = 3000;
+const REST_MS = 400;
+/** A text that grows is looked through when it rests. */
+const PAINT_DELAY_MS = 250;
+
+interface FoundWords {
+  range: Range;
+  words: WordsToExplain;
+}
+
+/** Underlines terms in what an element shows, and explains words that are pressed or pointed at. Its elements stay as they are. */
+export class ExplainedElement {
+  private readonly underlines = highlightNamed("unexplored_concept_squiggly");
+  private readonly pointed = highlightNamed("hover_unexplored_concept_squiggly");
+  private readonly listening = new AbortController();
+  private readonly painting: Computation;
+  private readonly observer = new MutationObserver(() => {
+    clearTimeout(this.paintTimer);
+    this.paintTimer = setTimeout(() => this.painting.invalidate(), PAINT_DELAY_MS);
+  });
+  private content!: ReadText;
+  private terms: { name: string; range: Range }[] = [];
+  private pointedWord?: Range;
+  private paintTimer?: ReturnType<typeof setTimeout>;
+  private restTimer?: ReturnType<typeof setTimeout>;
+
+  constructor(
+    private readonly element: HTMLElement,
+    private readonly read: () => ExplainedText,
+  ) {
+    this.painting = Tracker.autorun(() => this.paint(), "conceptUnderlines");
+    const { signal } = this.listening;
+    element.addEventListener("pointermove", (event) => this.point(event), { signal });
+    element.addEventListener("pointerleave", () => this.leave(), { signal });
+    element.addEventListener("click", (event) => this.press(event), { signal });
+    this.observer.observe(element, { childList: true, characterData: true, subtree: true });
+  }
+
+  dispose(): void {
+    this.listening.abort();
+    this.observer.disconnect();
+    this.painting.stop();
+    clearTimeout(this.paintTimer);
+    this.leave();
+    for (const { range } of this.terms) this.underlines.delete(range);
+  }
+
+  private paint(): void {
+    for (const { range } of this.terms) this.underlines.delete(range);
+    this.content = new ReadText(this.element);
+    this.terms = termsOf(this.content.text, this.read()).flatMap(({ text: name, start, end }) => {
+      const range = this.content.rangeOf(start, end);
+      return range ? [{ name, range }] : [];
+    });
+    for (const { range } of this.terms) this.underlines.add(range);
+  }
+
+  private point(event: PointerEvent): void {
+    this.leave();
+    const found = event.buttons === 0 ? this.find(event) : undefined;
+    this.element.style.cursor = found ? "pointer" : "";
+    if (!found) return;
+    this.pointedWord = found.range;
+    this.pointed.add(found.range);
+    if (!found.words.isTerm || event.pointerType === "touch") return;
+    this.restTimer = setTimeout(() => explainWords(found.words, found.range, "hover"), REST_MS);
+  }
+
+  private leave(): void {
+    clearTimeout(this.restTimer);
+    if (this.pointedWord) this.pointed.delete(this.pointedWord);
+  }
+
+  private press(event: MouseEvent): void {
+    // Who marks words, or presses something else there, wants no explanation. In notes a press places the caret.
+    if (event.defaultPrevented || getSelection()?.toString() || this.read().surface === "editor") return;
+    const found = this.find(event);
+    if (!found) return;
+    this.leave();
+    event.preventDefault();
+    explainWords(found.words, found.range, "press");
+  }
+
+  /** What can be explained under the pointer. */
+  private find({ target, clientX, clientY }: MouseEvent): FoundWords | undefined {
+    if ((target as Element).closest(UNEXPLAINED)) return undefined;
+    const { noteAt, contextText, onlyTerms, surface, ...explained } = this.read();
+    const part = noteAt?.(target as Element);
+    const note = part?.zib ?? explained.zib;
+    if ((noteAt && !part) || (note && isAnyPrivate([note]))) return undefined;
+    const text = part ? new ReadText(part.line).text : this.content.text;
+    const given = { text, note, contextText };
+    const term = this.terms.find(({ range }) => isInRange(range, clientX, clientY));
+    if (term) return { range: term.range, words: { ...given, words: term.name, isTerm: true } };
+    const place = onlyTerms || noteAt ? undefined : this.content.placeAt(clientX, clientY);
+    const word = place === undefined ? undefined : wordAt(text, place);
+    const range = word && this.content.rangeOf(word.start, word.end);
+    if (!range || !isInRange(range, clientX, clientY)) return undefined;
+    const words = text.slice(word.start, word.end);
+    const isOffered = Tracker.nonreactive(() => areConceptUnderlinesShownIn(surface) && isAiExplainPopupEnabled(words));
+    return isOffered ? { range, words: { ...given, words, start: word.start } } : undefined;
+  }
+}
+
+/** Reactive. */
+function termsOf(text: string, { conceptNames, noteAt, surface, zib }: ExplainedText): ConceptOccurrence[] {
+  if (conceptNames?.length) {
+    return conceptNames.flatMap((name) => findWordMatches(text, name).map((place) => ({ ...place, text: name })));
+  }
+  const find = (part: string) => findConceptsInText(part, surface, zib ? extractedConceptsIn(part, zib) : []);
+  if (!noteAt) return text.length > LONGEST_TEXT ? [] : find(text);
+  let at = 0;
+  return text.split("\n").flatMap((line) => {
+    const from = at;
+    at += line.length + 1;
+    return find(line).map((term) => ({ ...term, start: term.start + from, end: term.end + from }));
+  });
+}

@@ -1,0 +1,64 @@
+import { type PlacedText, textsIn } from "#client/ui/display/painted_text.ts";
+
+/** What has a meaning of its own, or is no language. */
+export const UNEXPLAINED =
+  "a, button, code, pre, kbd, input, textarea, select, [role=math], [contenteditable], .image-grip, .fill-in-the-blank";
+const BLOCKS = "p, li, h1, h2, h3, h4, h5, h6, td, th, dt, dd, blockquote, figcaption, div, section, article";
+
+/** The words of an element as they are read, with the places where they stand on the page. */
+export class ReadText {
+  readonly text: string;
+  private readonly nodes: readonly PlacedText[];
+
+  constructor(element: HTMLElement) {
+    let text = "";
+    let block: Element | null = null;
+    this.nodes = textsIn(element).flatMap(({ node }) => {
+      const parent = node.parentElement!;
+      if (parent.closest(UNEXPLAINED)) return [];
+      // Blocks have nothing between them, and their words must not become one.
+      if (block !== parent.closest(BLOCKS) && text) text += "\n";
+      block = parent.closest(BLOCKS);
+      const start = text.length;
+      text += node.data;
+      return [{ node, start, end: text.length }];
+    });
+    this.text = text;
+  }
+
+  rangeOf(start: number, end: number): Range | undefined {
+    const first = this.nodes.find((each) => start >= each.start && start < each.end);
+    const last = this.nodes.find((each) => end > each.start && end <= each.end);
+    if (!first?.node.isConnected || !last?.node.isConnected) return undefined;
+    const range = document.createRange();
+    range.setStart(first.node, start - first.start);
+    range.setEnd(last.node, end - last.start);
+    return range;
+  }
+
+  /** The place in the text under a point of the window. Nothing beside the letters. */
+  placeAt(x: number, y: number): number | undefined {
+    const caret = document.caretRangeFromPoint(x, y);
+    const found = this.nodes.find(({ node }) => node === caret?.startContainer);
+    return found && found.start + caret!.startOffset;
+  }
+}
+
+export const isInRange = (range: Range, x: number, y: number): boolean =>
+  [...range.getClientRects()].some(
+    ({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom,
+  );
+
+const segmenter = new Intl.Segmenter(undefined, { granularity: "word" });
+const LETTERS_AROUND = 200;
+
+/** The word that reaches over a place. */
+export function wordAt(text: string, place: number): { start: number; end: number } | undefined {
+  // Long texts take long to cut into words.
+  const from = Math.max(0, place - LETTERS_AROUND);
+  const around = text.slice(from, place + LETTERS_AROUND);
+  for (const at of [place - from, place - from - 1]) {
+    const word = at < 0 || at >= around.length ? undefined : segmenter.segment(around).containing(at);
+    if (word?.isWordLike) return { start: from + word.index, end: from + word.index + word.segment.length };
+  }
+}

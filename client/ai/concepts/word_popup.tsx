@@ -1,0 +1,186 @@
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { createRoot, type Root } from "react-dom/client";
+import { getPromptBucketForLessonSource } from "#client/ai_calls/calls/ai_call.ts";
+import {
+  type AiCallError,
+  getStandardAiErrorMessage,
+  isReportableAiCallError,
+  silentAiErrors,
+  toAiCallError,
+} from "#client/ai_calls/calls/ai_call_error.ts";
+import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import type { SelectedText } from "#client/editor/line/needs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { SkeletonLoadingBar } from "#client/ui/controls/skeleton.tsx";
+import { CenteredErrorBlock } from "#client/ui/display/blocks.tsx";
+import { Popup } from "#client/ui/popups/popup.tsx";
+import { isInRange } from "./read_text.ts";
+import { TermTabs } from "./term_tabs.tsx";
+import { answerGivenBy, extractSentenceAroundWord, isWholeSentence } from "./term_texts.ts";
+
+/** Words of a text, with what tells how they are meant. */
+export interface WordsToExplain {
+  words: string;
+  /** All that stands around them, and where they begin in it. */
+  text: string;
+  start?: number;
+  /** The note that the text belongs to. */
+  note?: ZibObject;
+  /** More than the text says, such as both sides of a card. */
+  contextText?: string;
+  /** They name something as they stand. */
+  isTerm?: boolean;
+  wantsExample?: boolean;
+}
+
+/** After so long the words are explained as they stand. */
+const LONGEST_WAIT_MS = 2000;
+/** Long enough for the way from the words into the popup. */
+const LEAVE_MS = 150;
+const LEAVE_AFTER_USE_MS = 1500;
+
+let root: Root | undefined;
+
+/** Explains words beside them. One that opened because the pointer rested there closes when it goes away. */
+export function explainWords(words: WordsToExplain, place: Range, openedBy: "press" | "hover"): void {
+  root ??= createRoot(document.createElement("div"));
+  const close = () => root!.render(null);
+  flushSync(() =>
+    root!.render(
+      <Popup
+        key={performance.now()}
+        anchor={place}
+        placement="top-start"
+        dontTakeFocus={openedBy === "hover"}
+        onClose={close}
+        aria-label={translate("Explanation")}
+        className="max-h-[60vh]"
+      >
+        <PointerArea place={openedBy === "hover" ? place : undefined} onLeave={close}>
+          <WordExplanation {...words} onClose={close} />
+        </PointerArea>
+      </Popup>,
+    ),
+  );
+}
+
+/** Explains selected words of a line. */
+export function explainSelection(selected: SelectedText, note: ZibObject, place: Range): void {
+  const text = selected.textWithSelectionTag.replace(/<\/?selection>/g, "");
+  const words = selected.text.trim().replace(/[.!?]+$/, "");
+  if (!words) return;
+  const start = text.indexOf(words, selected.textWithSelectionTag.indexOf("<selection>"));
+  explainWords({ words, text, start, note }, place, "press");
+}
+
+/** Tells when the pointer has left both the words and what is shown about them. */
+function PointerArea(props: { place?: Range; onLeave(): void; children: ReactElement }): ReactElement {
+  const { place, onLeave, children } = props;
+  const content = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one popup has one place
+  useEffect(() => {
+    if (!place) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let delay = LEAVE_MS;
+    const follow = ({ target, clientX, clientY }: PointerEvent) => {
+      const isInside = content.current!.parentElement!.contains(target as Node) || isInRange(place, clientX, clientY);
+      if (isInside) clearTimeout(timer);
+      if (isInside || !timer) timer = isInside ? undefined : setTimeout(onLeave, delay);
+    };
+    const use = () => {
+      delay = LEAVE_AFTER_USE_MS;
+    };
+    document.addEventListener("pointermove", follow);
+    content.current!.addEventListener("click", use);
+    return () => {
+      clearTimeout(timer);
+      document.removeEventListener("pointermove", follow);
+    };
+  }, []);
+  return <div ref={content}>{children}</div>;
+}
+
+function WordExplanation(props: WordsToExplain & { onClose(): void }): ReactElement {
+  const { words, text, note, contextText, wantsExample, onClose } = props;
+  const { sentence, markedSentence } = extractSentenceAroundWord(
+    text,
+    props.start ?? text.indexOf(words),
+    words.length,
+  );
+  const { term, error } = useTerm(props, sentence, markedSentence);
+  if (error) {
+    return <CenteredErrorBlock error={getStandardAiErrorMessage(error)} reportable={isReportableAiCallError(error)} />;
+  }
+  return (
+    <div className="flex w-[420px] max-w-full flex-col gap-3 p-4">
+      {term === undefined ? (
+        <SkeletonLoadingBar />
+      ) : (
+        <TermTabs
+          key={term}
+          term={term}
+          sentence={sentence}
+          contextText={contextText ?? text}
+          note={note}
+          wantsExample={wantsExample}
+          onClose={onClose}
+        />
+      )}
+    </div>
+  );
+}
+
+/** What is to be explained: the term that the words belong to, or their whole sentence when they belong to none. */
+function useTerm(given: WordsToExplain, sentence: string, markedSentence: string) {
+  const { words, note, contextText = "", isTerm } = given;
+  const [found, setFound] = useState<{ term?: string; error?: AiCallError }>(() => {
+    const known = isTerm || isWholeSentence(words) ? words : answerGivenBy(contextText, sentence);
+    const mayAsk = Tracker.nonreactive(() => enableAIFeatures(AiFeature.FlashcardInsightsCore));
+    return { term: known ?? (mayAsk ? undefined : words) };
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each popup
+  useEffect(() => {
+    if (found.term !== undefined) return;
+    const call = new AbortController();
+    let isShown = false;
+    const timer = setTimeout(() => {
+      isShown = true;
+      setFound({ term: words });
+    }, LONGEST_WAIT_MS);
+    expandWordToConcept(markedSentence, note, call.signal)
+      .then(
+        // What a model says later still counts, when it is a better name.
+        (name) => (name || !isShown) && setFound({ term: name ?? sentence }),
+        (error) => !call.signal.aborted && !isShown && setFound({ error: toAiCallError(error) }),
+      )
+      .finally(() => clearTimeout(timer));
+    return () => {
+      call.abort();
+      clearTimeout(timer);
+    };
+  }, []);
+  return found;
+}
+
+/** The concept that a word belongs to in its sentence. Nothing when it names none. */
+async function expandWordToConcept(
+  markedSentence: string,
+  note: ZibObject | undefined,
+  signal: AbortSignal,
+): Promise<string | undefined> {
+  const { output } = await runAIPromptCallAsync({
+    promptName: "expand_word_to_concept_in_sentence_1",
+    promptVersion: 1,
+    args: { sentence: markedSentence },
+    about: note ? [note] : [],
+    bucket: getPromptBucketForLessonSource(note),
+    errorHandlers: silentAiErrors,
+    signal,
+  });
+  const name = output.trim();
+  return /^(none|invalid)?$/i.test(name) ? undefined : name;
+}
