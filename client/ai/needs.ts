@@ -1,0 +1,53 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { AiFeature } from "#client/settings/ai_features.ts";
+import { service } from "#libs/shared/service.ts";
+
+/** So far, or at its end. */
+export interface SourceSummary {
+  outline: string;
+  headers?: readonly string[];
+  /** Of a finished one. */
+  language?: string;
+  outputTokens?: number;
+  maxOutputTokens?: number;
+}
+
+/** A document, video or recording that somebody learns from. `hash` names the text that its kept summary was made of. */
+export interface SummarisedSource {
+  zib: ZibObject;
+  cachedHash?: string | number;
+  /** Somebody has asked for the summary. */
+  isRequested: boolean;
+  isRecording: boolean;
+  /** The switched-off feature without which it gets none. */
+  disabledFeature?: AiFeature;
+}
+
+export interface SourceSentences {
+  sentencesByNumber: readonly string[];
+  textWithSentenceNumbers: string;
+}
+
+/** Summaries of whole sources, written and kept by learning. */
+export const sourceSummaries = service<{
+  /** The source that is open. Reactive. */
+  openSource(): SummarisedSource | undefined;
+  request(sourceId: string): void;
+  /** Whether it gets a summary without being asked for. */
+  shouldGenerate(source: ZibObject): Promise<boolean>;
+  sentencesOf(source: ZibObject): Promise<SourceSentences>;
+  /**
+   * Writes it, or takes the one that is kept. A failure rejects with an error whose `code` says what was wrong. Answers the hash under which
+   * the summary is kept now.
+   */
+  write(
+    source: ZibObject,
+    run: { signal: AbortSignal; onPartial(summary: SourceSummary): void; onRegeneratingWithoutHeadings(): void },
+  ): Promise<SourceSummary & { cachedHash?: string | number }>;
+}>("sourceSummaries", {
+  openSource: () => undefined,
+  request() {},
+  shouldGenerate: async () => false,
+  sentencesOf: async () => ({ sentencesByNumber: [], textWithSentenceNumbers: "" }),
+  write: async () => ({ outline: "" }),
+});
