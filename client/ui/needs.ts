@@ -87,6 +87,8 @@ export const readingAloud = service<{
     languageIso?: string;
     /** Its turn has come. */
     onText?(index: number): void;
+    /** What shows the text, and maybe more: the word or formula that is being said is marked there. */
+    showIn?(index: number): Element | null | undefined;
     /** The texts must not leave this computer. */
     isPrivate?: boolean;
     /** It ends with the last source on screen (`registries/speech_sources.ts`). */

@@ -1,15 +1,20 @@
 import { readEventStream } from "#client/storage/backend/event_stream.ts";
 
-/** A text as a voice of the server says it. */
+/** What a voice of the server says of a text, apart from its sound. */
 export interface MadeVoice {
-  wav: Blob;
   /** When each character is spoken. One outside the basic plane, such as an emoji, counts once. */
   characterTimesMs: readonly number[];
   durationSeconds: number;
 }
 
+/** Raw, with 16 bits in one channel. */
+type OnSamples = (samples: Uint8Array, sampleRate: number) => void;
+
 interface Entry {
   making: Promise<MadeVoice>;
+  /** What has come so far. */
+  samples: Parameters<OnSamples>[];
+  listeners: Set<OnSamples>;
   /** How many wait for it. */
   waiting: number;
   /** Somebody will want it soon. */
@@ -27,11 +32,14 @@ export class MadeVoices {
 
   constructor(private readonly make: typeof makeVoice = makeVoice) {}
 
-  async load(text: string, languageIso: string, signal: AbortSignal): Promise<MadeVoice> {
+  /** Its sound goes to `onSamples` as it comes, also what has come before. */
+  async load(text: string, languageIso: string, signal: AbortSignal, onSamples: OnSamples): Promise<MadeVoice> {
     signal.throwIfAborted();
     const key = keyOf(text, languageIso);
     const entry = this.entryFor(text, languageIso);
     entry.waiting++;
+    for (const each of entry.samples) onSamples(...each);
+    entry.listeners.add(onSamples);
     let giveUp = () => {};
     try {
       return await new Promise<MadeVoice>((resolve, reject) => {
@@ -41,6 +49,7 @@ export class MadeVoices {
       });
     } finally {
       signal.removeEventListener("abort", giveUp);
+      entry.listeners.delete(onSamples);
       entry.waiting--;
       const isWanted = entry.waiting > 0 || entry.isAhead || entry.isDone;
       if (!isWanted && this.entries.get(key) === entry) {
@@ -61,8 +70,13 @@ export class MadeVoices {
     const known = this.entries.get(key);
     if (known) return known;
     const request = new AbortController();
-    const making = this.make(text, languageIso, request.signal);
-    const entry: Entry = { making, waiting: 0, isAhead: false, isDone: false, request };
+    const samples: Entry["samples"] = [];
+    const listeners: Entry["listeners"] = new Set();
+    const making = this.make(text, languageIso, request.signal, (...piece) => {
+      samples.push(piece);
+      for (const listener of listeners) listener(...piece);
+    });
+    const entry: Entry = { making, samples, listeners, waiting: 0, isAhead: false, isDone: false, request };
     making.then(
       () => {
         entry.isDone = true;
@@ -79,40 +93,24 @@ export class MadeVoices {
 
 const keyOf = (text: string, languageIso: string) => `${languageIso}\n${text}`;
 
-async function makeVoice(text: string, languageIso: string, signal: AbortSignal): Promise<MadeVoice> {
-  const samples: Uint8Array<ArrayBuffer>[] = [];
-  let sampleRate = 24_000;
+async function makeVoice(
+  text: string,
+  languageIso: string,
+  signal: AbortSignal,
+  onSamples: OnSamples,
+): Promise<MadeVoice> {
   const { characterTimesMs = [], durationSeconds = 0 } = await readEventStream("/ai/text_to_speech_stream", {
     data: { text, model: "gemini-3.8-flash-lite-tts", languageIso, timed: true },
     signal,
-    onEvent(event) {
-      if (event.t !== "audio") return;
-      sampleRate = event.sampleRate;
-      samples.push(Uint8Array.from(atob(event.data), (letter) => letter.charCodeAt(0)));
+    onEvent({ data, sampleRate, t }) {
+      if (t === "audio")
+        onSamples(
+          Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0)),
+          sampleRate,
+        );
     },
   });
-  return { wav: new Blob([headOfWav(samples, sampleRate), ...samples]), characterTimesMs, durationSeconds };
-}
-
-/** Of one channel with 16 bits. */
-function headOfWav(samples: readonly Uint8Array[], sampleRate: number): ArrayBuffer {
-  const length = samples.reduce((sum, { byteLength }) => sum + byteLength, 0);
-  const head = new DataView(new ArrayBuffer(44));
-  const write = (offset: number, text: string) =>
-    [...text].forEach((letter, index) => void head.setUint8(offset + index, letter.charCodeAt(0)));
-  write(0, "RIFF");
-  head.setUint32(4, 36 + length, true);
-  write(8, "WAVEfmt ");
-  head.setUint32(16, 16, true);
-  head.setUint16(20, 1, true);
-  head.setUint16(22, 1, true);
-  head.setUint32(24, sampleRate, true);
-  head.setUint32(28, 2 * sampleRate, true);
-  head.setUint16(32, 2, true);
-  head.setUint16(34, 16, true);
-  write(36, "data");
-  head.setUint32(40, length, true);
-  return head.buffer as ArrayBuffer;
+  return { characterTimesMs, durationSeconds };
 }
 
 /** Answers which word of the text is spoken at a time. */

@@ -5,6 +5,7 @@ import { callServerApi, isBackendInReach } from "#client/storage/backend/backend
 import { toast } from "#client/ui/popups/toast.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import type { DeviceSpeech, DeviceSpeechOptions } from "./device_voice.ts";
+import { GrowingSound } from "./growing_sound.ts";
 import { MadeVoices, wordFinder } from "./made_voice.ts";
 import { speechSettings } from "./speech_settings.ts";
 
@@ -25,14 +26,18 @@ export const prepareServerVoice = (text: string, languageIso = "en"): void => ma
 export function speakFromServer(text: string, options: DeviceSpeechOptions = {}): DeviceSpeech {
   const { languageIso = "en", rate = 1, volume = 1 } = options;
   const request = new AbortController();
+  const sound = new GrowingSound();
   let audio: HTMLAudioElement | undefined;
+  let chosen = { rate, volume };
   let isPaused = false;
+  let hasStarted = false;
   let frame = 0;
   const free = () => {
     cancelAnimationFrame(frame);
     audio?.pause();
     if (audio?.src.startsWith("blob:")) URL.revokeObjectURL(audio.src);
     audio?.removeAttribute("src");
+    audio = undefined;
   };
   const finish = (how: "ended" | "failed") => {
     if (request.signal.aborted) return;
@@ -40,37 +45,64 @@ export function speakFromServer(text: string, options: DeviceSpeechOptions = {})
     free();
     options.onEnd?.(how);
   };
-  const play = () => void audio?.play().catch(() => finish("failed"));
-  const begin = (url: string, wordAt?: ReturnType<typeof wordFinder>) => {
-    if (request.signal.aborted) return;
+  // A pause that comes at once refuses it too.
+  const play = () => void audio?.play().catch(() => isPaused || finish("failed"));
+  const applySound = () => {
+    if (audio) Object.assign(audio, { playbackRate: chosen.rate || 1, volume: chosen.volume });
+  };
+  let wordAt: ReturnType<typeof wordFinder> = () => undefined;
+  let lastStart = -1;
+  const begin = (url: string, startSeconds: number, onEnded: () => void) => {
+    free();
     audio = new Audio(url);
-    change({ rate, volume });
-    audio.onplaying = () => options.onStart?.();
-    audio.onended = () => finish("ended");
+    applySound();
+    audio.onplaying = () => {
+      if (!hasStarted) options.onStart?.();
+      hasStarted = true;
+    };
+    audio.onended = onEnded;
     audio.onerror = () => finish("failed");
-    let lastStart = -1;
     const follow = () => {
-      const word = wordAt!(1000 * audio!.currentTime);
+      // A word is known only when all has come.
+      const word = wordAt(1000 * (startSeconds + audio!.currentTime));
       if (word && word.start !== lastStart) options.onWord?.(word.start, word.end);
       lastStart = word?.start ?? lastStart;
       frame = requestAnimationFrame(follow);
     };
-    if (wordAt) follow();
+    follow();
     if (!isPaused) play();
   };
-  const change = (sound: { rate: number; volume: number }) => {
-    if (audio) Object.assign(audio, { playbackRate: sound.rate || 1, volume: sound.volume });
+  const playNext = async () => {
+    const piece = await sound.next();
+    if (request.signal.aborted) return;
+    if (piece) begin(URL.createObjectURL(piece.file), piece.startSeconds, playNext);
+    else finish("ended");
   };
-  madeVoices
-    .load(text, languageIso, request.signal)
-    .then(
-      ({ wav, characterTimesMs }) => begin(URL.createObjectURL(wav), wordFinder(text, characterTimesMs)),
+  const load = async () => {
+    let isFirst = true;
+    try {
+      const voice = await madeVoices.load(text, languageIso, request.signal, (...samples) => {
+        sound.add(...samples);
+        if (isFirst) void playNext();
+        isFirst = false;
+      });
+      wordAt = wordFinder(text, voice.characterTimesMs);
+      sound.end();
+      if (isFirst) finish("failed");
+    } catch (error) {
+      if (request.signal.aborted) return;
+      if (!isFirst) throw error;
       // A server may have only whole recordings, which tell no words.
-      async () => !request.signal.aborted && begin(await fetchTextToSpeechAudioUrl(text, languageIso)),
-    )
-    .catch(() => finish("failed"));
+      const url = await fetchTextToSpeechAudioUrl(text, languageIso);
+      if (!request.signal.aborted) begin(url, 0, () => finish("ended"));
+    }
+  };
+  load().catch(() => finish("failed"));
   return {
-    change,
+    change(next) {
+      chosen = next;
+      applySound();
+    },
     pause() {
       isPaused = true;
       audio?.pause();

@@ -1,3 +1,5 @@
+import { translate } from "#client/runtime/translate.ts";
+
 /** What stands for formatting and says nothing. */
 const SIGNS = /[*_#>`]+/g;
 
@@ -34,16 +36,42 @@ export function speakFormula(latex: string): string {
   return spoken.replace(/\s+/g, " ").trim();
 }
 
-/** A text with formulas between dollar signs, without what only the eye needs. */
-export function speakableText(text: string): string {
-  return text
-    .replace(/\$\$([^$]+)\$\$|\$(?=\S)([^$\n]+)(?<=\S)\$/g, (_, block?: string, inline?: string) =>
-      speakFormula(block ?? inline!),
-    )
-    .replace(SIGNS, "")
-    .replace(/\s+/g, " ")
-    .trim();
+/** Formulas between dollar signs, and what stands around them without a gap. */
+const UNIT = /(?:\$\$[^$]+\$\$|\$(?=\S)[^$\n]+(?<=\S)\$|\S)+/g;
+const FORMULA = /\$\$([^$]+)\$\$|\$(?=\S)([^$\n]+)(?<=\S)\$/g;
+/** In the place of a formula, where only its place matters. */
+export const FORMULA_SIGN = "\uFFFC";
+
+/** A word or a formula as it stands on screen. */
+export interface SpokenUnit {
+  /** Without signs of formatting. */
+  shown: string;
+  /** Where it begins in what is said. */
+  start: number;
 }
+
+/** Of a text with formulas: what a voice says, without what only the eye needs. */
+export function speechOf(text: string): { said: string; units: SpokenUnit[] } {
+  let said = "";
+  const units: SpokenUnit[] = [];
+  for (const [unit] of text.matchAll(UNIT)) {
+    const formulas = unit.replace(FORMULA, (_, block?: string, inline?: string) => speakFormula(block ?? inline!));
+    const own = speakNumber(formulas.replace(SIGNS, "")).trim();
+    if (!own) continue;
+    if (said) said += " ";
+    units.push({ shown: unit.replace(FORMULA, FORMULA_SIGN).replace(SIGNS, ""), start: said.length });
+    said += own;
+  }
+  return { said, units };
+}
+
+export const speakableText = (text: string): string => speechOf(text).said;
+
+/** Voices stumble over this one. */
+const speakNumber = (text: string) =>
+  text.replace(/\b1,000,000(\+)?(?!\d|,|\.\d)/g, (_, plus?: string) =>
+    plus ? translate("one million plus") : translate("one million"),
+  );
 
 const MOST_WORDS = 200;
 

@@ -10,8 +10,9 @@ import { currentSpeech } from "./current_speech.ts";
 import { tellOfMissingVoice, voicesOfDevice } from "./device_voice.ts";
 import { readAloudPlayer } from "./read_aloud_player.ts";
 import { canUseServerVoice } from "./server_voice.ts";
-import { partsOfSpeech, speakableText } from "./speakable_text.ts";
+import { partsOfSpeech, speechOf } from "./speakable_text.ts";
 import { speechSettings } from "./speech_settings.ts";
+import { clearSpokenWord, SpokenWordMark } from "./spoken_word_mark.ts";
 
 let isMounted = false;
 
@@ -22,21 +23,43 @@ interface TextsToRead {
   texts: readonly string[];
   languageIso?: string;
   onText?(index: number): void;
+  showIn?(index: number): Element | null | undefined;
   isPrivate?: boolean;
   needsSpeechSource?: boolean;
   onDone?(): void;
 }
 
-export function readAloud({ texts, languageIso, onText, ...request }: TextsToRead): void {
+export function readAloud({ texts, languageIso, onDone, onText, showIn, ...request }: TextsToRead): void {
   showSpeechControl();
-  const blocks = texts.flatMap((text, index) =>
-    partsOfSpeech(speakableText(text)).map((part, place) => ({
-      text: part,
-      languageIso,
-      onStart: place === 0 ? () => onText?.(index) : undefined,
-    })),
-  );
-  readAloudPlayer.play({ ...request, blocks });
+  clearSpokenWord();
+  const blocks = texts.flatMap((text, index) => {
+    const { said, units } = speechOf(text);
+    let mark: SpokenWordMark | undefined;
+    let length = 0;
+    return partsOfSpeech(said).map((part) => {
+      const start = length;
+      length += part.length;
+      return {
+        text: part,
+        languageIso,
+        onStart() {
+          if (start > 0) return;
+          onText?.(index);
+          const around = showIn?.(index);
+          mark = around ? new SpokenWordMark(around, units) : undefined;
+        },
+        onWord: (offset: number) => mark?.show(start + offset),
+      };
+    });
+  });
+  readAloudPlayer.play({
+    ...request,
+    blocks,
+    onDone() {
+      clearSpokenWord();
+      onDone?.();
+    },
+  });
 }
 
 /** Tells why not. */

@@ -3,9 +3,9 @@ import "./transcript.css";
 import { type Computation, Tracker } from "#client/runtime/tracker.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
 import { takePendingRecordingSeek } from "../player/current_player.ts";
+import { clearSpokenWord, SPOKEN_WORD } from "../speech/spoken_word_mark.ts";
 import { type Following, followPosition } from "./transcript_text.ts";
 
-const HIGHLIGHT = "spoken-word";
 /** How long scrolling may go on after the text has been moved. It is not the reader's then. */
 const OWN_SCROLL_MS = 700;
 
@@ -34,7 +34,7 @@ export class VoiceFollower {
   dispose(): void {
     this.watch.stop();
     this.scroller.removeEventListener("scroll", this.onScroll);
-    CSS.highlights.delete(HIGHLIGHT);
+    clearSpokenWord();
   }
 
   private show(now: number | undefined): void {
@@ -45,8 +45,8 @@ export class VoiceFollower {
     for (const each of paragraphs) each.parentElement!.toggleAttribute("data-spoken", each === paragraph);
     const end = Number(paragraphs[index + 1]?.dataset.seconds ?? Number.POSITIVE_INFINITY);
     const word = paragraph && this.wordIn(paragraph, now!, end);
-    if (word) CSS.highlights.set(HIGHLIGHT, new Highlight(word));
-    else CSS.highlights.delete(HIGHLIGHT);
+    if (word) CSS.highlights.set(SPOKEN_WORD, new Highlight(word));
+    else clearSpokenWord();
     const recordingId = this.player.zibObjectDidInitFrom?._id;
     const isAskedFor = now !== undefined && !!recordingId && takePendingRecordingSeek(recordingId, now) !== undefined;
     this.follow(word ?? paragraph, isAskedFor);

@@ -1,7 +1,8 @@
-import { toString as textOf } from "#client/model/rich_text/rich_text_store.ts";
+import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { ancestorsOf, isDescriptor } from "./card_hierarchy.ts";
@@ -52,6 +53,9 @@ function contextTexts({ item: { cardType, q } }: SpacedRepetitionBase): string[]
   const isAskedFor = isDescriptor(q) && cardType === BACKWARD_CARD_TYPE;
   return context.slice(isLeftOut || isAskedFor ? 1 : 0).map((zib) => textOf(plainLine(zib.key)));
 }
+
+/** A voice says formulas in words. */
+const textOf = (text: RichText) => toStringWithoutMedia(text, { latexDelimiters: true });
 
 const lineText = (zib: ZibObject) => textOf(plainLine(zib.key, zib.value));
 

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect } from "react";
+import { type ReactElement, useEffect, useRef } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -27,7 +27,8 @@ export function CardSpeech({ card, getFace }: CardSpeechProps): ReactElement | n
   );
   const { key } = reading;
   const isAsked = isOn && startsByItself;
-  const read = () => readingAloud().read(reading);
+  const place = useRef<HTMLSpanElement>(null);
+  const read = () => readingAloud().read({ ...reading, showIn: () => place.current?.closest("[data-queue-card]") });
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each side, whatever becomes of its text
   useEffect(() => {
     if (isAsked) read();
@@ -35,16 +36,18 @@ export function CardSpeech({ card, getFace }: CardSpeechProps): ReactElement | n
   }, [key, isAsked]);
   if (!isOn) return null;
   return (
-    <IconButton
-      icon={TextToSpeechIcon}
-      size="small"
-      className="-my-1"
-      label={translate("Read aloud")}
-      onClick={(event) => {
-        // A click on the card reveals it.
-        event.stopPropagation();
-        read();
-      }}
-    />
+    <span ref={place}>
+      <IconButton
+        icon={TextToSpeechIcon}
+        size="small"
+        className="-my-1"
+        label={translate("Read aloud")}
+        onClick={(event) => {
+          // A click on the card reveals it.
+          event.stopPropagation();
+          read();
+        }}
+      />
+    </span>
   );
 }

@@ -60,15 +60,16 @@ export function PdfTextReader({ paneId, pdfZib, firstPage }: PdfTextReaderProps)
         all.findIndex((each) => each.place === place),
       ),
     );
+    const paragraphOf = (index: number) => scroller.current?.querySelector(`[data-place="${left[index]?.place}"]`);
     readingAloud().read({
       key,
       label: pdfZib.getKeyAsString(),
       texts: left.map(({ text }) => text),
       onText(index) {
         setSpoken(left[index]?.place);
-        const element = scroller.current?.querySelector(`[data-place="${left[index]?.place}"]`);
-        element?.scrollIntoView({ block: "nearest", behavior: "smooth" });
+        paragraphOf(index)?.scrollIntoView({ block: "nearest", behavior: "smooth" });
       },
+      showIn: paragraphOf,
       onDone: () => setSpoken(undefined),
     });
   };
