@@ -4,7 +4,9 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { BookFilledIcon } from "#client/ui/icons/icons.ts";
+import { courseScope } from "#client/ui/registries/course_scope.ts";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { provide } from "#libs/shared/service.ts";
 import { learningSession } from "./session/session_store.ts";
@@ -18,6 +20,12 @@ export function provideCourses(): void {
     },
     appendActivity: learningSession.appendActivity,
     awardXP: async (count) => (await import("./timer/timer_store.ts")).studyTimer.awardXP(count),
+  });
+  const loadScope = () => import("./scope/scope_menu.tsx");
+  provide(courseScope, {
+    Menu: lazyComponent(async () => (await loadScope()).CourseScopeMenu),
+    Matches: lazyComponent(async () => (await loadScope()).CourseScopeMatches),
+    rulesForQuiz: async (source) => (await import("./scope/quiz_rules.ts")).getCourseRulesForQuiz(source),
   });
   sourceAdded.addListener(async ({ source, ...read }) => {
     if (Tracker.nonreactive(isAiTutorEnabled)) {

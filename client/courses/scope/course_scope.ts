@@ -5,6 +5,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import type { CourseScopeRule } from "#client/ui/registries/course_scope.ts";
 import { isCourse } from "../record/course_items.ts";
 
 /** To what a rule about a source belongs: its course, else its folder, else the source itself. */
@@ -14,17 +15,6 @@ export interface CourseScope {
   kind: "course" | "folder" | "pdf";
   /** Whose rules count for the source, the nearest first. */
   ruleZibIds: readonly string[];
-}
-
-/** What a course does not ask for. Questions about it are skipped. */
-export interface CourseScopeRule {
-  categoryId?: string;
-  text: string;
-  /** From which it was made. */
-  sourceQuestion: string;
-  /** The lesson in which it was made. */
-  lessonKey?: string;
-  source?: "quiz";
 }
 
 const { INTERACTIVE_LEARN_SCOPE_RULES: RULES } = ZibFieldKeys;

@@ -1,9 +1,8 @@
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
+import type { AskedQuestion } from "#client/ui/registries/course_scope.ts";
 import { categoriesToOffer } from "./scope_categories.ts";
-
-export type AskedQuestion = { question: string; answer: string };
 
 export interface MatchedRule {
   text: string;

@@ -1,4 +1,4 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useEffect, useState } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
@@ -8,32 +8,30 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { SkipIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { addCourseScopeRule, type CourseScope, type CourseScopeRule, resolveCourseScope } from "./course_scope.ts";
+import type {
+  CourseScopeMatchesProps,
+  CourseScopeMenuProps,
+  CourseScopeRule,
+} from "#client/ui/registries/course_scope.ts";
+import { addCourseScopeRule, type CourseScope, resolveCourseScope } from "./course_scope.ts";
 import { courseScopeCategories } from "./scope_categories.ts";
 import { suggestCourseScopeCategories } from "./scope_matching.ts";
-
-interface CourseScopeMenuProps {
-  /** What the question is about. */
-  sourceId: string;
-  question: string;
-  answer: string;
-  lessonKey?: string;
-  ruleSource?: CourseScopeRule["source"];
-  /** Without a label. */
-  compact?: boolean;
-  onSkip(): void;
-  onRuleSaved?(rule: CourseScopeRule): void;
-}
+import { useCourseScopeFieldMatches } from "./use_scope_matches.ts";
 
 /** "Don’t need to know this for my course": skips a question, and those like it from now on. */
 export function CourseScopeMenu({ compact, sourceId, ...asked }: CourseScopeMenuProps): ReactElement | null {
-  const scope = useAsync(async () => {
-    const source = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(sourceId);
-    return source && resolveCourseScope(source).catch(reportFailure);
-  }, [sourceId]);
+  const scope = useCourseScope(sourceId);
   const [categoryIds, setCategoryIds] = useState<readonly string[]>([]);
   if (!scope) return null;
-  const { answer, lessonKey, onRuleSaved, onSkip, question, ruleSource } = asked;
+  const {
+    answer,
+    lessonKey,
+    onRuleSaved,
+    onSkip,
+    question,
+    ruleSource,
+    tellSaved = showSaved(scope, lessonKey !== undefined),
+  } = asked;
   const suggest = async () => {
     const source = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(sourceId);
     const args = { question, answer, courseName: scope.courseName };
@@ -45,7 +43,7 @@ export function CourseScopeMenu({ compact, sourceId, ...asked }: CourseScopeMenu
     const undo = addCourseScopeRule(scope, rule);
     onSkip();
     onRuleSaved?.(rule);
-    tellSaved(scope, label, lessonKey !== undefined, undo);
+    tellSaved({ scopeName: scope.courseName, rule: label, undo });
   };
   const categories = courseScopeCategories().filter(({ id }) => categoryIds.includes(id));
   const options: MenuEntry[] = [
@@ -62,22 +60,48 @@ export function CourseScopeMenu({ compact, sourceId, ...asked }: CourseScopeMenu
   );
 }
 
-function tellSaved({ courseName, kind }: CourseScope, rule: string, isInLesson: boolean, undo: () => void): void {
-  const consequence = {
-    course: translate("Lessons in this course won’t ask about: {{rule}}", { rule }),
-    folder: translate("Lessons in this folder won’t ask about: {{rule}}", { rule }),
-    pdf: translate("Lessons from this source won’t ask about: {{rule}}", { rule }),
-  }[kind];
-  const lines = [
-    translate("Saved to {{scope}}", { scope: courseName }),
-    consequence,
-    isInLesson && translate("Matching questions later in this lesson will offer to skip."),
-  ];
-  const run = trackClick("activity", "CourseScopeMenu", "onClick:control", undo);
-  toast.success(lines.filter(Boolean).join("\n"), { action: { label: translate("Undo"), run } });
+const showSaved =
+  ({ kind }: CourseScope, isInLesson: boolean): NonNullable<CourseScopeMenuProps["tellSaved"]> =>
+  ({ rule, scopeName, undo }) => {
+    const consequence = {
+      course: translate("Lessons in this course won’t ask about: {{rule}}", { rule }),
+      folder: translate("Lessons in this folder won’t ask about: {{rule}}", { rule }),
+      pdf: translate("Lessons from this source won’t ask about: {{rule}}", { rule }),
+    }[kind];
+    const lines = [
+      translate("Saved to {{scope}}", { scope: scopeName }),
+      consequence,
+      isInLesson && translate("Matching questions later in this lesson will offer to skip."),
+    ];
+    const run = trackClick("activity", "CourseScopeMenu", "onClick:control", undo);
+    toast.success(lines.filter(Boolean).join("\n"), { action: { label: translate("Undo"), run } });
+  };
+
+/** Nothing until it is known. */
+function useCourseScope(sourceId: string): CourseScope | undefined {
+  return useAsync(async () => {
+    try {
+      const source = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(sourceId);
+      return source && (await resolveCourseScope(source));
+    } catch (error) {
+      console.error("Loading the quiz course scope failed", error);
+      return undefined;
+    }
+  }, [sourceId]);
 }
 
-function reportFailure(error: unknown): undefined {
-  console.error("Loading the quiz course scope failed", error);
-  return undefined;
+/** Draws nothing: skips the questions that the course does not ask for, and tells of them. */
+export function CourseScopeMatches(props: CourseScopeMatchesProps): null {
+  const { enabled, fields, lessonKey, onAutoSkip, onMatches, sourceId, test } = props;
+  const scope = useCourseScope(sourceId);
+  const matches = useCourseScopeFieldMatches({ scope, fields, lessonKey, enabled });
+  useEffect(() => onMatches?.(matches), [matches, onMatches]);
+  useEffect(() => {
+    const fieldId = test?.phase === "testing" && !test.activeResult && test.activeField?.id;
+    if (!fieldId || !enabled || !matches.autoSkipIds.has(fieldId)) return;
+    test.recordResult(fieldId, { studentAnswer: "", skipped: true });
+    test.next();
+    onAutoSkip?.(fieldId);
+  });
+  return null;
 }

@@ -1,21 +1,15 @@
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { type CourseScope, type CourseScopeRule, rulesInForce } from "./course_scope.ts";
+import type { AskedField, CourseScopeRule, ScopeFieldMatches } from "#client/ui/registries/course_scope.ts";
+import { type CourseScope, rulesInForce } from "./course_scope.ts";
 import { courseScopeCategories } from "./scope_categories.ts";
-import { type AskedQuestion, type MatchedRule, matchCourseScopeRules } from "./scope_matching.ts";
-
-export interface ScopeFieldMatches {
-  /** Questions that the user need not see. */
-  autoSkipIds: ReadonlySet<string>;
-  /** Covered only by what was said in this lesson: the user may still want them. */
-  lessonRuleByFieldId: ReadonlyMap<string, CourseScopeRule>;
-}
+import { type MatchedRule, matchCourseScopeRules } from "./scope_matching.ts";
 
 interface ScopeMatchOptions {
   scope: CourseScope | undefined;
-  fields: readonly (AskedQuestion & { id: string })[];
+  fields: readonly AskedField[];
   lessonKey?: string;
   enabled: boolean;
 }
@@ -52,7 +46,10 @@ export function useCourseScopeFieldMatches({
       isWanted = false;
     };
   }, [request, scope]);
-  return sortMatches(found.request === request ? found.matches : new Map(), rules, lessonKey);
+  return useMemo(
+    () => sortMatches(found.request === request ? found.matches : new Map(), rules, lessonKey),
+    [found, request, rules, lessonKey],
+  );
 }
 
 export function sortMatches(
