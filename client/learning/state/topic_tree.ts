@@ -35,23 +35,35 @@ export function buildTopicTree(outlineText: readonly string[]): TopicProgressNod
 export const topicTreeOf = (section: Pick<LearnPdfSection, "outlineText" | "topicProgressTree">): TopicProgressNode =>
   section.topicProgressTree ?? buildTopicTree(section.outlineText);
 
+interface OutlineLine {
+  line: string;
+  /** What a bullet says that counts. */
+  text?: string;
+  /** Of the leaf that it counts for, "" where there are no headings. A heading has its own. */
+  topicPath: string;
+}
+
+export function listOutlineLines(outlineText: readonly string[]): OutlineLine[] {
+  const { tree, lines } = walkOutline(outlineText);
+  const pathsByTopic = pathsOfTopics(tree);
+  return lines.map(({ line, text, topic }) => {
+    let counted = topic;
+    while (text && counted.subtopics.length > 0) counted = counted.subtopics[0]!;
+    return { line, text, topicPath: pathsByTopic.get(counted) ?? "" };
+  });
+}
+
 export interface OutlineBullet {
   /** As prompts cite it. */
   number: number;
   text: string;
-  /** Of the topic that it counts for, "" where there are no headings. */
   topicPath: string;
 }
 
-export function listOutlineBullets(outlineText: readonly string[]): OutlineBullet[] {
-  const { tree, bullets } = walkOutline(outlineText);
-  const pathsByTopic = pathsOfTopics(tree);
-  return bullets.map(({ text, topic }, index) => {
-    let leaf = topic;
-    while (leaf.subtopics.length > 0) leaf = leaf.subtopics[0]!;
-    return { number: index + 1, text, topicPath: pathsByTopic.get(leaf) ?? "" };
-  });
-}
+export const listOutlineBullets = (outlineText: readonly string[]): OutlineBullet[] =>
+  listOutlineLines(outlineText)
+    .flatMap(({ text, topicPath }) => (text ? { text, topicPath } : []))
+    .map((bullet, index) => ({ ...bullet, number: index + 1 }));
 
 /** By the number of the bullet. */
 export function mapOutlineBulletsToTopicNodes(
@@ -168,8 +180,7 @@ export function withCarriedMastery(
 function walkOutline(outlineText: readonly string[]) {
   const tree = newTopic("");
   const open = [{ level: 0, topic: tree }];
-  const bullets: { text: string; topic: TopicProgressNode }[] = [];
-  for (const line of outlineText) {
+  const lines = outlineText.map((line) => {
     const level = getHeaderLevel(line);
     const title = level > 0 && titleOfHeader(line);
     if (title) {
@@ -177,10 +188,10 @@ function walkOutline(outlineText: readonly string[]) {
       const topic = newTopic(title);
       open.at(-1)!.topic.subtopics.push(topic);
       open.push({ level, topic });
-    } else if (readDashBullet(line) && !isPagesBulletLine(line)) {
-      const text = getLearnPdfOutlineBulletText(line);
-      if (text) bullets.push({ text, topic: open.at(-1)!.topic });
     }
-  }
-  return { tree, bullets };
+    const isCited = !title && readDashBullet(line) && !isPagesBulletLine(line);
+    const text = (isCited && getLearnPdfOutlineBulletText(line)) || undefined;
+    return { line, text, topic: open.at(-1)!.topic };
+  });
+  return { tree, lines };
 }

@@ -1,0 +1,39 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { service } from "#libs/shared/service.ts";
+
+/** An entry of a PDF's own table of contents. */
+export interface PdfBookmark {
+  title: string;
+  /** From 1. Nothing where it leads to no page of the file. */
+  page?: number;
+  entries: PdfBookmark[];
+}
+
+/** A PDF that somebody reads for its text. To be closed. */
+export interface ReadablePdf {
+  pageCount: number;
+  /** In the order asked for. */
+  readPages(pageNumbers: readonly number[]): Promise<string[]>;
+  readBookmarks(): Promise<PdfBookmark[]>;
+  /** The program that has written the file. */
+  readProducer(): Promise<string | undefined>;
+  /** How the pages are numbered in print, where the file says so. */
+  readPageLabels(): Promise<string[] | undefined>;
+  close(): void;
+}
+
+/** The readers of files, recordings and web pages. Nothing can be read without them. */
+export const sourceReading = service<{
+  openPdf?(source: ZibObject): Promise<ReadablePdf>;
+  /** Has a server recognise the text. A copy with it takes the place of the file. */
+  recogniseText?(source: ZibObject): Promise<void>;
+  readTranscript?(source: ZibObject): Promise<string>;
+  openAtPage(source: ZibObject, page: number): Promise<void>;
+}>("sourceReading", { openAtPage: (source) => source.zoomIntoZib() });
+
+/** Where the panel of a source stands: beside it. */
+export const learningPlace = service<{
+  /** Shows the source too, if it is on no screen. */
+  open(sourceId: string): Promise<void>;
+  close(): void;
+}>("learningPlace", { async open() {}, close() {} });

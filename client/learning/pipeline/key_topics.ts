@@ -1,0 +1,88 @@
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfKeyTopic, LearnPdfSection } from "#client/records/learning_source.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { changeSection, learnPdfPageGetSectionById } from "../state/sections.ts";
+import { learnPdfPageGetState } from "../state/source_state.ts";
+import { getSkippedPaths, isUnderPath, listOutlineLines, topicTreeOf } from "../state/topic_tree.ts";
+import { runLearningPrompt } from "./learning_prompt.ts";
+
+const MOST_TOPICS = 6;
+
+/** The outline of a section without the topics that the person has skipped. */
+export function outlineOfWantedTopics(section: Pick<LearnPdfSection, "outlineText" | "topicProgressTree">): string[] {
+  const skipped = getSkippedPaths(topicTreeOf(section));
+  return listOutlineLines(section.outlineText)
+    .filter(({ topicPath }) => !isUnderPath(topicPath, skipped))
+    .map(({ line }) => line);
+}
+
+/** What key topics and questions are written from. It is kept with the section: one that has it can be made anew. */
+export async function prepareLearnPdfSectionText(
+  source: ZibObject,
+  sectionId: string,
+  sourceSummaryInput: string,
+): Promise<string> {
+  const text = sourceSummaryInput.trim();
+  const section = await learnPdfPageGetSectionById(source._id, sectionId);
+  if (text && section && section.promptPipelineCache?.sourceSummaryInput !== text) {
+    await changeSection(source._id, sectionId, (old) => ({
+      ...old,
+      promptPipelineCache: { ...old.promptPipelineCache, sourceSummaryInput: text },
+    }));
+  }
+  return text;
+}
+
+/** Asks once. A call that fails is no answer: the next opening asks again, and what was there stays. */
+export async function ensureLearnPdfSectionKeyTopics(
+  source: ZibObject,
+  section: LearnPdfSection,
+  { forceRegenerate = false } = {},
+): Promise<readonly LearnPdfKeyTopic[]> {
+  const { sectionId } = section;
+  const stored = await learnPdfPageGetSectionById(source._id, sectionId);
+  const known = stored?.keyTopics ?? [];
+  if (!forceRegenerate && (known.length > 0 || stored?.keyTopicsExtractionFailed)) return known;
+  const text = await prepareLearnPdfSectionText(source, sectionId, outlineOfWantedTopics(section).join("\n"));
+  if (!text) return [];
+  try {
+    const { output } = await runLearningPrompt(source, {
+      promptName: "extract_key_topics",
+      promptVersion: 1,
+      args: {
+        text: `SECTION TITLE: ${section.title}\n\nSECTION OUTLINE:\n${text}`,
+        languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
+      },
+      dontReadCache:
+        forceRegenerate || (await learnPdfPageGetState(source._id))?.bypassAiCacheAfterRegeneration === true,
+    });
+    const keyTopics = readKeyTopics(output);
+    await changeSection(source._id, sectionId, ({ keyTopicsExtractionFailed: _failed, ...old }) =>
+      keyTopics.length > 0 ? { ...old, keyTopics } : { ...old, keyTopicsExtractionFailed: true },
+    );
+    return keyTopics;
+  } catch (error) {
+    reportErrorToSentry("PDF section topics extraction failed", { extra: { sectionId } }, error);
+    if (forceRegenerate) throw error;
+    return known;
+  }
+}
+
+/** Of lines such as "1. Osmosis — Water moves". */
+export function readKeyTopics(output: string): LearnPdfKeyTopic[] {
+  const topics = new Map<string, LearnPdfKeyTopic>();
+  for (const line of output.split("\n")) {
+    const text = line
+      .trim()
+      .replace(/^\d+[.)]\s*/, "")
+      .replace(/^[-*]\s*/, "");
+    const [, term = "", definition = ""] = /^(.*?)\s*[—-]\s+(.*)$/.exec(text) ?? /^(.*?):\s+(.*)$/.exec(text) ?? [];
+    const key = term.trim().toLowerCase();
+    if (!key || !definition.trim() || topics.has(key)) continue;
+    topics.set(key, { term: term.trim(), definition: definition.trim() });
+    if (topics.size === MOST_TOPICS) break;
+  }
+  return [...topics.values()];
+}

@@ -1,0 +1,93 @@
+import { getStandardAiErrorMessage } from "#client/ai_calls/calls/ai_call_error.ts";
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { isAiCallError } from "./learning_prompt.ts";
+import { EmptySourceError, makeStudyPlan, type PlanRequest, type PlanStep } from "./study_plan.ts";
+
+export type PlanRunState =
+  | { type: PlanStep }
+  | { type: "asking_language"; detected: string; choose(iso: string): void }
+  | { type: "elsewhere" }
+  | { type: "regenerating" }
+  | { type: "error"; message: string; isSourceEmpty: boolean; failedStep?: PlanStep };
+
+/** A run takes minutes. It belongs to the window, whatever is on screen there, and ends with it. */
+const statesBySource = new ReactiveMap<string, PlanRunState>("learnPdfPlanRuns");
+
+/** Reactive. Nothing while nobody works on a plan for the source. */
+export const planRunOf = (zibId: string): PlanRunState | undefined => statesBySource.get(zibId);
+
+const lockName = (zibId: string) => `learnPdf.${zibId}`;
+const isAtWork = (zibId: string) => {
+  const state = statesBySource.getNonReactive(zibId);
+  return state !== undefined && state.type !== "error";
+};
+
+export async function startStudyPlan(
+  source: ZibObject,
+  options: Pick<PlanRequest, "replacesOld" | "skipImportanceFilter"> = {},
+): Promise<void> {
+  await runAlone(source, { type: "loading" }, () => {
+    return makeStudyPlan({
+      ...options,
+      source,
+      onStep: (type) => statesBySource.set(source._id, { type }),
+      askLanguage: (detected) => askLanguage(source._id, detected),
+    });
+  });
+}
+
+/** One run for each source, in all windows. */
+export async function runAlone(source: ZibObject, first: PlanRunState, run: () => Promise<void>): Promise<void> {
+  const zibId = source._id;
+  if (isAtWork(zibId)) return;
+  statesBySource.set(zibId, first);
+  await navigator.locks.request(lockName(zibId), { ifAvailable: true }, async (lock) => {
+    if (!lock) return;
+    try {
+      await run();
+      statesBySource.delete(zibId);
+    } catch (error) {
+      statesBySource.set(zibId, toWorkflowErrorState(error, statesBySource.getNonReactive(zibId)));
+    }
+  });
+  if (statesBySource.getNonReactive(zibId) === first) await waitForOtherWindow(zibId);
+}
+
+/** Shows that another window works on the plan, until it has ended. */
+export async function noticeOtherWindow(zibId: string): Promise<void> {
+  if (isAtWork(zibId)) return;
+  const { held = [] } = await navigator.locks.query();
+  if (held.some(({ name }) => name === lockName(zibId)) && !isAtWork(zibId)) await waitForOtherWindow(zibId);
+}
+
+async function waitForOtherWindow(zibId: string): Promise<void> {
+  statesBySource.set(zibId, { type: "elsewhere" });
+  await navigator.locks.request(lockName(zibId), () => statesBySource.delete(zibId));
+}
+
+export const forgetFailedRun = (zibId: string): void => {
+  if (!isAtWork(zibId)) statesBySource.delete(zibId);
+};
+
+async function askLanguage(zibId: string, detected: string): Promise<void> {
+  const chosen = await new Promise<string>((choose) => {
+    statesBySource.set(zibId, { type: "asking_language", detected, choose });
+  });
+  await UserDataStore.overrideAiGenerationLanguage.set(chosen, NOT_FOR_UNDO);
+}
+
+function toWorkflowErrorState(error: unknown, failed: PlanRunState | undefined): PlanRunState {
+  const failedStep = failed && isStep(failed) ? failed.type : undefined;
+  reportErrorToSentry("PDF study plan workflow failed", { extra: { failedStateType: failedStep } }, error);
+  const ownMessage = error instanceof Error ? error.message : translate("Failed to generate outline");
+  const message = isAiCallError(error) ? getStandardAiErrorMessage(error) : ownMessage;
+  return { type: "error", message, isSourceEmpty: error instanceof EmptySourceError, failedStep };
+}
+
+const isStep = (state: PlanRunState): state is { type: PlanStep } =>
+  !["asking_language", "elsewhere", "error", "regenerating"].includes(state.type);

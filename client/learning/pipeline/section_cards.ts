@@ -1,0 +1,141 @@
+import { conceptGroupsOf, type GeneratedCardItem, getCardTargetRange } from "#client/ai/cards/generated_cards.ts";
+import { saveGeneratedCards } from "#client/ai/cards/save_cards.ts";
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { createChildZib } from "#client/model/zib/new_zib.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { buildNumberedOutlineForLinking } from "../outline/numbered_outline.ts";
+import { changeSection, learnPdfPageGetSectionById } from "../state/sections.ts";
+import { learnPdfPageGetState } from "../state/source_state.ts";
+import { listOutlineBullets } from "../state/topic_tree.ts";
+import { outlineOfWantedTopics } from "./key_topics.ts";
+import { runLearningPrompt } from "./learning_prompt.ts";
+
+const { AIGeneratedFlashcardSection } = BuiltInPowerupCode;
+
+/** While cards are written, by section. Whoever asks again meanwhile waits for the same ones. */
+const runsBySection = new ReactiveMap<string, Promise<ZibObject | undefined>>("learnPdfCardRuns");
+
+/** Reactive. */
+export const areCardsBeingWritten = (sectionId: string): boolean => runsBySection.has(sectionId);
+
+/** Opens the cards of a section for practice. They are written first where there are none. */
+export async function runLearnPdfFlashcardsForSection({
+  source,
+  section,
+  shouldOpenFlashcardQueue = true,
+}: {
+  source: ZibObject;
+  section: Pick<LearnPdfSection, "sectionId">;
+  shouldOpenFlashcardQueue?: boolean;
+}): Promise<ZibObject | undefined> {
+  const deck = (await findDeck(source, section.sectionId)) ?? (await writeOnce(source, section.sectionId));
+  if (deck && shouldOpenFlashcardQueue) await practiseDeck(deck);
+  return deck;
+}
+
+/** What is due, or everything when nothing is. */
+export async function practiseDeck(deck: ZibObject): Promise<void> {
+  const due = await deck.allCardsInDeck({ onlyDueCards: true });
+  if (due.length > 0) deck.practiceWithSRS();
+  else deck.practiceAll();
+}
+
+async function findDeck(source: ZibObject, sectionId: string): Promise<ZibObject | undefined> {
+  const section = await learnPdfPageGetSectionById(source._id, sectionId);
+  const deck = await getZibCollection(source.owner).findOneAsync(section?.flashcardsDocZibId);
+  return deck && (await deck.allCardIdsInDeck()).length > 0 ? deck : undefined;
+}
+
+function writeOnce(source: ZibObject, sectionId: string): Promise<ZibObject | undefined> {
+  const running = runsBySection.getNonReactive(sectionId);
+  if (running) return running;
+  // Another window may be at it. What it has made is found then.
+  const run = navigator.locks
+    .request(`learnPdfCards.${sectionId}`, async () => {
+      return (await findDeck(source, sectionId)) ?? (await write(source, sectionId));
+    })
+    .finally(() => runsBySection.delete(sectionId));
+  runsBySection.set(sectionId, run);
+  return run;
+}
+
+async function write(source: ZibObject, sectionId: string): Promise<ZibObject | undefined> {
+  const section = await learnPdfPageGetSectionById(source._id, sectionId);
+  if (!section) return undefined;
+  const input = buildNumberedOutlineForLinking(outlineOfWantedTopics(section));
+  const [minCardTarget, maxCardTarget] = getCardTargetRange("balanced", listOutlineBullets(section.outlineText).length);
+  const { output, wasCut } = await runLearningPrompt(source, {
+    promptName: "learn_pdf_generate_flashcards",
+    promptVersion: 1,
+    args: {
+      input,
+      // Each of these becomes one line, which names the bullets that it was made of.
+      enableQuestionAnswer: true,
+      enableMultilineCard: true,
+      enableCloze: true,
+      enableConcept: false,
+      enableDescriptor: false,
+      levelOfDetail: "balanced",
+      minCardTarget,
+      maxCardTarget,
+      languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
+      includeCitations: true,
+      customInstructions: "",
+    },
+    errorHandlers: {},
+    dontReadCache: (await learnPdfPageGetState(source._id))?.bypassAiCacheAfterRegeneration,
+  });
+  const written = conceptGroupsOf(output, { isWhole: !wasCut }).flatMap(({ concept, flashcards }) =>
+    flashcards
+      .filter(({ type }) => type === "question_answer" || type === "multiline" || type === "cloze")
+      .map((card): GeneratedCardItem => ({ concept, card, sectionIndex: "1", sectionTitle: "" })),
+  );
+  const isPruned = ({ card }: GeneratedCardItem) => card.priority?.startsWith("BAD_") === true;
+  const cards = written.filter((item) => !isPruned(item));
+  if (cards.length === 0) throw new Error(translate("AI has written no flashcards for this section."));
+
+  const deck = await saveDeck(source, section, cards);
+  const prunedAs = (priority: string) => written.filter(({ card }) => card.priority === priority);
+  await changeSection(source._id, sectionId, (old) => ({
+    ...old,
+    flashcardsDocZibId: deck._id,
+    progress: { ...old.progress, didFlashcards: true },
+    storedPrunedFlashcards: {
+      badNotExtremelyUsefulCards: prunedAs("BAD_NOT_EXTREMELY_USEFUL"),
+      badDoesntNeedMemoryCards: prunedAs("BAD_DOESNT_NEED_MEMORY"),
+    },
+  }));
+  await makeCardsOfNewLines(source.owner);
+  return deck;
+}
+
+/** A document of its own among the notes on the source, in one step for undo. */
+async function saveDeck(
+  source: ZibObject,
+  { title }: LearnPdfSection,
+  cards: readonly GeneratedCardItem[],
+): Promise<ZibObject> {
+  const [notes = source] = await source.documentsThisIsASourceOfAsync();
+  return writeGuarantee("saveLearnPdfCards", async () => {
+    const deck = await createChildZib(notes, {
+      [ZibFieldKeys.KEY]: [translate("Flashcards for {{title}}", { title })],
+      [ZibFieldKeys.APPLIED_POWERUPS]: { [AIGeneratedFlashcardSection]: { v: true } },
+    });
+    await deck.setIsDocument(true);
+    const lines = await saveGeneratedCards(cards, { parent: deck });
+    for (const [index, line] of lines.entries()) {
+      const outlineBulletNumbers = (cards[index]!.card.citation?.match(/\d+/g) ?? []).map(Number);
+      await line.update({ [ZibFieldKeys.LEARN_PDF_SOURCE_INFO]: { pdfId: source._id, outlineBulletNumbers } });
+    }
+    return deck;
+  });
+}

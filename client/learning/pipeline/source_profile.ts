@@ -1,0 +1,125 @@
+import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
+import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
+import {
+  getAiGenerationLanguage,
+  getLanguageSpecForConfiguredUserDataStoreLanguage,
+} from "#client/ai_calls/calls/language_spec.ts";
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSourceClassification } from "#client/records/learning_source.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { getInterfaceLanguageCode } from "#client/runtime/translate.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { runLearningPrompt } from "./learning_prompt.ts";
+
+/** What kind of text a source is, and in which language. */
+
+export const studyMaterialClassifications: readonly LearnPdfSourceClassification[] = [
+  "LECTURE_NOTES",
+  "TEXTBOOK",
+  "LECTURE_SLIDES",
+  "EXAM_STUDY_GUIDE",
+];
+
+const classificationsByChoice: Record<string, LearnPdfSourceClassification> = {
+  list_of_lectures: "LIST_OF_LECTURES",
+  lecture_notes: "LECTURE_NOTES",
+  textbook: "TEXTBOOK",
+  lecture_slides: "LECTURE_SLIDES",
+  exam_study_guide: "EXAM_STUDY_GUIDE",
+  exam_topics: "EXAM_STUDY_GUIDE",
+  existing_flashcards: "EXISTING_FLASHCARDS",
+  existing_multiple_choice_quiz: "EXISTING_MULTIPLE_CHOICE_QUIZ",
+  practice_exam: "PRACTICE_EXAM",
+  past_exam: "PAST_EXAM",
+  homework: "HOMEWORK",
+  generic_syllabus: "GENERIC_SYLLABUS",
+  nonsense: "NONSENSE",
+  unclear: "UNCLEAR",
+};
+
+export const isSyllabusLikeClassification = (classification: LearnPdfSourceClassification | undefined): boolean =>
+  classification === "GENERIC_SYLLABUS" || classification === "LIST_OF_LECTURES";
+
+export const isExistingQuestionsClassification = (classification: LearnPdfSourceClassification | undefined): boolean =>
+  ["PRACTICE_EXAM", "EXISTING_MULTIPLE_CHOICE_QUIZ", "EXISTING_FLASHCARDS"].includes(classification ?? "");
+
+const questionKinds: Partial<Record<LearnPdfSourceClassification, "quiz" | "practice_exam" | "past_exam">> = {
+  EXISTING_MULTIPLE_CHOICE_QUIZ: "quiz",
+  PRACTICE_EXAM: "practice_exam",
+  PAST_EXAM: "past_exam",
+};
+export const existingQuestionsKindOfClassification = (classification: LearnPdfSourceClassification) =>
+  questionKinds[classification];
+
+/** Of the first source that somebody has learnt from. */
+const onboardingFirstPdfClassification = createSetting<LearnPdfSourceClassification | null>({
+  key: "onboardingFirstPdfClassification",
+  syncType: SettingSyncType.Sync,
+  defaultValue: null,
+});
+
+const WORDS_SENT = 1000;
+const MOST_SIGNS_SENT = 59_999;
+
+/** A failure is told, and counts as "UNCLEAR". Nothing for an answer that nobody knows. */
+export async function classifyLearnPdfSourceText(
+  source: ZibObject,
+  text: string,
+  { recordFirstPdfClassification = true } = {},
+): Promise<LearnPdfSourceClassification | undefined> {
+  const words = text.match(/\S+/g);
+  if (!words) return "NONSENSE";
+  try {
+    const { answers } = await runAIDecisionCallAsync({
+      promptName: "learn_pdf_source_profile",
+      feature: AiFeature.LearnPDF,
+      args: {
+        topicTitle: "",
+        sourceText: words.slice(0, WORDS_SENT).join(" ").slice(0, MOST_SIGNS_SENT),
+        languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
+      },
+      about: [source],
+    });
+    const choice = answers.document_type?.choice ?? "";
+    const classification = Object.hasOwn(classificationsByChoice, choice) ? classificationsByChoice[choice] : undefined;
+    if (classification && recordFirstPdfClassification && !onboardingFirstPdfClassification.getNonReactive()) {
+      await onboardingFirstPdfClassification.set(classification, NOT_FOR_UNDO);
+    }
+    return classification;
+  } catch (error) {
+    reportErrorToSentry("PDF text classification failed", { extra: { inputLength: text.length } }, error);
+    toast.error(messageOf(error));
+    return "UNCLEAR";
+  }
+}
+
+/** A code of `AiLanguages`. Nothing where no language can be told. */
+export async function detectLanguageOfText(source: ZibObject, text: string): Promise<string | undefined> {
+  if (!text.trim()) return undefined;
+  const { output } = await runLearningPrompt(source, {
+    promptName: "detect_language_of_text",
+    promptVersion: 1,
+    args: {
+      text: text.slice(0, 1000),
+      languageCodes: AiLanguages.map(({ iso, name }) => `${iso} (${name})`).join("\n"),
+    },
+  });
+  const code = output.trim().toLowerCase();
+  return AiLanguages.find(({ iso }) => iso === code)?.iso;
+}
+
+/** In which AI writes for somebody who has chosen none: that of the interface. */
+export function getEffectiveStudyLanguage(): string {
+  const ofInterface = getInterfaceLanguageCode().split("-")[0]!.toLowerCase();
+  const known = AiLanguages.some(({ iso }) => iso === ofInterface) ? ofInterface : "en";
+  return Tracker.nonreactive(getAiGenerationLanguage) ?? known;
+}
+
+/** Only somebody who has never chosen one is asked. */
+export const shouldAskStudyLanguage = (detected: string): boolean =>
+  !Tracker.nonreactive(getAiGenerationLanguage) && detected !== getEffectiveStudyLanguage();

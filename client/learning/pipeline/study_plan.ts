@@ -1,0 +1,253 @@
+import { AiPipelineError } from "#client/ai_calls/calls/ai_call_error.ts";
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { LearnPdfChapter, LearnPdfSection, LearnPdfState } from "#client/records/learning_source.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { sourceReading } from "../needs.ts";
+import { countBulletsInOutline, extractBulletTextsForImportantInfoFilter } from "../outline/numbered_outline.ts";
+import { getFileTextForSourceFile, withPdf } from "../source_text/source_text.ts";
+import { getLearnPdfTextLayerVerdict } from "../source_text/text_layer.ts";
+import { learnPdfPageGetSectionsInOrder } from "../state/sections.ts";
+import { sourceRevisionOf } from "../state/source_revision.ts";
+import {
+  learnPdfPageGetState,
+  learnPdfPageSetClassification,
+  learnPdfPageSetGeneratedContent,
+} from "../state/source_state.ts";
+import { findChapters, localizeChapterTitles } from "./chapters.ts";
+import { runLearningPrompt } from "./learning_prompt.ts";
+import { cutIntoSections } from "./plan_sections.ts";
+import { fillMissingSectionPages } from "./section_pages.ts";
+import { classifyLearnPdfSourceText, detectLanguageOfText, shouldAskStudyLanguage } from "./source_profile.ts";
+import { SourceWords } from "./source_words.ts";
+import { clearLearnPdfGeneratedContentCaches, getLearnPdfStudyGoalFromInferredClass } from "./study_goal.ts";
+
+export const planSteps = [
+  "loading",
+  "extracting_text",
+  "detecting_language",
+  "classifying_content",
+  "generating_outline",
+  "filtering_outline",
+  "organizing_sections",
+] as const;
+export type PlanStep = (typeof planSteps)[number];
+
+export interface PlanRequest {
+  source: ZibObject;
+  /** The old plan gives way to the new one, once that is whole. Else the plan grows by the next part of the source. */
+  replacesOld?: boolean;
+  skipImportanceFilter?: boolean;
+  onStep(step: PlanStep): void;
+  /** The source is in another language than AI would write in. Resolves when the person has chosen one. */
+  askLanguage(detected: string): Promise<void>;
+}
+
+/** There is nothing to learn from. */
+export class EmptySourceError extends Error {
+  override readonly name = "EmptySourceError";
+}
+
+/** More than this is worked through a chapter at a time. */
+export const WORDS_OF_A_RUN = 10_000;
+
+/**
+ * Makes sections of a source, or of its next part. Nothing of it is stored before all of it is there: whoever is interrupted
+ * begins anew, and the backend remembers what it has answered.
+ */
+export async function makeStudyPlan(request: PlanRequest): Promise<void> {
+  const { source, replacesOld = false, skipImportanceFilter = false, onStep } = request;
+  const zibId = source._id;
+  onStep("extracting_text");
+  const text = await readText(source);
+  const words = new SourceWords(text);
+  if (words.count === 0) throw new EmptySourceError(translate("There is no text in this document."));
+
+  onStep("detecting_language");
+  const language = await detectLanguageOfText(source, words.textBetween(0, 300));
+  if (language && shouldAskStudyLanguage(language)) await request.askLanguage(language);
+
+  onStep("classifying_content");
+  const before = await learnPdfPageGetState(zibId);
+  const revision = sourceRevisionOf(source);
+  let classification = before?.classificationSourceRevision === revision ? before.classification : undefined;
+  if (!classification) {
+    classification = await classifyLearnPdfSourceText(source, words.textBetween(0, words.count));
+    // A failure counts as "UNCLEAR" for this run only.
+    if (classification && classification !== "UNCLEAR") {
+      await learnPdfPageSetClassification(zibId, classification, revision);
+    }
+  }
+
+  onStep("generating_outline");
+  const dontReadCache = replacesOld || before?.bypassAiCacheAfterRegeneration === true;
+  const old = replacesOld ? undefined : before;
+  const chapters = old?.chapters ?? (await chaptersOf(source, text, words, language, dontReadCache));
+  const part = nextPart(words, chapters, old);
+  if (!part) return;
+  const outline = await writeOutline(source, words, part.from, part.to, dontReadCache);
+  if (countBulletsInOutline(outline) === 0) {
+    throw new AiPipelineError(translate("AI found nothing to learn in this part of the document."));
+  }
+
+  onStep("filtering_outline");
+  const keptBullets = await chooseBullets(source, text, outline, { skipImportanceFilter, dontReadCache });
+
+  onStep("organizing_sections");
+  const oldSections = (!replacesOld && (await learnPdfPageGetSectionsInOrder(zibId))) || [];
+  const now = currentTimeMs();
+  const sections = await fillMissingSectionPages(
+    source,
+    cutIntoSections(
+      {
+        outline,
+        title: part.chapter?.title ?? source.getKeyAsString(),
+        keptBullets,
+        firstH1Number: highestH1(oldSections) + 1,
+        startWord: part.from,
+        chapterIndex: part.chapter?.chapterIndex,
+      },
+      now,
+    ),
+    text,
+  );
+  const chapterProgress = {
+    ...old?.chapterProgress,
+    ...(part.chapter && { [part.chapter.chapterIndex]: part.to }),
+  };
+  await learnPdfPageSetGeneratedContent(zibId, {
+    sections,
+    replacesOld,
+    plan: {
+      classification,
+      generatedAt: now,
+      totalWordCount: words.count,
+      consumedWordCount: Math.max(part.to, old?.consumedWordCount ?? 0),
+      chapters: [...chapters],
+      chapterProgress,
+      skipImportanceFilter,
+      bypassAiCacheAfterRegeneration: dontReadCache,
+    },
+  });
+}
+
+/** With recognised text where the file's own is none. */
+async function readText(source: ZibObject): Promise<string> {
+  const options = { htmlMode: "readable", includePageNumbers: true } as const;
+  const text = await getFileTextForSourceFile(source, options);
+  const isReadable = text.trim() !== "" && getLearnPdfTextLayerVerdict(text) === "CONTENT";
+  const { recogniseText } = sourceReading();
+  if (isReadable || !source.hasPowerup(BuiltInPowerupCode.UploadedFile) || !recogniseText) return text;
+  await recogniseText(source);
+  clearLearnPdfGeneratedContentCaches(source._id);
+  return getFileTextForSourceFile(source, options);
+}
+
+async function chaptersOf(
+  source: ZibObject,
+  text: string,
+  words: SourceWords,
+  language: string | undefined,
+  dontReadCache: boolean,
+): Promise<readonly LearnPdfChapter[]> {
+  if (words.count <= WORDS_OF_A_RUN || !source.hasPowerup(BuiltInPowerupCode.UploadedFile)) return [];
+  const file = await withPdf(source, async (pdf) => ({
+    pageCount: pdf.pageCount,
+    bookmarks: await pdf.readBookmarks().catch(() => []),
+    producer: await pdf.readProducer().catch(() => undefined),
+    pageLabels: await pdf.readPageLabels().catch(() => undefined),
+  }));
+  return localizeChapterTitles(source, await findChapters({ source, text, words, dontReadCache, ...file }), language);
+}
+
+interface PlannedPart {
+  from: number;
+  to: number;
+  chapter?: LearnPdfChapter;
+}
+
+/** What has no sections yet: the rest of a chapter, or as much as one run takes. Nothing when all of it has. */
+export function nextPart(
+  words: SourceWords,
+  chapters: readonly LearnPdfChapter[],
+  state: Pick<LearnPdfState, "chapterProgress" | "consumedWordCount"> | undefined,
+): PlannedPart | undefined {
+  for (const chapter of chapters) {
+    const from = state?.chapterProgress?.[chapter.chapterIndex] ?? chapter.startWordOffset;
+    if (!chapter.dontWantToLearn && from < chapter.endWordOffset) return { from, to: chapter.endWordOffset, chapter };
+  }
+  const from = state?.consumedWordCount ?? 0;
+  return chapters.length > 0 || from >= words.count ? undefined : { from, to: words.endOfPiece(from, WORDS_OF_A_RUN) };
+}
+
+/** Long chapters in pieces, which follow each other. */
+async function writeOutline(
+  source: ZibObject,
+  words: SourceWords,
+  from: number,
+  to: number,
+  dontReadCache: boolean,
+  mostWords = WORDS_OF_A_RUN,
+): Promise<string> {
+  const outlines: string[] = [];
+  for (let start = from; start < to; ) {
+    const end = words.endOfPiece(start, mostWords, to);
+    const { output, wasCut } = await runLearningPrompt(source, {
+      promptName: "generate_markdown_outline_3_cheap",
+      promptVersion: 1,
+      args: {
+        text: words.textBetween(start, end),
+        languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
+      },
+      dontReadCache,
+    });
+    const half = Math.ceil((end - start) / 2);
+    // The end of the piece would be missing, and nobody would see it.
+    outlines.push(wasCut && half > 200 ? await writeOutline(source, words, start, end, dontReadCache, half) : output);
+    start = end;
+  }
+  return outlines.map((outline) => outline.trim()).join("\n");
+}
+
+/** The numbers of the bullets that matter for what the source is learnt for. */
+async function chooseBullets(
+  source: ZibObject,
+  text: string,
+  outline: string,
+  { skipImportanceFilter, dontReadCache }: { skipImportanceFilter: boolean; dontReadCache: boolean },
+): Promise<ReadonlySet<number>> {
+  const bullets = extractBulletTextsForImportantInfoFilter(outline);
+  const all = new Set(bullets.map((_, index) => index + 1));
+  if (skipImportanceFilter) return all;
+  const { output } = await runLearningPrompt(source, {
+    promptName: "learn_pdf_only_include_important_info_for_exam",
+    promptVersion: 1,
+    args: {
+      bullets: bullets.map((bullet, index) => `${index + 1} ${bullet}`).join("\n"),
+      study_goal: await getLearnPdfStudyGoalFromInferredClass(source, text),
+    },
+    dontReadCache,
+  });
+  const { high, medium, low } = (parsePartialJson(output) ?? {}) as Record<string, unknown>;
+  const { keepBulletNumbers } = splitOutlineBulletsByImportance({ high, medium, low });
+  const kept = keepBulletNumbers.filter((number) => all.has(number));
+  return kept.length > 0 ? new Set(kept) : all;
+}
+
+/** A number that is named twice has the greater importance. */
+export function splitOutlineBulletsByImportance({ high, medium, low }: Record<"high" | "medium" | "low", unknown>) {
+  const numbersOf = (list: unknown) =>
+    Array.isArray(list) ? [...new Set(list.map(Number))].filter(Number.isInteger).sort((a, b) => a - b) : [];
+  const highBulletNumbers = numbersOf(high);
+  const mediumBulletNumbers = numbersOf(medium).filter((number) => !highBulletNumbers.includes(number));
+  const keepBulletNumbers = [...highBulletNumbers, ...mediumBulletNumbers].sort((a, b) => a - b);
+  const lowBulletNumbers = numbersOf(low).filter((number) => !keepBulletNumbers.includes(number));
+  return { keepBulletNumbers, highBulletNumbers, mediumBulletNumbers, lowBulletNumbers };
+}
+
+const highestH1 = (sections: readonly LearnPdfSection[]) =>
+  Math.max(0, ...sections.flatMap(({ includedH1Sections }) => includedH1Sections));

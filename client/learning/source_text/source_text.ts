@@ -1,0 +1,174 @@
+import { z } from "zod";
+import { nameOfStoredFile, readStoredFile } from "#client/model/files/stored_files.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { type ReadablePdf, sourceReading } from "../needs.ts";
+import { buildLearnPdfFilteredOutlineFromSections, learnPdfPageGetSectionsInOrder } from "../state/sections.ts";
+import { textOfWebPage } from "./web_text.ts";
+
+/** What a source says, as features with AI need it. A PDF has a line "PAGE 3:" above the text of each page. */
+
+const { AudioRecording, Link, SavedSharedArticleStudy, SavedSharedLearningOutline, UploadedFile, Video } =
+  BuiltInPowerupCode;
+const PAGES_AT_ONCE = 8;
+
+export interface FileTextOptions {
+  /** Of web pages: all of it, or the article that a server finds in it. */
+  htmlMode: "raw" | "readable";
+  includePageNumbers: boolean;
+  includeAudioTimestamps?: boolean;
+  pagesToInclude?: readonly number[];
+}
+
+export interface PageText {
+  /** From 1. */
+  page: number;
+  text: string;
+}
+
+export const joinPages = (pages: readonly PageText[], includePageNumbers: boolean): string =>
+  pages
+    .filter(({ text }) => text)
+    .map(({ page, text }) => (includePageNumbers ? `PAGE ${page}:\n\n${text}` : text))
+    .join("\n\n");
+
+/** Fails with words for people where a source has none. */
+export async function getFileTextForSourceFile(source: ZibObject, options: FileTextOptions): Promise<string> {
+  if (source.hasPowerup(SavedSharedArticleStudy)) {
+    const text = source[ZibFieldKeys.SHARED_ARTICLE_SOURCE_TEXT];
+    if (typeof text !== "string") throw new Error("Shared article source text not found");
+    return text;
+  }
+  if (source.hasPowerup(SavedSharedLearningOutline)) {
+    const text = buildLearnPdfFilteredOutlineFromSections((await learnPdfPageGetSectionsInOrder(source._id)) ?? []);
+    if (!text.trim()) throw new Error("Shared learning outline content not found");
+    return text;
+  }
+  if (source.hasPowerup(UploadedFile)) {
+    return (await getUploadedPdfTextAndPageCount(source, options)).text;
+  }
+  if (source.hasPowerup(AudioRecording) || source.hasPowerup(Video)) {
+    const read = sourceReading().readTranscript;
+    const transcript = read ? await read(source) : "";
+    return options.includeAudioTimestamps ? transcript : withoutTimestamps(transcript);
+  }
+  if (source.hasPowerup(Link)) return textOfWebPage(await getLinkSourceHtml(source, options));
+  throw new Error("File has no powerup");
+}
+
+/** As they stand in transcripts: "[00:12:05]" before what is said then. */
+const withoutTimestamps = (transcript: string) =>
+  transcript.replace(/\[?\b\d{1,2}:\d{2}(?::\d{2})?\b\]?[ \t]*/g, "").trim();
+
+/** The last PDF that was read as a whole. Most features that ask for one text ask for it again. */
+let lastWhole: { address: string; pages: PageText[]; totalPages: number } | undefined;
+
+const addressOfPdf = (pdf: ZibObject): string =>
+  pdf.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL) ?? "";
+
+export async function getUploadedPdfTextAndPageCount(
+  pdf: ZibObject,
+  { includePageNumbers = true, pagesToInclude }: Partial<FileTextOptions> = {},
+): Promise<{ text: string; totalPages: number }> {
+  const { pages, totalPages } = pagesToInclude
+    ? await getUploadedPdfPageTextEntries(pdf, pagesToInclude)
+    : await readWholePdf(pdf);
+  return { text: joinPages(pages, includePageNumbers), totalPages };
+}
+
+/** All pages with text. A PDF that ends while it is read fails: half of it would pass for the whole. */
+export async function readWholePdf(pdf: ZibObject): Promise<{ pages: PageText[]; totalPages: number }> {
+  const address = addressOfPdf(pdf);
+  if (lastWhole?.address === address) return lastWhole;
+  return withPdf(pdf, async (opened) => {
+    const all = await readPages(opened, allPages(opened));
+    lastWhole = { address, pages: all.filter(({ text }) => text), totalPages: opened.pageCount };
+    return lastWhole;
+  });
+}
+
+/** These pages, each once and in order, until their texts are longer than the budget. */
+export async function getUploadedPdfPageTextEntries(
+  pdf: ZibObject,
+  pageNumbers: readonly number[],
+  characterBudget = Number.POSITIVE_INFINITY,
+): Promise<{ pages: PageText[]; totalPages: number }> {
+  if (lastWhole?.address === addressOfPdf(pdf)) {
+    const { pages, totalPages } = lastWhole;
+    const texts = new Map(pages.map(({ page, text }) => [page, text]));
+    const asked = validPages(pageNumbers, totalPages).map((page) => ({ page, text: texts.get(page) ?? "" }));
+    return { pages: asked, totalPages };
+  }
+  return withPdf(pdf, async (opened) => {
+    const wanted = validPages(pageNumbers, opened.pageCount);
+    const pages = await readPages(opened, wanted, characterBudget);
+    return { pages, totalPages: opened.pageCount };
+  });
+}
+
+export async function getUploadedPdfTextForPages(pdf: ZibObject, pageNumbers: readonly number[]): Promise<string> {
+  if (!pdf.hasPowerup(UploadedFile)) throw new Error("File is not an uploaded PDF");
+  return joinPages((await getUploadedPdfPageTextEntries(pdf, pageNumbers)).pages, true);
+}
+
+export async function withPdf<T>(pdf: ZibObject, use: (opened: ReadablePdf) => Promise<T>): Promise<T> {
+  const { openPdf } = sourceReading();
+  if (!addressOfPdf(pdf) || !openPdf) throw new Error("PDF URL not found");
+  const opened = await openPdf(pdf);
+  try {
+    return await use(opened);
+  } finally {
+    opened.close();
+  }
+}
+
+const allPages = ({ pageCount }: ReadablePdf) => Array.from({ length: pageCount }, (_, index) => index + 1);
+
+const validPages = (pageNumbers: readonly number[], pageCount: number) =>
+  [...new Set(pageNumbers)].filter((page) => page >= 1 && page <= pageCount).sort((a, b) => a - b);
+
+async function readPages(
+  opened: ReadablePdf,
+  pageNumbers: readonly number[],
+  characterBudget = Number.POSITIVE_INFINITY,
+): Promise<PageText[]> {
+  const pages: PageText[] = [];
+  let length = 0;
+  for (let first = 0; first < pageNumbers.length; first += PAGES_AT_ONCE) {
+    const numbers = pageNumbers.slice(first, first + PAGES_AT_ONCE);
+    for (const [index, text] of (await opened.readPages(numbers)).entries()) {
+      const entry = { page: numbers[index]!, text: text.trim() };
+      length += `=== Page ${entry.page} ===\n${entry.text}\n\n`.length;
+      if (length > characterBudget) return pages;
+      pages.push(entry);
+    }
+  }
+  return pages;
+}
+
+const readableReply = z.object({ html: z.string().optional(), error: z.unknown().optional() });
+
+/** The copy that was kept, else the page as a server sees it. */
+export async function getLinkSourceHtml(
+  link: ZibObject,
+  { htmlMode }: Pick<FileTextOptions, "htmlMode">,
+): Promise<string> {
+  const kept = link.getPowerupProperty(Link, PowerupSlotCodes.Link.FileURL);
+  if (kept && nameOfStoredFile(kept) !== undefined) {
+    try {
+      return await (await readStoredFile(kept, link.owner)).text();
+    } catch (error) {
+      console.error("Failed to read cached HTML file", kept, error);
+    }
+  }
+  const url = link.getPowerupProperty(Link, PowerupSlotCodes.Link.URL);
+  if (!url) throw new Error("Link URL not found");
+  const path = htmlMode === "readable" ? "/files/get_readable_file" : "/files/get_raw_html";
+  const data = { url, updateCache: false };
+  const { html, error } = await callServerApi(path, { method: "POST", data, schema: readableReply });
+  if (!html || error) throw new Error(translate("Failed to load readable HTML"));
+  return html;
+}

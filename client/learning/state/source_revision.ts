@@ -1,0 +1,21 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+
+const { AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;
+/** Each changes when the source has another text: recognised pages lie in a new file. */
+const slots = [
+  [UploadedFile, PowerupSlotCodes.UploadedFile.URL],
+  [Link, PowerupSlotCodes.Link.URL],
+  [Link, PowerupSlotCodes.Link.FileURL],
+  [Video, PowerupSlotCodes.Video.URL],
+  [AudioRecording, PowerupSlotCodes.AudioRecording.AudioFileNames],
+  [AudioRecording, PowerupSlotCodes.AudioRecording.HasTranscript],
+] as const;
+
+/** Equal as long as the source says the same. */
+export function sourceRevisionOf(source: ZibObject): string {
+  return slots
+    .filter(([code]) => source.hasPowerup(code))
+    .map(([code, slot]) => source.getPowerupProperty(code, slot) ?? "")
+    .join("|");
+}
