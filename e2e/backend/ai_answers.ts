@@ -1,4 +1,5 @@
 import { type Answers, type Call, textEvents } from "./answers.ts";
+import { summaryDecisions, summaryTexts } from "./summary_answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
 /** Cards of the kinds that were asked for. */
@@ -13,6 +14,7 @@ export function writtenFlashcards({ enableQuestionAnswer, enableCloze }: Record<
 
 /** What prompts write when a test says nothing else. Each feature adds its own. */
 const textsByPrompt: Record<string, unknown> = {
+  ...summaryTexts,
   ai_assistant: ({ body }: Call) => `${body.args.input}\n- Added`,
   audio_transcript_map_bullets_to_pdf_pages: "MATCHING",
   back_of_card_check_card_correctness_bulk: "[]",
@@ -75,6 +77,7 @@ const textsByPrompt: Record<string, unknown> = {
 
 const answersByDecision: Record<string, unknown> = {
   amboss_definition_matches_context: { matchesContext: { noul: 0.9 } },
+  ...summaryDecisions,
   ask_ai_command_route: { route: { choice: "edit" } },
   compare_queue_answer: {
     assessment: { choice: "COMPLETE" },

@@ -8,6 +8,7 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LayersIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { documentMenu } from "./document_menu.ts";
 import { findZib } from "./documents.ts";
@@ -16,15 +17,17 @@ import { positionEntries } from "./view_positions.ts";
 
 /** At the right end of the top bar: what can be done with the document in the focused pane. */
 export function DocumentActions(): ReactElement | null {
-  const zib = useReactive(
+  const { pane, zib, View } = useReactive(
     () => {
       const pane = panes.focusedPane;
-      return pane && findZib(pane.zibId);
+      const zib = pane && findZib(pane.zibId);
+      return { pane, zib, View: sourceViews.viewOf(zib, pane?.prefix)?.Actions };
     },
     [],
     "focusedDocument",
   );
-  if (!zib) return null;
+  if (!pane || !zib) return null;
+  if (View) return <View paneId={pane.paneId} zibId={pane.zibId} slug={pane.slug} />;
   return (
     <>
       <PractiseButton zib={zib} />

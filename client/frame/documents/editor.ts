@@ -11,6 +11,7 @@ import { provideFeatures } from "../startup/features.ts";
 import { providePluginPlaces } from "../startup/plugin_places.ts";
 import { provideReaderPanes } from "../startup/reader_panes.ts";
 import { provideRecorderPlace } from "../startup/recorder_place.ts";
+import { provideSummaryPlace } from "../startup/summary_place.ts";
 import { leftDocumentIds } from "./left_places.ts";
 
 export { MultipleWindows } from "../panes/multiple_windows.tsx";
@@ -22,6 +23,7 @@ export function provideEditor(): void {
   provideFeatures();
   provideExamScreens();
   provideReaderPanes();
+  provideSummaryPlace();
   provideCourseTools();
   provideDeveloperTools();
   providePluginPlaces();

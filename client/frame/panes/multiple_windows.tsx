@@ -5,6 +5,7 @@ import { panes } from "../tabs/window_tabs.ts";
 import { PaneDocument } from "./pane_document.tsx";
 import type { PaneDrop } from "./pane_dragging.ts";
 import { SMALLEST_SHARE } from "./pane_layout.ts";
+import { isNamedBySlug } from "./window_string.ts";
 import { type Area, areasOf, isSplit, replaceSplit, type Side, type Split } from "./window_tree.ts";
 
 /**
@@ -50,6 +51,7 @@ export function MultipleWindows(): ReactElement | null {
                 paneId={leaf}
                 zibId={pane.zibId}
                 prefix={pane.prefix}
+                slug={isNamedBySlug(pane) ? pane.slug : undefined}
                 isOneOfSeveral={leaves.length > 1}
                 onDragOver={setPaneDrop}
               />

@@ -19,13 +19,15 @@ import type { PaneDescriptor, Side } from "./window_tree.ts";
 const FloatingToolbar = lazyComponent(async () => (await import("../toolbar/floating_toolbar.tsx")).FloatingToolbar);
 
 interface PaneDocumentProps extends Omit<PaneDescriptor, "slug"> {
+  /** Only where it says what is shown: a document that is renamed need not be drawn again. */
+  slug?: string;
   isOneOfSeveral: boolean;
   onDragOver(drop: PaneDrop | undefined): void;
 }
 
 /** Not drawn again while only its area changes. */
 export const PaneDocument = memo(function PaneDocument(props: PaneDocumentProps) {
-  const { paneId, zibId, prefix, isOneOfSeveral, onDragOver } = props;
+  const { paneId, zibId, prefix, slug, isOneOfSeveral, onDragOver } = props;
   useEffect(() => followCaretOf({ paneId, zibId }), [paneId, zibId]);
   const isShownElsewhere = useReactive(
     () => learning().isGuidedReadingMode() && prefix !== "editor" && findZib(zibId)?.isLearningSourceFile(),
@@ -44,7 +46,7 @@ export const PaneDocument = memo(function PaneDocument(props: PaneDocumentProps)
       <ErrorBoundary key={zibId}>
         {sourceView ? (
           <Suspense>
-            <sourceView.View paneId={paneId} zibId={zibId} prefix={prefix} />
+            <sourceView.View paneId={paneId} zibId={zibId} prefix={prefix} slug={slug} />
           </Suspense>
         ) : (
           !isShownElsewhere && (

@@ -2,7 +2,7 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
-import { fromWindowString, type PaneContent, toWindowString } from "./window_string.ts";
+import { fromWindowString, isNamedBySlug, type PaneContent, toWindowString } from "./window_string.ts";
 import {
   evened,
   isEven,
@@ -288,5 +288,5 @@ function beside(
 }
 
 function withoutSlugs(tree: WindowTree<PaneContent> | undefined): string {
-  return toWindowString(tree && mapLeaves(tree, (leaf) => ({ ...leaf, slug: "" })));
+  return toWindowString(tree && mapLeaves(tree, (leaf) => (isNamedBySlug(leaf) ? leaf : { ...leaf, slug: "" })));
 }

@@ -3,6 +3,9 @@ import { isSplit, type PaneDescriptor, type WindowTree } from "./window_tree.ts"
 /** What a pane shows, before it has an id. */
 export type PaneContent = Omit<PaneDescriptor, "paneId">;
 
+/** Of these panes the slug says which part of a source they show. Elsewhere it only makes the address readable. */
+export const isNamedBySlug = ({ prefix }: Pick<PaneContent, "prefix">): boolean => prefix === "summary";
+
 /*
  * A layout as text, for addresses and stored tabs. A pane is "id", "slug-id" or, with a prefix, "editor!slug-id"; a split is
  * "(r500_first~second)": "r" for row or "c" for column, the share of the first part in thousandths, and "*" in place of "_"

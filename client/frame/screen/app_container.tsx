@@ -5,11 +5,14 @@ import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_sto
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { Env } from "#libs/shared/env.ts";
+import { findZib } from "../documents/documents.ts";
 import { learning } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
 import { LeftSidebar } from "../sidebar/left_sidebar.tsx";
 import { closeRightSidebar, openedRightSidebarTab } from "../sidebar/right_sidebar_tabs.ts";
+import { panes } from "../tabs/window_tabs.ts";
 import { RefusedWritesNotice } from "../trouble/refused_writes_notice.tsx";
 import { ErrorBoundary } from "./error_boundary.tsx";
 import { TopBar } from "./top_bar.tsx";
@@ -46,16 +49,19 @@ function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactEl
   const isCollapsed = leftSidebarCollapsed.useValue();
   const hideTopToolbar = FastSession.hideTopToolbar.useHook();
   const hasRoomForBoth = useMediaQuery(`(min-width: ${BreakpointWidths.lg})`);
-  const { visit, inLearningSession, isRightOpen } = useReactive(
+  const { visit, inLearningSession, isReading, isRightOpen } = useReactive(
     () => ({
       visit: router.current().context,
       inLearningSession: learning().isInLearningSession(),
       isRightOpen: openedRightSidebarTab() !== undefined,
+      isReading: [...panes.panes.values()].some(
+        ({ zibId, prefix }) => prefix && sourceViews.viewOf(findZib(zibId), prefix)?.hidesLeftSidebar,
+      ),
     }),
     [],
     "visit",
   );
-  const hasLeftSidebar = !hidden.hideLeftSidebar && !inLearningSession;
+  const hasLeftSidebar = !hidden.hideLeftSidebar && !inLearningSession && !isReading;
   // In a small window the left one makes room for as long as the right one is open.
   const makesRoom = isRightOpen && !hidden.hideRightSidebar && !hasRoomForBoth;
   const isLeftShown = hasLeftSidebar && !isCollapsed && !makesRoom;

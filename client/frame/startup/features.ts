@@ -14,6 +14,7 @@ import { provideClipper } from "#client/frame/clipper/provide_clipper.ts";
 import { provideSettings } from "#client/frame/settings/provide_settings.ts";
 import { provideGraphView } from "#client/graph_view/provide_graph_view.ts";
 import { provideImportExport } from "#client/import_export/provide_import_export.ts";
+import { provideSummary } from "#client/learning/summary/provide_summary.ts";
 import { providePlugins } from "#client/plugins/provide_plugins.ts";
 import { provideMending } from "#client/queue/mending/provide_mending.ts";
 import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
@@ -46,5 +47,6 @@ export function provideFeatures(): void {
   provideCourses();
   providePlugins();
   provideReader();
+  provideSummary();
   provideSupport();
 }

@@ -1,4 +1,5 @@
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { findZib, iconOf, titleOf } from "../documents/documents.ts";
 import { fromWindowString } from "../panes/window_string.ts";
 import { leavesOf } from "../panes/window_tree.ts";
@@ -18,5 +19,7 @@ export function lookOfTab({ id, screenPath, windowString, cachedTitle }: Tab): {
   const leaves = leavesOf(fromWindowString(windowString));
   const shown = leaves[paneInUse(id)] ?? leaves[0];
   const zib = shown && findZib(shown.zibId);
-  return { title: zib ? titleOf(zib) : cachedTitle, icon: iconOf(zib) };
+  const view = shown && sourceViews.viewOf(zib, shown.prefix);
+  const title = zib && (view?.titleOf?.(zib, shown.slug) ?? titleOf(zib));
+  return { title: title ?? cachedTitle, icon: view?.icon ?? iconOf(zib) };
 }

@@ -1,10 +1,13 @@
 import type { ComponentType } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { Icon } from "../icons/make_icon.tsx";
 
 export interface SourceViewProps {
   paneId: string;
   zibId: string;
   prefix?: string;
+  /** Of a view that shows a part of the source: which one. */
+  slug?: string;
 }
 
 /** What a pane shows in place of the outline: a drawing, a PDF file, the graph around a note. */
@@ -13,6 +16,13 @@ export interface SourceView {
   matches(zib: ZibObject, prefix: string | undefined): boolean;
   /** Load it on first use, through `lazyComponent`. */
   View: ComponentType<SourceViewProps>;
+  /** What its tab is called, where that is not the name of the source. Reactive. */
+  titleOf?(zib: ZibObject, slug: string): string | undefined;
+  icon?: Icon;
+  /** In the top bar, in place of what can be done with a document. */
+  Actions?: ComponentType<SourceViewProps>;
+  /** For reading: the left sidebar is away while it shows. */
+  hidesLeftSidebar?: boolean;
   /** For a card that stands for the source: the address of an image, so many pixels wide at most. */
   pictureOf?(zib: ZibObject, width: number): Promise<string | undefined>;
 }

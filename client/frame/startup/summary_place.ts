@@ -1,0 +1,78 @@
+import { pagePictures, summaryWindow } from "#client/learning/summary/needs.ts";
+import { learnSummaryTutorSidebarState } from "#client/learning/summary/summary_states.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
+import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
+import { provide } from "#libs/shared/service.ts";
+import { openDocument } from "../documents/documents.ts";
+import { openEditorForSourcesOnSide } from "../panes/notes_pane.ts";
+import { router } from "../routes/page_router.ts";
+import {
+  closeRightSidebar,
+  openedRightSidebarTab,
+  openRightSidebar,
+  RightSidebarTabId,
+  registerRightSidebarTab,
+} from "../sidebar/right_sidebar_tabs.ts";
+import { panes } from "../tabs/window_tabs.ts";
+
+const { TestYourKnowledge } = RightSidebarTabId;
+const { UploadedFile } = BuiltInPowerupCode;
+/** In pixels. */
+const WIDEST_QUESTIONS = 450;
+
+/** Where summaries stand, and the questions about them. */
+export function provideSummaryPlace(): void {
+  provide(summaryWindow, {
+    ...summaryWindow(),
+    open: (source, slug) => panes.open({ zibId: source._id, prefix: "summary", slug }),
+    openSource: (source, paneId) => void openDocument(source, { paneId }),
+    openNotes(source, paneId) {
+      const prefix = source.isLearningSourceFile() ? "editor" : undefined;
+      const newPaneIsFirst = openEditorForSourcesOnSide.getNonReactive() !== "right";
+      openDocument(source, { paneId, prefix, inNewPane: true, isPaired: true, newPaneIsFirst });
+      closeRightSidebar();
+    },
+    hasNotesBeside: (paneId) =>
+      panes.panes.get(panes.sibling(paneId) ?? "")?.prefix !== "summary" && panes.sibling(paneId) !== undefined,
+    openQuestions() {
+      LocalReactiveDataStore.sidebar.rightSidebarWidth.set(Math.min(WIDEST_QUESTIONS, innerWidth / 3));
+      openRightSidebar(TestYourKnowledge);
+    },
+    areQuestionsOpen: () => openedRightSidebarTab()?.id === TestYourKnowledge,
+    closeSidebar: closeRightSidebar,
+    continueToQuiz: (id, cardIds) =>
+      router.go("LearnMCQ", { id }, cardIds.length > 0 ? { cardIds: cardIds.join(",") } : undefined),
+  });
+  provide(pagePictures, { open: openPagePictures });
+  if (!backendBaseUrl) return;
+  registerRightSidebarTab({
+    id: TestYourKnowledge,
+    title: () => translate("Test your knowledge"),
+    isListed: () => isAiTutorEnabled() && learnSummaryTutorSidebarState.get() !== null,
+    View: lazyComponent(
+      async () => (await import("#client/learning/summary/questions/question_list.tsx")).TestYourKnowledge,
+    ),
+  });
+}
+
+async function openPagePictures(source: ZibObject) {
+  const rawPDFURL = source.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL);
+  if (!rawPDFURL) return undefined;
+  const { createInitializedDrawingCanvasPDFRasterWorkerClient } = await import(
+    "#client/reader/raster/start_raster_client.ts"
+  );
+  const client = await createInitializedDrawingCanvasPDFRasterWorkerClient({
+    knowledgeBaseId: source.owner,
+    rawPDFURL,
+  });
+  return {
+    pictureOf: (page: number, width: number, height: number, jpegQuality?: number) =>
+      client.getPageThumbnailDataUrl(page, width, height, { jpegQuality }),
+    close: () => client.destroy(),
+  };
+}

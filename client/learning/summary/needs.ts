@@ -1,0 +1,43 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { service } from "#libs/shared/service.ts";
+
+/** The window around a summary. */
+export const summaryWindow = service<{
+  /** In the pane in use. Answers the pane. */
+  open(source: ZibObject, slug: string): string | undefined;
+  /** In place of the summary in that pane. */
+  openSource(source: ZibObject, paneId: string): void;
+  openNotes(source: ZibObject, paneId: string): void;
+  /** Reactive. */
+  hasNotesBeside(paneId: string): boolean;
+  /** The questions about what is read, in the right sidebar. */
+  openQuestions(): void;
+  /** Reactive. */
+  areQuestionsOpen(): boolean;
+  closeSidebar(): void;
+  continueToQuiz(documentZibId: string, cardIds: readonly string[]): void;
+  /** A page of the source, large, on the words that it was asked about. */
+  openPage(source: ZibObject, page: number, text: string): void;
+}>("summaryWindow", {
+  open: () => undefined,
+  openSource() {},
+  openNotes() {},
+  hasNotesBeside: () => false,
+  openQuestions() {},
+  areQuestionsOpen: () => false,
+  closeSidebar() {},
+  continueToQuiz() {},
+  openPage() {},
+});
+
+/** The pages of a PDF as pictures, until they are let go. */
+export interface PagePictures {
+  /** Fitted into that size, as an address. */
+  pictureOf(page: number, width: number, height: number, jpegQuality?: number): Promise<string | undefined>;
+  close(): void;
+}
+
+export const pagePictures = service<{
+  /** Nothing for a source without pages, or when its file is out of reach. */
+  open(source: ZibObject): Promise<PagePictures | undefined>;
+}>("pagePictures", { open: async () => undefined });

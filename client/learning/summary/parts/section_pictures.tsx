@@ -1,0 +1,113 @@
+import { type ReactElement, useEffect, useMemo, useState } from "react";
+import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
+import { reportSummaryFailure } from "../enrichments/use_asked.ts";
+import type { SourcePages } from "../enrichments/use_source_pages.ts";
+import { type ScreenshotAnswers, selectUsefulScreenshots } from "../useful_screenshots.ts";
+import { openZoomedSummaryImage } from "./zoomed_image.tsx";
+
+interface SectionPicturesProps {
+  source: ZibObject;
+  headerKey: string;
+  sectionText: string;
+  pages?: SourcePages;
+  imageUrlsByHeader?: ReadonlyMap<string, readonly string[]>;
+  onPageClick?(page: number, sectionText: string): void;
+}
+
+/** What belongs to a part of a summary: the pages of its source that are worth a look, and the text's own images. */
+export function SectionPictures(props: SectionPicturesProps): ReactElement | null {
+  const { headerKey, sectionText, pages, imageUrlsByHeader, onPageClick } = props;
+  const shown = useShownPages(props);
+  const imageUrls = imageUrlsByHeader?.get(headerKey) ?? [];
+  if (shown.length === 0 && imageUrls.length === 0) return null;
+  return (
+    <aside className="mt-1 flex w-[200px] flex-col gap-4 text-sm zq-clr-content-tertiary">
+      {shown.map((page) => {
+        const label = translate("Page {{page, number}}", { page });
+        return (
+          <button key={page} type="button" className="text-start" onClick={() => onPageClick?.(page, sectionText)}>
+            <img
+              src={pages?.thumbnails.get(page)}
+              alt={label}
+              className="mb-2 w-[200px] rounded-xs shadow-[var(--shadow-low),0_0_0_1px_var(--border)]"
+            />
+            {label}
+          </button>
+        );
+      })}
+      {imageUrls.map((imageUrl, i) => (
+        <button
+          key={imageUrl}
+          type="button"
+          className="cursor-zoom-in"
+          onClick={() => openZoomedSummaryImage({ imageUrl })}
+        >
+          <img
+            src={imageUrl}
+            alt={translate("Summary image {{image, number}}", { image: i + 1 })}
+            className="w-[200px] rounded-xs"
+          />
+        </button>
+      ))}
+    </aside>
+  );
+}
+
+const MOST_FILTERED = 128;
+const SELECTIONS_KEPT = 200;
+/** By what was decided about. Coming back to a summary asks nothing again. */
+const selections = new Map<string, Promise<readonly number[]>>();
+
+function useShownPages(props: SectionPicturesProps): readonly number[] {
+  const { source, headerKey, sectionText, pages } = props;
+  const candidates = useMemo(() => {
+    const ofSection = pages?.pagesByHeader.get(headerKey) ?? [];
+    // A part of one line is no longer than the look at a page.
+    const hasText = sectionText.split("\n").filter((line) => line.trim() !== "").length > 1;
+    return hasText && ofSection.every((page) => pages?.thumbnails.has(page)) ? ofSection : [];
+  }, [pages, headerKey, sectionText]);
+  const key = JSON.stringify([source._id, sectionText, candidates]);
+  const [chosen, setChosen] = useState<{ key: string; pages: readonly number[] }>();
+  useEffect(() => {
+    if (!pages || candidates.length === 0) return;
+    let isLatest = true;
+    const selection = selections.get(key) ?? choosePages(source, sectionText, candidates, pages);
+    selections.set(key, selection);
+    if (selections.size > SELECTIONS_KEPT) selections.delete(selections.keys().next().value!);
+    void selection.then((chosenPages) => isLatest && setChosen({ key, pages: chosenPages }));
+    return () => {
+      isLatest = false;
+    };
+  }, [key, source, sectionText, candidates, pages]);
+  return candidates.length > 0 && chosen?.key === key ? chosen.pages : [];
+}
+
+async function choosePages(
+  source: ZibObject,
+  text: string,
+  candidates: readonly number[],
+  { getFilterImage }: SourcePages,
+): Promise<readonly number[]> {
+  if (candidates.length > MOST_FILTERED) return candidates.slice(0, 2);
+  const runDecision = async (positions: readonly number[]): Promise<ScreenshotAnswers | undefined> => {
+    try {
+      const images = await Promise.all(positions.map((position) => getFilterImage(candidates[position]!)));
+      if (!images.every((image) => image !== undefined)) throw new Error("A page has no image");
+      const { answers } = await runAIDecisionCallAsync({
+        promptName: "learn_summary_useful_screenshots",
+        args: { text, screenshotCount: images.length },
+        images,
+        feature: AiFeature.LearnPDF,
+        about: [source],
+      });
+      return answers;
+    } catch (error) {
+      reportSummaryFailure("Screenshot filter call failed for a summary section", error);
+    }
+  };
+  const chosen = await selectUsefulScreenshots({ count: candidates.length, runDecision });
+  return (chosen.length > 0 ? chosen.sort((a, b) => a - b) : [0]).map((position) => candidates[position]!);
+}

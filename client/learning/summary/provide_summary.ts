@@ -1,0 +1,16 @@
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { BookOpenTextIcon } from "#client/ui/icons/icons.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { titlesOfSummaries } from "./summary_states.ts";
+
+/** Called once, at start-up. */
+export function provideSummary(): void {
+  sourceViews.add("summary", {
+    matches: (_, prefix) => prefix === "summary",
+    View: lazyComponent(async () => (await import("./summary_page.tsx")).LearnSummaryPage),
+    icon: BookOpenTextIcon,
+    titleOf: ({ _id }, slug) => titlesOfSummaries.get(`${_id} ${slug}`),
+    Actions: lazyComponent(async () => (await import("./summary_actions.tsx")).SummaryActions, null),
+    hidesLeftSidebar: true,
+  });
+}

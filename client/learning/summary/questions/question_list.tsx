@@ -1,0 +1,39 @@
+import type { ReactElement } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { learnSummaryTutorSidebarState } from "../summary_states.ts";
+import { GuidedAnswerQuestion } from "./guided_answer_question.tsx";
+import { nextUnfinishedIndex } from "./guided_questions.ts";
+
+/** In the right sidebar: all questions about the summary on screen. */
+export function TestYourKnowledge(): ReactElement | null {
+  const tutor = useReactive(() => learnSummaryTutorSidebarState.get(), [], "learn_summary_tutor_sidebar_state");
+  if (!tutor) return null;
+  const { inputQuestions: questions, storedAnswersByQuestion: answers, source } = tutor;
+  if (!questions?.length) return <NoQuestions areComing={!questions} />;
+  const next = nextUnfinishedIndex(questions, answers);
+  return (
+    <ol className="h-full overflow-auto p-6">
+      {questions.map((question, index) => (
+        <GuidedAnswerQuestion
+          key={question.question}
+          questionInfo={question}
+          index={index}
+          isActive={index === next}
+          storedAnswer={answers.get(question.question)}
+          source={source}
+          onAnswerSubmitted={tutor.onAnswerSubmitted}
+          onExplainRequested={tutor.onExplainRequested}
+        />
+      ))}
+    </ol>
+  );
+}
+
+export function NoQuestions({ areComing }: { areComing: boolean }): ReactElement {
+  return (
+    <p className="p-6 text-ui zq-clr-content-secondary" role="status">
+      {areComing ? translate("Loading questions...") : translate("There are no questions for this section.")}
+    </p>
+  );
+}

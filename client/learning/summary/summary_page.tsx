@@ -1,0 +1,85 @@
+import { type ReactElement, useEffect, useMemo } from "react";
+import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
+import { summaryWindow } from "./needs.ts";
+import { afterReadActionOf } from "./open_summary.ts";
+import { TutorQuestionBar } from "./questions/question_bar.tsx";
+import { SummaryBody } from "./summary_body.tsx";
+import { learnSummaryPageGetData, type SummarySubject } from "./summary_data.ts";
+import { summaryKeyOfPane } from "./summary_keys.ts";
+import { SummarySkeleton } from "./summary_loading.tsx";
+import { titlesOfSummaries } from "./summary_states.ts";
+
+/** The pane with the summary of a section. */
+export function LearnSummaryPage({ paneId, zibId, slug = "" }: SourceViewProps): ReactElement {
+  const summaryId = useMemo(() => summaryKeyOfPane(zibId, slug) ?? "", [zibId, slug]);
+  const source = useReactive(
+    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId),
+    [zibId],
+    "sourceOfSummary",
+  );
+  const loaded = useAsync(async () => ({ summaryId, subject: await learnSummaryPageGetData(summaryId) }), [summaryId]);
+  const isLoaded = source && loaded?.summaryId === summaryId;
+  const title = loaded?.summaryId === summaryId ? loaded.subject?.section.title : undefined;
+  useEffect(() => {
+    if (title) titlesOfSummaries.set(`${zibId} ${slug}`, title);
+  }, [zibId, slug, title]);
+  return (
+    <div className="flex h-full flex-col">
+      <div className="@container/summary min-h-0 flex-1 overflow-auto px-8 pt-7 pb-16 max-sm:px-4">
+        {isLoaded && loaded.subject ? (
+          <LoadedSummary key={summaryId} {...{ paneId, summaryId, source }} subject={loaded.subject} />
+        ) : isLoaded ? (
+          <MissingSummary onBack={() => summaryWindow().openSource(source, paneId)} />
+        ) : (
+          <div className="mx-auto max-w-[832px]">
+            <div className="max-w-[600px] pt-24">
+              <SummarySkeleton />
+            </div>
+          </div>
+        )}
+      </div>
+      <TutorQuestionBar summaryId={summaryId} />
+    </div>
+  );
+}
+
+interface LoadedSummaryProps {
+  paneId: string;
+  summaryId: string;
+  source: ZibObject;
+  subject: SummarySubject;
+}
+
+function LoadedSummary({ paneId, summaryId, source, subject }: LoadedSummaryProps): ReactElement {
+  const { sectionId } = subject.section;
+  const stored = useReactive(
+    () => getLearningContentReactive(source).sections.get(sectionId),
+    [source, sectionId],
+    "sectionOfSummary",
+  );
+  return (
+    <SummaryBody
+      {...{ paneId, summaryId, source }}
+      section={stored ?? subject.section}
+      initialFocusedTopics={subject.focusedTopics}
+      afterReadAction={afterReadActionOf(paneId, summaryId)}
+    />
+  );
+}
+
+function MissingSummary({ onBack }: { onBack(): void }): ReactElement {
+  return (
+    <div className="flex h-full flex-col items-center justify-center gap-4 text-md">
+      {translate("Summary not found")}
+      <Button onClick={onBack}>{translate("Go Back")}</Button>
+    </div>
+  );
+}

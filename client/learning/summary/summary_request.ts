@@ -1,0 +1,63 @@
+import { useEffect, useState } from "react";
+import { type AiCallError, silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { spaceAfterFormulas, tidySummary } from "./text/summary_markdown.ts";
+
+export type LearnSummaryVariant = "compact" | "detailed";
+
+interface SummaryRequest {
+  source: ZibObject;
+  /** Without the lines that name pages. */
+  outline: string;
+  summaryVariant: LearnSummaryVariant;
+}
+
+const requestOf = ({ source, outline, summaryVariant }: SummaryRequest, languageSpec: string) => ({
+  promptName: "learn_page_create_summary_to_read_from_outline_v2",
+  promptVersion: 1,
+  modelType: summaryVariant === "compact" ? "compact" : "default",
+  args: { outline, languageSpec },
+  about: [source],
+  // The page shows the failure in the text's place.
+  errorHandlers: silentAiErrors,
+});
+
+/** Nothing when the model has written nothing. */
+export async function runLearnSummaryFromOutline(request: SummaryRequest): Promise<string | null> {
+  const languageSpec = getLanguageSpecForConfiguredUserDataStoreLanguage();
+  const { output } = await runAIPromptCallAsync(requestOf(request, languageSpec));
+  return spaceAfterFormulas(tidySummary(output)) || null;
+}
+
+export interface WrittenSummary {
+  /** So far, and only of this request: nothing that was on screen for another one. */
+  text: string;
+  done: boolean;
+  error?: AiCallError;
+  askAgain(): void;
+}
+
+/** The summary of a section, while it is being written. */
+export function useLearnSummaryFromOutline(
+  request: SummaryRequest & { shouldRun: boolean; dontReadCache: boolean; onSuccess?(): void },
+): WrittenSummary {
+  const { outline, shouldRun, dontReadCache, onSuccess } = request;
+  const languageSpec = useReactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage(), [], "languageSpec");
+  // A request that is taken back for a moment is made anew.
+  const [isTakenBack, setTakenBack] = useState(false);
+  useEffect(() => {
+    if (isTakenBack) setTakenBack(false);
+  }, [isTakenBack]);
+  const { text, done, error } = useAIPromptStream({
+    ...requestOf(request, languageSpec),
+    shouldRun: shouldRun && outline !== "" && !isTakenBack,
+    dontReadCache,
+    waitForConnectionBeforeRetry: true,
+    onSuccess,
+  });
+  return { text: spaceAfterFormulas(tidySummary(text)), done, error, askAgain: () => setTakenBack(true) };
+}

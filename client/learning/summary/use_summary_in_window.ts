@@ -1,0 +1,84 @@
+import { useEffect } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import {
+  registerAIAgentContextProvider,
+  unregisterAIAgentContextProvider,
+} from "#client/ui/registries/agent_contexts.ts";
+import { Env } from "#libs/shared/env.ts";
+import { summaryWindow } from "./needs.ts";
+import {
+  clearLearnSummaryHeader,
+  clearLearnSummaryTutor,
+  learnSummaryHeaderState,
+  learnSummaryTutorSidebarState,
+} from "./summary_states.ts";
+import type { TutorOfSummary } from "./use_summary_tutor.ts";
+
+interface SummaryOnScreen {
+  paneId: string;
+  summaryId: string;
+  source: ZibObject;
+  section: LearnPdfSection;
+  tutor: TutorOfSummary;
+  isTutorOn: boolean;
+  summary: string;
+}
+
+/** Says to the window, and to the chat with the tutor, what is being read. */
+export function useSummaryInWindow(shown: SummaryOnScreen): void {
+  const { paneId, summaryId, source, section, tutor, isTutorOn, summary } = shown;
+  const { title } = section;
+  useEffect(() => void recordUsage("LearnPDFOpenedSummary"), []);
+
+  const { questions, answers, submit, explain } = tutor;
+  useEffect(() => {
+    if (!isTutorOn) return;
+    learnSummaryTutorSidebarState.set({
+      ...{ summaryId, source, inputQuestions: questions, storedAnswersByQuestion: answers },
+      ...{ onAnswerSubmitted: submit, onExplainRequested: explain },
+    });
+  }, [summaryId, source, isTutorOn, questions, answers, submit, explain]);
+  useEffect(() => () => clearLearnSummaryTutor(summaryId), [summaryId]);
+
+  const hasNotes = useReactive(() => summaryWindow().hasNotesBeside(paneId), [paneId], "hasNotesBeside");
+  useEffect(() => {
+    const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
+    learnSummaryHeaderState.set({
+      paneId,
+      sectionTitle: title,
+      onOpenNotes: hasNotes ? undefined : () => summaryWindow().openNotes(source, paneId),
+      onReadPDF: isPdf ? () => summaryWindow().openSource(source, paneId) : undefined,
+    });
+    return () => clearLearnSummaryHeader(paneId);
+  }, [paneId, source, title, hasNotes]);
+
+  // The questions open beside the text by themselves, where there is room.
+  const hasTwoColumns = useDesktopTwoColumnLayout();
+  const opensQuestions = hasTwoColumns && !hasNotes && isTutorOn;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each summary
+  useEffect(() => {
+    if (opensQuestions) summaryWindow().openQuestions();
+  }, [opensQuestions, summaryId]);
+
+  const latest = useLatestRef({ title, summary, source });
+  useEffect(() => {
+    const id = `learn-summary-${paneId}`;
+    const capture = () => {
+      const { title, summary, source } = latest.current;
+      const text = `The user reads a summary of the section "${title}":\n\n${summary || "Summary is loading."}`;
+      return { type: "learn_summary", text, documentId: source._id };
+    };
+    registerAIAgentContextProvider(id, capture, 85);
+    return () => unregisterAIAgentContextProvider(id);
+  }, [paneId, latest]);
+}
+
+export function useDesktopTwoColumnLayout(): boolean {
+  return useMediaQuery(`(min-width: ${BreakpointWidths.lg})`) && !Env.mobile.mode.isPhone;
+}
