@@ -18,6 +18,7 @@ export interface LessonProgressEntry {
   g?: string;
 }
 
+/** How far a student is in one generation of a lesson. */
 export interface LessonProgress {
   ended: boolean;
   /** See `getCompletionKey` and `getReadSlideKey`. */
@@ -25,19 +26,18 @@ export interface LessonProgress {
   skippedSlideIds: readonly string[];
   /** The slide that was shown last. */
   position?: { slideId: string };
-  /** Whether the cards of an idea are kept. */
+  /** Whether the cards of an idea are kept, where somebody has chosen. */
   makeCardsByIdeaId: Readonly<Record<string, boolean>>;
-  explanations: readonly string[];
-  quickExplainOpenIds: readonly string[];
+  /** What was answered or opened on a slide, as its view keeps it. */
+  activityByKey: Readonly<Record<string, unknown>>;
 }
 
 export const noLessonProgress: LessonProgress = {
   ended: false,
-  explanations: [],
   completedSlideKeys: [],
   skippedSlideIds: [],
-  quickExplainOpenIds: [],
   makeCardsByIdeaId: {},
+  activityByKey: {},
 };
 
 /** Marks a note that a lesson has made. */

@@ -1,0 +1,168 @@
+import createPurifier, { type DOMPurify } from "dompurify";
+import { numberFigureParts } from "./figure_parts.ts";
+
+/*
+ * The only way for drawings that a model has written into the page. They may draw; they may not run anything, ask any host for
+ * anything, or leave their place.
+ */
+
+export interface SvgFailure {
+  reason: "invalid-xml" | "missing-svg-root";
+  line?: number;
+  column?: number;
+}
+
+export interface SafeSvgOptions {
+  /** Gives each part an id in `data-v`, by which a tutor speaks of it. */
+  hasNumberedParts?: boolean;
+  onError?(failure: SvgFailure): void;
+}
+
+/** Stands at the beginning of all ids in cleaned markup, until the drawing is put into the page. */
+const ID_PREFIX = "kessaro-drawing-0-";
+const MOST_KEPT = 100;
+const cleanedByMarkup = new Map<string, string | undefined>();
+let drawings = 0;
+let purifier: DOMPurify | undefined;
+
+/**
+ * Markup for one place of the page; nothing when it is no drawing. Each call has ids of its own: models name their gradients alike,
+ * and one that is hidden takes the colours of all others with it.
+ */
+export function toSafeSvg(markup: string, options: SafeSvgOptions = {}): string | undefined {
+  const key = `${options.hasNumberedParts ? 1 : 0}${markup}`;
+  if (!cleanedByMarkup.has(key)) {
+    if (cleanedByMarkup.size > MOST_KEPT) cleanedByMarkup.clear();
+    cleanedByMarkup.set(key, clean(markup, options));
+  }
+  return cleanedByMarkup.get(key)?.replaceAll(ID_PREFIX, `kessaro-drawing-${++drawings}-`);
+}
+
+function clean(markup: string, { hasNumberedParts, onError }: SafeSvgOptions): string | undefined {
+  const svg = parseSvg(markup, onError);
+  if (!svg) return undefined;
+  scrubSvgTree(svg);
+  if (hasNumberedParts) numberFigureParts(svg);
+  const cleaned = sanitizeSvgMarkup(new XMLSerializer().serializeToString(svg));
+  // Of a root with a name of its own nothing stays.
+  return /^<svg[\s>]/.test(cleaned) ? cleaned : undefined;
+}
+
+/** A strict reading, as an inert document. */
+export function parseSvg(markup: string, onError?: SafeSvgOptions["onError"]): SVGSVGElement | undefined {
+  const parsed = new DOMParser().parseFromString(markup, "image/svg+xml");
+  const error = parsed.querySelector("parsererror");
+  const root = parsed.documentElement;
+  if (!error && root instanceof SVGSVGElement) return root;
+  const place = /(?:line\s*)?(\d+)(?::|.*?(?:at\s+)?column\s*)(\d+)/i.exec(error?.textContent ?? "");
+  const [line, column] = place?.slice(1).map(Number) ?? [];
+  onError?.({ reason: error ? "invalid-xml" : "missing-svg-root", ...(place && { line, column }) });
+  return undefined;
+}
+
+const forbidden = [
+  ...["style", "animate", "animateMotion", "animateTransform", "animateColor", "set", "discard"],
+  ...["script", "foreignObject", "iframe", "object", "embed", "audio", "video", "canvas", "link", "meta", "base"],
+  ...["handler", "listener", "feImage"],
+];
+const isForbidden = new Set(forbidden.map((name) => name.toLowerCase()));
+
+/** Takes out what runs, loads, moves or names something outside of the drawing, and gives its ids a prefix. */
+export function scrubSvgTree(svg: SVGSVGElement): void {
+  const nodes = svg.ownerDocument.createNodeIterator(
+    svg,
+    NodeFilter.SHOW_COMMENT | NodeFilter.SHOW_PROCESSING_INSTRUCTION,
+  );
+  for (let node = nodes.nextNode(); node; node = nodes.nextNode()) (node as ChildNode).remove();
+  for (const element of [svg, ...svg.querySelectorAll("*")]) {
+    if (isForbidden.has(element.localName.toLowerCase())) element.remove();
+    else scrubAttributes(element);
+  }
+}
+
+function scrubAttributes(element: Element): void {
+  for (const { name, localName, value } of [...element.attributes]) {
+    const kept = localName === "style" ? keptStyle(element) : keptValue(localName.toLowerCase(), value);
+    if (kept === undefined) element.removeAttribute(name);
+    else if (kept !== value) element.setAttribute(name, kept);
+  }
+}
+
+/** Its classes would be those of the page: one of them covers the window. */
+const refused = new Set(["class", "tabindex", "autofocus"]);
+
+function keptValue(name: string, value: string): string | undefined {
+  if (refused.has(name) || name.startsWith("on") || value.includes("\\")) return undefined;
+  if (name === "id") return ID_PREFIX + value;
+  if (name === "aria-labelledby" || name === "aria-describedby") {
+    return value.replace(/\S+/g, (id) => ID_PREFIX + id);
+  }
+  if (name !== "href") return withOwnUrls(value);
+  const address = value.trim();
+  if (address.startsWith("#")) return `#${ID_PREFIX}${address.slice(1)}`;
+  return /^(data:image\/|blob:)/i.test(address) ? value : undefined;
+}
+
+/** With references to parts of the drawing only, or nothing. */
+function withOwnUrls(value: string): string | undefined {
+  const isOutside = /url\((?!#)/i.test(value.replace(/["'\s]/g, ""));
+  return isOutside
+    ? undefined
+    : value.replace(/url\(\s*["']?\s*#\s*([^"')\s]+)\s*["']?\s*\)/gi, `url(#${ID_PREFIX}$1)`);
+}
+
+const keptProperties =
+  /^(fill|stroke|stop|opacity|font|text|letter|word|color|visibility|display|marker|clip|mask|filter|transform|dominant|alignment|baseline)/;
+
+/** The browser reads it, so that no spelling hides what is meant. */
+function keptStyle(element: Element): string | undefined {
+  const { style } = element as SVGElement;
+  const kept = [...style].flatMap((property) => {
+    const value = withOwnUrls(style.getPropertyValue(property));
+    const isKept = keptProperties.test(property) && value !== undefined && !/image-set/i.test(value);
+    return isKept ? [`${property}: ${value}`] : [];
+  });
+  return kept.length > 0 ? kept.join("; ") : undefined;
+}
+
+/** The last step for drawings, also for those that the page itself has put together of cleaned ones. */
+export function sanitizeSvgMarkup(markup: string): string {
+  if (!purifier) {
+    purifier = createPurifier(window);
+    // Pictures that the page has made are named so.
+    purifier.addHook("uponSanitizeAttribute", (element, attribute) => {
+      const isAddress = attribute.attrName === "href" || attribute.attrName === "xlink:href";
+      const isImage = element.localName === "image" && element.namespaceURI === "http://www.w3.org/2000/svg";
+      if (isAddress && isImage && /^\s*blob:/i.test(attribute.attrValue)) attribute.forceKeepAttr = true;
+    });
+  }
+  return purifier.sanitize(markup, {
+    USE_PROFILES: { svg: true, svgFilters: true },
+    ADD_TAGS: ["use"],
+    ADD_ATTR: ["href"],
+    FORBID_TAGS: forbidden,
+  });
+}
+
+/**
+ * What a tutor sketches on the board, made ready for `toSafeSvg`: often the model forgets the namespace, or writes it as a page would have
+ * it. Only shapes and texts stay.
+ */
+export function cleanSketchMarkup(markup: string): string {
+  const trimmed = markup.trim();
+  const hasNamespace = /^<svg[^>]*\sxmlns=/.test(trimmed);
+  const named = hasNamespace ? trimmed : trimmed.replace(/^<svg(?=[\s>])/, '<svg xmlns="http://www.w3.org/2000/svg"');
+  const strict = new DOMParser().parseFromString(named, "image/svg+xml");
+  const parsed = strict.querySelector("parsererror") ? new DOMParser().parseFromString(named, "text/html") : strict;
+  const svg = parsed.querySelector("svg");
+  if (!svg) return trimmed;
+  for (const each of svg.querySelectorAll("style, image, use, animate, animateTransform, set, filter, pattern")) {
+    each.remove();
+  }
+  for (const element of [svg, ...svg.querySelectorAll("*")]) {
+    for (const { name, value } of [...element.attributes]) {
+      if (name === "style" || /url\((?!#)|javascript:|data:text/i.test(value)) element.removeAttribute(name);
+    }
+  }
+  return new XMLSerializer().serializeToString(svg);
+}

@@ -1,0 +1,108 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { openBuiltPage } from "./built_page.ts";
+
+let page: Page;
+let opened: Awaited<ReturnType<typeof openBuiltPage>>;
+beforeAll(async () => {
+  opened = await openBuiltPage("whiteboard");
+  page = opened.page;
+});
+afterAll(() => opened?.close());
+beforeEach(() => page.evaluate(() => document.getElementById("drawings")!.replaceChildren()));
+
+const root = (content: string, attributes = "") =>
+  `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" viewBox="0 0 9 9" ${attributes}>${content}</svg>`;
+
+/** Puts them into the page as lessons do, and answers what then stands there. */
+const draw = (...markups: string[]) =>
+  page.evaluate((given) => {
+    const drawings = document.getElementById("drawings")!;
+    drawings.innerHTML = given.map((markup) => `<div>${window.tools.toSafeSvg(markup) ?? "refused"}</div>`).join("");
+    return [...drawings.children].map(({ innerHTML }) => innerHTML);
+  }, markups);
+
+test("A drawing of a model asks no host for anything, runs nothing and stays in its place", async () => {
+  const asked: string[] = [];
+  page.on("request", (request) => asked.push(request.url()));
+  const outside = (way: number) => `http://elsewhere.example/${way}`;
+  const shapes = [
+    ...["mask", "marker-end", "clip-path", "fill", "stroke", "filter"].map(
+      (name, i) => `<path d="M0 0L9 9" ${name}="url(${outside(i)})"/>`,
+    ),
+    `<rect fill="url( '${outside(10)}' )" width="9" height="9"/>`,
+    `<rect fill="u\\72l(${outside(11)})" width="9" height="9"/>`,
+    `<rect style="mask:u\\72l(${outside(12)})" width="9" height="9"/>`,
+    `<image href="${outside(13)}" width="9" height="9"/><image xlink:href="${outside(14)}" width="9" height="9"/>`,
+    `<use href="${outside(15)}#a"/><style>rect { fill: url(${outside(16)}) }</style>`,
+    `<foreignObject width="9" height="9"><img xmlns="http://www.w3.org/1999/xhtml" src="${outside(17)}"/></foreignObject>`,
+    `<filter id="f"><feImage href="${outside(18)}"/></filter><rect filter="url(#f)" width="9" height="9"/>`,
+    `<script>ran = true</script><a href="javascript:ran = true"><rect onclick="ran = true" width="9" height="9"/></a>`,
+    `<rect id="a" width="9" height="9"><set attributeName="href" to="${outside(19)}"/></rect>`,
+  ];
+  const covering = `class="fixed inset-0" style="position:fixed;inset:0;background:url(${outside(20)});width:99vw"`;
+  const [html] = await draw(root(shapes.join(""), covering));
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+
+  expect(asked.filter((url) => url.includes("elsewhere"))).toEqual([]);
+  expect(html).not.toMatch(/elsewhere|ran =|position|class=|<style|foreignObject|<image[^>]*href/i);
+  expect(html.match(/<(rect|path)/g)!.length).toBeGreaterThan(10);
+});
+
+test("Drawings with the same names in them keep their own colours", async () => {
+  const coloured = (colour: string) =>
+    root(
+      `<defs><linearGradient id="g"><stop stop-color="${colour}"/></linearGradient></defs><rect fill="url( '#g' )" width="9" height="9"/><use href="#g"/>`,
+    );
+  await draw(coloured("red"), coloured("blue"), coloured("blue"));
+  const paints = await page.evaluate(() =>
+    [...document.querySelectorAll("#drawings rect")].map((rect) => {
+      const id = /#([^)"]+)/.exec(rect.getAttribute("fill")!)![1];
+      const gradient = document.getElementById(id)!;
+      const isOwn = gradient.closest("svg") === rect.closest("svg");
+      return [isOwn, gradient.firstElementChild!.getAttribute("stop-color")];
+    }),
+  );
+  expect(paints).toEqual([
+    [true, "red"],
+    [true, "blue"],
+    [true, "blue"],
+  ]);
+});
+
+test.each([
+  ["a name that XML doesn't know", root("<text>Na&nbsp;Cl</text>"), { reason: "invalid-xml", line: 1 }],
+  ["no drawing", "<p xmlns='http://www.w3.org/1999/xhtml'>No</p>", { reason: "missing-svg-root" }],
+  ["a root with a name of its own", '<s:svg xmlns:s="http://www.w3.org/2000/svg"><s:rect/></s:svg>', undefined],
+])("Refuses %s", async (_, markup, failure) => {
+  const result = await page.evaluate((given) => {
+    let told: unknown;
+    const svg = window.tools.toSafeSvg(given, { onError: (failure) => (told = failure) });
+    return { svg, told };
+  }, markup);
+  expect(result.svg).toBeUndefined();
+  if (failure) expect(result.told).toMatchObject(failure);
+});
+
+test("Numbers the parts of a figure that are drawn", async () => {
+  const figure = root(
+    '<defs><circle r="1"/></defs><g data-v="title"><path d="M0 0L1 1"/><path d="M0 0L2 2"/></g><text>a</text>',
+  );
+  const svg = await page.evaluate((given) => window.tools.toSafeSvg(given, { hasNumberedParts: true })!, figure);
+  expect(svg.match(/<\w+[^>]*data-v="\w+"/g)!.map((tag) => tag.replace(/^<(\w+).*"(\w+)"$/, "$1 $2"))).toEqual([
+    "g e1",
+    "path e2",
+    "path e3",
+    "text e4",
+  ]);
+});
+
+test("A sketch is read even as models write it down in a hurry", async () => {
+  const clean = (markup: string) => page.evaluate((given) => window.tools.cleanSketchMarkup(given), markup);
+  const sketch = await clean(
+    ' <svg width="9"><rect fill="url(#g)" stroke="url(https://a.example)" style="fill:red"/><image href="x"/><text>Na&nbsp;Cl</text></svg>',
+  );
+  expect(sketch).toMatch(/^<svg xmlns="http:\/\/www\.w3\.org\/2000\/svg" width="9"><rect fill="url\(#g\)"\s*\/?>/);
+  expect(sketch).not.toMatch(/a\.example|style|image/);
+  expect(await clean("no drawing")).toBe("no drawing");
+});

@@ -1,0 +1,10 @@
+import { cleanSketchMarkup, toSafeSvg } from "#client/ui/safe_svg/safe_svg.ts";
+
+const tools = { cleanSketchMarkup, toSafeSvg };
+
+declare global {
+  interface Window {
+    tools: typeof tools;
+  }
+}
+Object.assign(window, { tools });
