@@ -33,3 +33,23 @@ export const pdfPages = service<{
   read(pdf: ZibObject, from: number, to: number): Promise<{ text: string; pageCount: number }>;
   show(pdf: ZibObject, page: number): Promise<void>;
 }>("pdfPages", { read: async () => ({ text: "", pageCount: 0 }), async show() {} });
+
+/** How the tutor speaks. It is the voice that also reads texts aloud. */
+export const tutorVoice = service<{
+  /** From 0 to 1. Reactive. */
+  volume(): number;
+  setVolume(volume: number): void;
+  /** 1 is how it speaks by itself. Reactive. */
+  rate(): number;
+  setRate(rate: number): void;
+  /** Whether lessons are read aloud. Reactive. */
+  readsContentAloud(): boolean;
+  setReadsContentAloud(reads: boolean): void;
+}>("tutorVoice", {
+  volume: () => 1,
+  setVolume() {},
+  rate: () => 1,
+  setRate() {},
+  readsContentAloud: () => false,
+  setReadsContentAloud() {},
+});

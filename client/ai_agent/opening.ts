@@ -40,7 +40,9 @@ export function openAIChatWithPrompt({
   prompt: string;
   submitImmediately?: boolean;
 }): void {
-  openWith((controller) => (submitImmediately ? controller.handleSubmit(prompt) : controller.setInput(prompt)));
+  openWith((controller) =>
+    submitImmediately ? controller.handleSubmit({ text: prompt }) : controller.setInput(prompt),
+  );
 }
 
 export function openAIChatWithQuotedSelection(text: string): void {

@@ -1,6 +1,9 @@
 import { randomUUID } from "node:crypto";
+import type { WebSocket } from "ws";
 import type { StreamEvent } from "#client/storage/backend/event_stream.ts";
 import { type Answer, type Answers, type Call, textEvents } from "./answers.ts";
+import { silenceFor } from "./speech_answers.ts";
+import type { TestBackend } from "./test_backend.ts";
 
 /** A text, the tools that the model calls with their arguments, or events of the stream as they are. */
 type Step = string | Record<string, unknown> | { events: StreamEvent[] };
@@ -14,19 +17,56 @@ interface Session {
   aiAgentZibIdToZibId: Record<string, string>;
 }
 
+/** Where a tutor's microphone sends its sound. */
+export const TUTOR_VOICE_PATH = "/tutor_voice";
+
 const STOPPED = { ok: false, error: "Stopped by the user before it ran." };
 
 /** The agent of the tutor chat. It does what a test tells it, whatever it is asked, and keeps its chats as long as it lives. */
 export class AgentAnswers {
   private readonly sessions = new Map<string, Session>();
   private readonly steps: Step[] = [];
+  private readonly sentences: string[] = [];
+
+  constructor(private readonly backend: TestBackend) {}
 
   /** One request after the other gets these. Without any it says "Hello." */
   says(...steps: Step[]): void {
     this.steps.push(...steps);
   }
 
+  /** What it understands, one sentence after the other, as soon as a microphone sends sound. */
+  hears(...sentences: string[]): void {
+    this.sentences.push(...sentences);
+  }
+
+  listen(socket: WebSocket): void {
+    let isReady = false;
+    socket.on("message", (_, isBinary) => {
+      if (!isReady && !isBinary) {
+        isReady = true;
+        socket.send(JSON.stringify({ type: "ready" }));
+      }
+      const text = isBinary && this.sentences.shift();
+      if (!text) return;
+      const id = randomUUID();
+      for (const final of [false, true]) socket.send(JSON.stringify({ type: "transcript", id, text, final }));
+    });
+  }
+
   readonly answers: Answers = {
+    "/ai_agent/voice_token": () => ({
+      body: { token: "voice", url: this.backend.url.replace("http", "ws") + TUTOR_VOICE_PATH, sampleRate: 16_000 },
+    }),
+    "/ai_agent/voice_reply": () => {
+      const step = this.steps.shift() ?? "Hello.";
+      if (typeof step !== "string") {
+        const calls = Object.entries(step).map(([name, args]) => ({ t: "functionCall", id: randomUUID(), name, args }));
+        return { events: [...calls, { t: "done" }] };
+      }
+      const sound = [...silenceFor(step)].filter(({ t }) => t === "audio");
+      return { events: [{ t: "text", text: step }, ...sound, { t: "done" }] };
+    },
     "/ai_agent/run_turn": (call) => this.runTurn(call),
     "/ai_agent/list_sessions": ({ userId }) => ({
       body: {
@@ -44,7 +84,13 @@ export class AgentAnswers {
       }),
     "/ai_agent/append_local_action": (call) =>
       this.withSession(call, (session) => {
-        const { toolName, modelResult } = call.body;
+        const { kind, toolName, modelResult, userMessage, assistantMessage } = call.body;
+        if (userMessage) {
+          const texts = { displayText: userMessage, modelText: userMessage };
+          session.events.push({ id: randomUUID(), type: "user", ...texts });
+        }
+        if (assistantMessage) session.events.push({ id: randomUUID(), type: "assistant", text: assistantMessage });
+        if (kind !== "completed_tool_result") return { body: { sessionId: session.sessionId } };
         const toolCallId = `local-tool-call-${randomUUID()}`;
         const event = { type: "tool", toolCallId, toolName, argsText: "{}", status: "completed", modelResult };
         session.events.push({ id: randomUUID(), ...event });
@@ -59,7 +105,7 @@ export class AgentAnswers {
   }
 
   private begin({ userId, body }: Call): Session {
-    const title = String(body.userMessageDisplayText ?? "");
+    const title = String(body.userMessageDisplayText ?? body.userMessage ?? "");
     const session = { sessionId: randomUUID(), userId, title, events: [], updatedAtMs: 0, aiAgentZibIdToZibId: {} };
     this.sessions.set(session.sessionId, session);
     return session;

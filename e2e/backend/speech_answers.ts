@@ -13,7 +13,7 @@ export const speechAnswers = (backend: TestBackend): Answers => ({
   "/ai/text_to_speech_stream": ({ body }) => ({ events: silenceFor(body.text) }),
 });
 
-function* silenceFor(text: string): Generator<StreamEvent> {
+export function* silenceFor(text: string): Generator<StreamEvent> {
   const characters = [...text];
   const durationSeconds = characters.length / CHARACTERS_A_SECOND;
   const data = Buffer.alloc(2 * Math.ceil(durationSeconds * SAMPLES_A_SECOND)).toString("base64");

@@ -14,7 +14,7 @@ import {
 } from "#client/storage/sync/sync_protocol.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 import { accountAnswers, accountPathsWithoutSignIn } from "./account_answers.ts";
-import { AgentAnswers } from "./agent_answers.ts";
+import { AgentAnswers, TUTOR_VOICE_PATH } from "./agent_answers.ts";
 import { aiAnswers } from "./ai_answers.ts";
 import type { Answer, Answers, Call, Disturbance } from "./answers.ts";
 import { classAnswers } from "./class_answers.ts";
@@ -63,7 +63,7 @@ export class TestBackend {
   private readonly replies = new Map<string, unknown>();
   private readonly disturbances = new Map<string, Disturbance>();
   readonly knowledgeBases = new KnowledgeBases(this);
-  readonly agent = new AgentAnswers();
+  readonly agent = new AgentAnswers(this);
   /** What it knows to answer. What it keeps stays as long as it lives, also while an application starts again. */
   private readonly answers: Answers = {
     ...accountAnswers(this),
@@ -100,6 +100,7 @@ export class TestBackend {
     server.on("request", (request, response) => void this.answer(request, response));
     this.webSockets.on("connection", (socket, { url }) => {
       if (url === LIVE_WORDS_PATH) hearSentences(socket);
+      else if (url === TUTOR_VOICE_PATH) this.agent.listen(socket);
       else this.connect(socket);
     });
   }

@@ -1,11 +1,14 @@
 import { agentModelChoices } from "#client/ai/models/model_looks.tsx";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { forgetCards } from "../drafts/kept_cards.ts";
-import { AgentConversation } from "./agent_conversation.ts";
+import type { ConversationVoice } from "../voice/conversation_voice.ts";
+import { AddedImages } from "./added_images.ts";
+import { AgentConversation, type Submission } from "./agent_conversation.ts";
 import { failureOf } from "./answer_stream.ts";
 import { isGone } from "./conversation_state.ts";
 
@@ -46,6 +49,9 @@ export class AIAgentController {
     Object.is,
     "agentHistory",
   );
+  readonly images = new AddedImages();
+  /** The spoken side of the conversation, from the first press on the microphone. */
+  readonly voice = new ReactiveVar<ConversationVoice | undefined>(undefined, Object.is, "agentVoice");
   /** Of several that the user has clicked, the last one counts. */
   private opening?: object;
 
@@ -53,6 +59,7 @@ export class AIAgentController {
     this.conversation = new ReactiveVar(this.newConversation(), Object.is, "agentConversation");
     this.input = new ReactiveVar(sessionStorage.getItem(COMPOSER) ?? "", Object.is, "agentInput");
     const sessionId = sessionStorage.getItem(OPEN_SESSION);
+    Tracker.autorun(() => this.rememberOpenSession(), "openAgentSession");
     if (sessionId) {
       void this.openSession(sessionId).catch((error) => {
         // Without a connection it is there again after the next reload.
@@ -79,28 +86,53 @@ export class AIAgentController {
     sessionStorage.setItem(COMPOSER, text);
   }
 
-  /** Sends what stands in the composer, or a text that was not typed there. */
-  async handleSubmit(given?: string): Promise<void> {
+  /** Sends what stands in the composer, or something that was not typed there. */
+  async handleSubmit(given?: Submission): Promise<void> {
     const conversation = this.conversation.getNonReactive();
     if (this.isStreaming) return;
-    const text = given ?? this.input.getNonReactive();
+    const text = given ? given.text : this.input.getNonReactive();
+    const images = await this.images.waitForUploads();
+    if (!images || (text.trim() === "" && images.length === 0)) return;
+    const voice = this.voice.getNonReactive();
+    if (!given && images.length === 0 && voice?.session.sendText(text)) return this.setInput("");
     const quote = this.quotedSelection.getNonReactive();
     const attachedZibIds = this.attachedZibIds.getNonReactive();
-    if (text.trim() === "") return;
-    if (given === undefined) this.setInput("");
+    if (!given) this.setInput("");
     this.quotedSelection.set(undefined);
     this.attachedZibIds.set([]);
-    const wasTaken = await conversation.handleSubmit({ text, quote, attachedZibIds });
-    this.rememberOpenSession();
+    this.images.clear();
+    const wasTaken = await conversation.handleSubmit({ quote, attachedZibIds, images, ...given, text });
     if (wasTaken) return;
     // Unless the next message has been begun.
-    if (given === undefined && this.input.getNonReactive() === "") this.setInput(text);
+    if (!given && this.input.getNonReactive() === "") this.setInput(text);
     this.quotedSelection.set(this.quotedSelection.getNonReactive() ?? quote);
     this.attachedZibIds.set(attachedZibIds);
   }
 
+  /** Notes that the next message is about. */
+  attach(zibIds: readonly string[]): void {
+    this.attachedZibIds.set([...new Set([...this.attachedZibIds.getNonReactive(), ...zibIds])]);
+  }
+
+  async toggleVoice(): Promise<void> {
+    const voice = this.voice.getNonReactive();
+    if (voice?.isActive) return voice.toggleMicrophone();
+    this.finishLiveVoice();
+    const { ConversationVoice } = await import("../voice/conversation_voice.ts");
+    const started = new ConversationVoice(this.conversation.getNonReactive());
+    this.voice.set(started);
+    await started.start();
+  }
+
+  private finishLiveVoice(): void {
+    this.voice.getNonReactive()?.dispose();
+    this.voice.set(undefined);
+  }
+
   startNewChat(): void {
     this.opening = undefined;
+    this.finishLiveVoice();
+    this.images.clear();
     this.conversation.getNonReactive().stopStreaming();
     this.conversation.set(this.newConversation());
     this.quotedSelection.set(undefined);
@@ -174,8 +206,8 @@ export class AIAgentController {
     const shown = this.conversation.getNonReactive();
     const conversation = await AgentConversation.load(sessionId, () => this.selectedModel);
     if (this.opening !== opening || this.conversation.getNonReactive() !== shown || this.isStreaming) return false;
+    this.finishLiveVoice();
     this.conversation.set(conversation);
-    this.rememberOpenSession();
     return true;
   }
 
@@ -184,7 +216,7 @@ export class AIAgentController {
   }
 
   private rememberOpenSession(): void {
-    const { sessionId } = this.conversation.getNonReactive().current;
+    const { sessionId } = this.conversation.get().state.get();
     if (sessionId) sessionStorage.setItem(OPEN_SESSION, sessionId);
   }
 

@@ -91,7 +91,7 @@ export class AgentConversation {
   private readonly lessonTracker = new InteractiveLessonStateTracker();
   private readonly loadedSkillNames = new Set<string>();
   /** What the last message was about. */
-  private snapshot?: AIAgentContextSnapshot;
+  snapshot?: AIAgentContextSnapshot;
   private stopping = new AbortController();
   private turnsSeen = 0;
   /** What is sent for this session goes one after the other: between a tool's call and its result nothing may stand. */
@@ -199,11 +199,6 @@ export class AgentConversation {
     const text = `${primary.text}\nLoaded skill: ${JSON.stringify(loaded)}`;
     this.snapshot = { ...captured, primary_context: { ...primary, text } };
     return this.snapshot;
-  }
-
-  /** A voice session tells of the lesson by itself, and its tools need to know of it. */
-  setSnapshot(snapshot: AIAgentContextSnapshot): void {
-    this.snapshot = snapshot;
   }
 
   /** As the model reads it: with the numbers of this conversation in place of ids. */

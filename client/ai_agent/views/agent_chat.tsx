@@ -114,7 +114,7 @@ function Suggestions(): ReactElement {
         {translate("It finds, explains and drafts. Your notes change only when you press a button.")}
       </p>
       {suggestions.map((text) => (
-        <Button key={text} onClick={() => void controller.handleSubmit(text)}>
+        <Button key={text} onClick={() => void controller.handleSubmit({ text })}>
           {text}
         </Button>
       ))}

@@ -6,11 +6,13 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useAutorun } from "#client/ui/hooks/use_autorun.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ChevronUpDownIcon, CloseIcon, SendIcon, StopIcon } from "#client/ui/icons/icons.ts";
+import { ChevronUpDownIcon, SendIcon, StopIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import type { AIAgentController } from "../controller/agent_controller.ts";
 import { agentWindow } from "../needs.ts";
+import { AddedThings, AttachMenu, addFiles } from "./composer_additions.tsx";
 import { VisibleContext } from "./visible_context.tsx";
+import { MicrophoneButton, VoiceBar } from "./voice_bar.tsx";
 
 /** Undo within the field is that of the browser. */
 const focusId: FocusId = [{ type: FocusContext.AIChatContainer, blockUndoRedo: true }];
@@ -22,10 +24,10 @@ interface ComposerProps {
 
 export function Composer({ controller, isStreaming }: ComposerProps): ReactElement {
   const field = useRef<HTMLTextAreaElement>(null);
-  const { text, quote, attached, model } = useReactive(
+  const { text, hasImages, quote, model } = useReactive(
     () => ({
       text: controller.input.get(),
-      attached: controller.attachedZibIds.get(),
+      hasImages: controller.images.all.get().length > 0,
       quote: controller.quotedSelection.get(),
       model: controller.selectedModel,
     }),
@@ -51,31 +53,9 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
   };
   return (
     <>
+      <VoiceBar controller={controller} />
       <div className="mx-5 mb-2 shrink-0 rounded-md border zq-clr-border-strong zq-clr-background-primary focus-within:zq-clr-border-accent">
-        {quote !== undefined && (
-          <div className="mx-3 mt-3 flex items-start gap-2 border-s-2 ps-2 text-ui zq-clr-content-secondary">
-            <span className="line-clamp-3 min-w-0 flex-1">{quote}</span>
-            <IconButton
-              size="small"
-              icon={CloseIcon}
-              label={translate("Without these words")}
-              onClick={() => controller.quotedSelection.set(undefined)}
-            />
-          </div>
-        )}
-        {attached.length > 0 && (
-          <div className="mx-3 mt-3 flex items-center gap-2 text-ui zq-clr-content-secondary">
-            <span className="min-w-0 flex-1 truncate">
-              {translate("About {{numZibs,number}} selected bullets", { numZibs: attached.length })}
-            </span>
-            <IconButton
-              size="small"
-              icon={CloseIcon}
-              label={translate("Without these bullets")}
-              onClick={() => controller.attachedZibIds.set([])}
-            />
-          </div>
-        )}
+        <AddedThings controller={controller} />
         <textarea
           ref={field}
           rows={1}
@@ -85,6 +65,16 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
           className="field-sizing-content block max-h-48 min-h-10 w-full resize-none bg-transparent px-3 pt-2.5 text-base outline-none"
           onChange={({ target }) => controller.setInput(target.value)}
           onKeyDown={onKeyDown}
+          onDrop={(event) => {
+            const files = [...event.dataTransfer.files];
+            if (files.length === 0) return;
+            event.preventDefault();
+            void addFiles(controller, files);
+          }}
+          onPaste={(event) => {
+            const images = [...event.clipboardData.files].filter(({ type }) => type.startsWith("image/"));
+            if (images.length > 0 && !event.clipboardData.types.includes("text/plain")) controller.images.add(images);
+          }}
           onFocus={() => {
             const selected = agentWindow().selectedZibIds();
             if (selected.length > 0) controller.attachedZibIds.set(selected);
@@ -92,7 +82,8 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
           }}
           onBlur={() => FocusManager.isInFocus(focusId) && FocusManager.blurFocusedElement()}
         />
-        <div className="flex items-center justify-between px-1.5 pb-1.5">
+        <div className="flex items-center gap-0.5 px-1.5 pb-1.5">
+          <AttachMenu controller={controller} />
           <Menu
             placement="top-start"
             options={choices.map(({ value, label, Icon }) => ({
@@ -111,6 +102,8 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
               {chosen?.label ?? model}
             </Button>
           </Menu>
+          <span className="flex-1" />
+          <MicrophoneButton controller={controller} />
           {isStreaming ? (
             <IconButton
               icon={StopIcon}
@@ -118,7 +111,12 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
               onClick={() => controller.conversation.getNonReactive().stopStreaming()}
             />
           ) : (
-            <IconButton icon={SendIcon} label={translate("Send")} disabled={text.trim() === ""} onClick={send} />
+            <IconButton
+              icon={SendIcon}
+              label={translate("Send")}
+              disabled={text.trim() === "" && !hasImages}
+              onClick={send}
+            />
           )}
         </div>
       </div>

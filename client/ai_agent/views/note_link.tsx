@@ -19,6 +19,10 @@ export function NoteLink({ zibId = "" }: { zibId?: string }): ReactElement {
   );
 }
 
+export function NoteName({ zibId }: { zibId: string }): ReactElement {
+  return <>{useNoteName(zibId).name}</>;
+}
+
 export function useNoteName(zibId: string | undefined, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE) {
   return useReactive(
     () => {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { LiveTurns, SampleConverter } from "./live_turns.ts";
+import { SampleConverter } from "#client/ui/sound/heard_samples.ts";
+import { LiveTurns } from "./live_turns.ts";
 
 const sent = (turn_order: number, transcript: string, start: number) => ({
   ...{ turn_order, transcript, end_of_turn: true },

@@ -61,27 +61,3 @@ export class LiveTurns {
     return this.gaps.every(({ startMs, endMs = Number.POSITIVE_INFINITY }) => endMs - startMs <= toleranceMs);
   }
 }
-
-/** Makes 16-bit samples at the rate that the service wants. What is left of one piece goes into the next. */
-export class SampleConverter {
-  private sum = 0;
-  private count = 0;
-  private phase = 0;
-
-  constructor(private readonly rate: number) {}
-
-  convert(samples: Float32Array, fromRate: number): Int16Array<ArrayBuffer> {
-    const converted: number[] = [];
-    for (const sample of samples) {
-      this.sum += sample;
-      this.count++;
-      this.phase += this.rate;
-      if (this.phase < fromRate) continue;
-      this.phase -= fromRate;
-      const mean = Math.max(-1, Math.min(1, this.sum / this.count));
-      converted.push(Math.round(mean * 32_767));
-      this.sum = this.count = 0;
-    }
-    return Int16Array.from(converted);
-  }
-}

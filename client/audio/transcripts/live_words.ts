@@ -5,12 +5,13 @@ import { translate } from "#client/runtime/translate.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { readHeardSamples } from "#client/ui/sound/heard_samples.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
 import { recordingQueue } from "../recording/recording_queue.ts";
 import { LectureRecordingSession as session } from "../recording/recording_session.ts";
 import { getRecordingLanguageCode } from "../recording/recording_settings.ts";
 import { LiveOutliner } from "./live_outline.ts";
-import { LiveTurns, liveTurns, SampleConverter } from "./live_turns.ts";
+import { LiveTurns, liveTurns } from "./live_turns.ts";
 import { plainBullets } from "./outline.ts";
 import { keepWords, markAsWritten, outlineOf } from "./written_words.ts";
 
@@ -157,33 +158,12 @@ async function listenOnce(
   }).finally(() => stopSending.abort());
 }
 
-// Chromium gives the sound of a track piece by piece.
-declare const MediaStreamTrackProcessor: new (options: {
-  track: MediaStreamTrack;
-}) => {
-  readable: ReadableStream<AudioData>;
-};
-
 async function sendSound(stream: MediaStream, socket: WebSocket, rate: number, stop: AbortSignal): Promise<void> {
-  // The recorder keeps its own track.
-  const track = stream.getAudioTracks()[0]!.clone();
-  const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();
-  const converter = new SampleConverter(rate);
   let piece: number[] = [];
-  try {
-    while (!stop.aborted) {
-      const { done, value: sound } = await reader.read();
-      if (done) return;
-      const samples = new Float32Array(sound.numberOfFrames);
-      sound.copyTo(samples, { planeIndex: 0, format: "f32-planar" });
-      piece.push(...converter.convert(samples, sound.sampleRate));
-      sound.close();
-      if (piece.length < (rate * PIECE_MS) / 1000 || socket.readyState !== WebSocket.OPEN) continue;
-      socket.send(Int16Array.from(piece));
-      piece = [];
-    }
-  } finally {
-    void reader.cancel();
-    track.stop();
+  for await (const samples of readHeardSamples(stream, rate, stop)) {
+    piece.push(...samples);
+    if (piece.length < (rate * PIECE_MS) / 1000 || socket.readyState !== WebSocket.OPEN) continue;
+    socket.send(Int16Array.from(piece));
+    piece = [];
   }
 }

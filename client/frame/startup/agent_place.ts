@@ -1,5 +1,6 @@
-import { agentWindow, pdfPages } from "#client/ai_agent/needs.ts";
+import { agentWindow, pdfPages, tutorVoice } from "#client/ai_agent/needs.ts";
 import { openAIChat } from "#client/ai_agent/opening.ts";
+import { speechSettings } from "#client/audio/speech/speech_settings.ts";
 import { tutorChat } from "#client/queue/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
@@ -48,6 +49,15 @@ export function provideAgentPlace(): void {
     deleteDocument: async (zib) => (await import("../documents/delete_document.ts")).deleteDocument(zib),
   });
   provide(tutorChat, { openChat: openAIChat });
+  const { isOutputMuted, outputVolume, readContentAloud, textToSpeechRate } = speechSettings;
+  provide(tutorVoice, {
+    volume: () => (isOutputMuted.get() ? 0 : outputVolume.get()),
+    setVolume: (volume) => void Promise.all([outputVolume.set(volume), isOutputMuted.set(false)]),
+    rate: () => textToSpeechRate.get(),
+    setRate: (rate) => void textToSpeechRate.set(rate),
+    readsContentAloud: () => readContentAloud.get(),
+    setReadsContentAloud: (reads) => void readContentAloud.set(reads),
+  });
   provide(pdfPages, {
     read: async (...pages) => (await import("#client/reader/text/pdf_words.ts")).wordsOfPages(...pages),
     async show({ owner: knowledgeBaseId, _id: sourceZibId }, page) {

@@ -1,0 +1,87 @@
+import { type ReactElement, useRef } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { trackClick } from "#client/settings/usage/click_counts.ts";
+import { ReEnableAiFeatureButton } from "#client/ui/controls/ai_feature_notice.tsx";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { SettingGroup, SettingRow } from "#client/ui/controls/setting_row.tsx";
+import { iconOfVolume, SpeedChip, VolumeSlider } from "#client/ui/controls/sound_controls.tsx";
+import { Switch } from "#client/ui/controls/switch.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { useSpeechSourceVisibility } from "#client/ui/registries/speech_sources.ts";
+import { tutorVoice } from "../needs.ts";
+import { isZibbyVoiceOn, setZibbyVoiceOn, tutorVolume } from "../voice/tutor_voice.ts";
+
+interface TutorSpeech {
+  enabled: boolean;
+  /** There is a voice, and it may be used. */
+  available: boolean;
+  /** Such as "playing". */
+  state: string;
+  toggle(): void;
+}
+
+/** Silences the tutor. While one of these is on screen, it may speak. */
+export function TutorAudioToggle({ speech, className }: { speech: TutorSpeech; className?: string }): ReactElement {
+  const isFeatureOn = useReactive(() => enableAIFeatures(AiFeature.TextToSpeech), [], "tutorAudioToggle");
+  const element = useRef<HTMLSpanElement>(null);
+  useSpeechSourceVisibility(element);
+  const { enabled, available, state, toggle } = speech;
+  if (!available && !isFeatureOn) return <ReEnableAiFeatureButton feature={AiFeature.TextToSpeech} />;
+  return (
+    <span ref={element} className={className}>
+      <IconButton
+        icon={iconOfVolume(enabled ? 1 : 0)}
+        label={enabled ? translate("Mute tutor") : translate("Unmute tutor")}
+        aria-pressed={enabled}
+        disabled={!available}
+        data-state={state}
+        data-test="Tutor Read Aloud Toggle"
+        onClick={trackClick("tutor", "TutorAudioToggle", "Tutor Read Aloud Toggle", toggle)}
+      />
+    </span>
+  );
+}
+
+export function TutorSpeechRateControl({ className }: { className?: string }): ReactElement {
+  const rate = useReactive(() => tutorVoice().rate(), [], "tutorSpeechRate");
+  return (
+    <SpeedChip surface="tutor" rate={rate} onChange={(next) => tutorVoice().setRate(next)} className={className} />
+  );
+}
+
+export function openTutorVoiceSettings(): void {
+  setPopupContent(<TutorVoiceSettings />, { title: translate("Zibby's voice") });
+}
+
+function TutorVoiceSettings(): ReactElement {
+  const { isOn, volume } = useReactive(
+    () => ({ isOn: isZibbyVoiceOn(), volume: tutorVoice().volume() }),
+    [],
+    "tutorVoiceSettings",
+  );
+  return (
+    <SettingGroup>
+      <SettingRow
+        title={translate("Speak")}
+        hint={translate("Answers and lessons are read aloud.")}
+        control={(id) => <Switch aria-labelledby={id} checked={isOn} onChange={setZibbyVoiceOn} />}
+      />
+      <SettingRow
+        title={translate("Volume")}
+        control={() => (
+          <div className="flex items-center gap-1">
+            <IconButton
+              icon={iconOfVolume(volume)}
+              label={volume === 0 ? translate("Unmute") : translate("Mute")}
+              onClick={() => tutorVolume.toggleMute()}
+            />
+            <VolumeSlider volume={volume} onVolumeChange={(next) => tutorVolume.setVolume(next)} className="w-48" />
+          </div>
+        )}
+      />
+      <SettingRow title={translate("Speaking speed")} control={() => <TutorSpeechRateControl />} />
+    </SettingGroup>
+  );
+}

@@ -1,0 +1,107 @@
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { lessonIn } from "../contexts/lesson_state.ts";
+import type { AgentConversation } from "../controller/agent_conversation.ts";
+import { appendLocalPlainTextTurn, runLiveToolCall } from "../controller/local_actions.ts";
+import { tutorVoice } from "../needs.ts";
+import { formatLiveVoiceContext, LessonLanguages } from "./lesson_voice.ts";
+import { VoiceAgentSession, type VoiceState } from "./voice_agent_session.ts";
+
+interface ConversationVoiceState {
+  state: VoiceState;
+  errorText?: string;
+  /** The microphone is off, and what was said is still answered. */
+  isFinishing: boolean;
+  /** What the student is saying. */
+  caption: string;
+}
+
+/** A chat that is spoken. What both say stands in the conversation as what was typed does, and is kept with it. */
+export class ConversationVoice {
+  readonly state = new ReactiveVar<ConversationVoiceState>(
+    { state: "idle", caption: "", isFinishing: false },
+    Object.is,
+    "tutorVoice",
+  );
+  readonly session: VoiceAgentSession;
+  private readonly languages = new LessonLanguages();
+  private messageId?: string;
+  private userMessage = "";
+  private assistantMessage = "";
+  private readonly volume: ReturnType<typeof Tracker.autorun>;
+
+  constructor(private readonly conversation: AgentConversation) {
+    this.session = new VoiceAgentSession({
+      onState: (state, errorText) => {
+        if (state === "idle" || state === "error") this.keepTurn();
+        this.change({ state, errorText, ...(state !== "speaking" && { caption: "" }) });
+      },
+      onTranscript: (role, text) => this.write(role, text),
+      onInputTranscript: ({ text, final }) => this.change({ caption: final ? "" : text }),
+      onTurnComplete: () => this.keepTurn(),
+      onTurnUnanswered: () => this.keepTurn(),
+      onToolCall: (call, signal) => runLiveToolCall(conversation, call, signal),
+      requestFields: () => ({ ...conversation.withRequestState({}), speakingRate: tutorVoice().rate() }),
+      languageIso: () => this.languages.getLiveVoiceLanguageIso(this.lesson),
+    });
+    this.volume = Tracker.autorun(() => this.session.setOutputVolume(tutorVoice().volume()), "volumeOfTutor");
+  }
+
+  private get lesson() {
+    const { primary_context: primary = null, additional_contexts: others = [] } = this.conversation.snapshot ?? {};
+    return lessonIn([primary, ...others]);
+  }
+
+  get isActive(): boolean {
+    const { state } = this.state.get();
+    return state !== "idle" && state !== "error";
+  }
+
+  async start(): Promise<void> {
+    if (!enableAIFeatures(AiFeature.AiTutor)) {
+      this.change({ state: "error", errorText: translate("AI features are disabled.") });
+      return;
+    }
+    this.change({ state: "connecting", isFinishing: false });
+    const snapshot = await this.conversation.captureTutorContext({ voice: true });
+    await this.session.start(formatLiveVoiceContext(this.conversation, snapshot));
+  }
+
+  /** What is said is still heard out. Another press before that is done, and the tutor listens again. */
+  toggleMicrophone(): void {
+    const isFinishing = !this.state.getNonReactive().isFinishing;
+    this.change({ isFinishing });
+    if (isFinishing) this.session.stopListening();
+    else void this.session.resumeListening();
+  }
+
+  dispose(): void {
+    this.session.stop();
+    this.volume.stop();
+  }
+
+  private change(changes: Partial<ConversationVoiceState>): void {
+    this.state.set({ ...this.state.getNonReactive(), ...changes });
+  }
+
+  private write(role: "user" | "model", text: string): void {
+    if (role === "user") {
+      this.keepTurn();
+      this.userMessage = text;
+      this.conversation.appendMessageChunk("user", undefined, text);
+    } else {
+      this.assistantMessage += text;
+      this.messageId = this.conversation.appendMessageChunk("assistant", this.messageId, text);
+    }
+  }
+
+  private keepTurn(): void {
+    const turn = { userMessage: this.userMessage, assistantMessage: this.assistantMessage };
+    this.userMessage = this.assistantMessage = "";
+    this.messageId = undefined;
+    if (!turn.userMessage && !turn.assistantMessage) return;
+    void appendLocalPlainTextTurn(this.conversation, turn, { voice: true, isShown: true });
+  }
+}
