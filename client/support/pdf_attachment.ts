@@ -1,19 +1,20 @@
+import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import { UploadedPDFPowerup } from "#client/model/files/uploaded_pdf.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { currentKnowledgeBaseRecord } from "#client/storage/ids/current_knowledge_base.ts";
-import { KnowledgeBaseKind } from "#client/storage/ids/knowledge_base_forms.ts";
+import { addressOfUserFile } from "#client/storage/backend/file_uploads.ts";
+import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 
 const { POWERUP_CODE, POWERUP_SLOTS } = UploadedPDFPowerup;
 
 export type SharedPdf = { kind: "localKnowledgeBase" } | { kind: "declined" } | { kind: "shared"; url: string };
 
-/** Asks whether support may see the PDF that a report is about. Nothing for other notes, and for files that only this computer has. */
+/** Asks whether support may see the PDF that a report is about. Nothing for other notes; a file that only this computer has is not asked for. */
 export async function confirmSharePdfWithSupport(pdf: ZibObject): Promise<SharedPdf | undefined> {
   const url = pdf.hasPowerup(POWERUP_CODE) && pdf.getPowerupProperty(POWERUP_CODE, POWERUP_SLOTS.URL);
   if (!url) return undefined;
-  if (currentKnowledgeBaseRecord()?.type !== KnowledgeBaseKind.SYNCED) return { kind: "localKnowledgeBase" };
+  if (isLocalKnowledgeBase(pdf.owner)) return { kind: "localKnowledgeBase" };
   const isAllowed = await confirmUser(
     translate(
       "Can we include a copy of the PDF '{{name}}' in your error report? Having this specific PDF ensures we can understand and fix the issue you encountered quickly. We won't share it with anyone outside Kessaro.",
@@ -25,7 +26,8 @@ export async function confirmSharePdfWithSupport(pdf: ZibObject): Promise<Shared
       cancelButtonLabel: translate("Don't include"),
     },
   );
-  return isAllowed ? { kind: "shared", url } : { kind: "declined" };
+  const name = nameOfStoredFile(url);
+  return isAllowed ? { kind: "shared", url: name ? addressOfUserFile(name) : url } : { kind: "declined" };
 }
 
 export function formatSourcePdfLine(shared: SharedPdf): string {

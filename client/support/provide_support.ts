@@ -1,6 +1,6 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { lentViews } from "#client/ui/needs.ts";
+import { issueReports, lentViews } from "#client/ui/needs.ts";
 import { contactSupport } from "#client/ui/popups/contact_support.tsx";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -11,7 +11,9 @@ export function provideSupport(): void {
   provide(lentViews, {
     ...lentViews(),
     MessageSupport: lazyComponent(async () => (await import("./message_support.tsx")).MessageSupport),
+    ReportIssueButton: lazyComponent(async () => (await import("./report_issue.tsx")).ReportIssueButton),
   });
+  provide(issueReports, { open: async (report) => (await import("./report_issue.tsx")).reportIssue(report) });
   addCommands({
     contactSupport: {
       row: {

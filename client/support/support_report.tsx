@@ -13,6 +13,8 @@ export interface Attachment {
   label: string;
   /** Without one it is the report on how the application is, which is only made when the message is sent. */
   url?: string;
+  /** It stands in the message itself. */
+  isInText?: true;
 }
 
 export interface SupportReport {
@@ -50,7 +52,8 @@ export function SupportReportForm({ report, onSent, onBack }: SupportReportFormP
   const [typed, setTyped] = useState<string>();
   const { isLoading, run } = useAsyncAction(async () => {
     try {
-      const attachments = await Promise.all(report.attachments.map(withAddress));
+      const enclosed = report.attachments.filter(({ isInText }) => !isInText);
+      const attachments = await Promise.all(enclosed.map(withAddress));
       await callServerApi("/support/send_message", {
         method: "POST",
         data: {
@@ -85,8 +88,8 @@ export function SupportReportForm({ report, onSent, onBack }: SupportReportFormP
           {translate("Sent along: {{attachments}}.", {
             attachments: report.attachments.map(({ label }) => label).join(", "),
           })}{" "}
-          {report.attachments.some(({ url }) => url)
-            ? translate("Of your notes, only the chosen document is part of it.")
+          {report.attachments.some(({ isInText, url }) => url || isInText)
+            ? translate("Of your notes, only this is part of it.")
             : translate("Your notes are not part of it.")}
         </p>
       )}

@@ -2,6 +2,7 @@ import type { ComponentType } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { service } from "#libs/shared/service.ts";
+import type { ButtonKind } from "./controls/button.tsx";
 
 /** Where the focused text is edited. */
 export const focusedEditor = service<{
@@ -17,11 +18,24 @@ export const surroundingWindow = service<{
   getLastFocusedPaneComponentFocusId(): FocusId;
 }>("surroundingWindow");
 
+/** A message to support about one thing, such as a lesson. */
+export interface IssueReport {
+  anchor?: string;
+  /** Where it came from: the user is asked whether support may see the file. */
+  pdfZib?: ZibObject;
+  /** What stands in the text besides the description, by its names for the user. */
+  enclosed?: readonly string[];
+  prepare(): Promise<string> | string;
+}
+
+/** Without a backend nobody is there to read a report. */
+export const issueReports = service<{ open?(report: IssueReport): Promise<{ opened: boolean }> }>("issueReports", {});
+
 /** Views that features lend to the kit. It does without each of them. */
 export const lentViews = service<{
   /** The form that comes before a conversation with support. */
   MessageSupport?: ComponentType<{ onClose(): void }>;
-  ReportIssueButton?: ComponentType<{ errorMessage: string; pdfZib?: ZibObject }>;
+  ReportIssueButton?: ComponentType<{ errorMessage: string; pdfZib?: ZibObject; kind?: ButtonKind; label?: string }>;
 }>("lentViews", {});
 
 /** Where the person chooses how the application behaves. */

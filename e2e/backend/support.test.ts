@@ -1,21 +1,44 @@
-import { afterAll, expect, test } from "vitest";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
+import { dropPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
 let backend: TestBackend;
 let application: Application;
+let page: Page;
+beforeAll(async () => {
+  backend = await TestBackend.start();
+  ({ application, page } = await startSignedInApplication(backend));
+});
 afterAll(async () => {
   await application?.stop();
   await backend?.stop();
 });
 
+test("a PDF that can't be opened reaches support only when the user allows it", async () => {
+  await press(page, "Control+n", "reading", "Enter");
+  await dropPdf(page, "Damaged.pdf", Buffer.from("%PDF-1.4 and nothing else"));
+  const report = async (answer: string) => {
+    await page.getByRole("button", { name: "Report Issue" }).click();
+    await page.getByText("copy of the PDF 'Damaged'").waitFor();
+    await page.getByRole("button", { name: answer }).click();
+    await page.getByRole("textbox", { name: "Message" }).waitFor();
+    await page.getByRole("button", { name: "Send", exact: true }).click();
+    await expect.poll(() => page.getByRole("textbox", { name: "Message" }).count()).toBe(0);
+    return backend.calls("/support/send_message").at(-1)!.body;
+  };
+  const declined = await report("Don't include");
+  expect(declined.text).toContain("User declined");
+  expect(declined.attachments).toHaveLength(1);
+  const shared = await report("Share PDF with Kessaro support");
+  expect(shared.text).toMatch(/^Source PDF: http.*\/user_files\/userA\//);
+  expect(shared.attachments[1].url).toMatch(/\/user_files\/userA\//);
+});
+
 test("a question reaches support with what was answered, and a repair from there runs only when it is asked for", async () => {
-  backend = await TestBackend.start();
-  const started = await startSignedInApplication(backend);
-  application = started.application;
-  const { page } = started;
   const runCommand = async (name: string) => {
     await page.keyboard.press("Control+Shift+P");
     await page.getByPlaceholder("Find a command").fill(name);
@@ -30,7 +53,7 @@ test("a question reaches support with what was answered, and a repair from there
   await press(page, "Control+End", "since the move");
   await page.getByRole("button", { name: "Send", exact: true }).click();
   await page.getByText("Your message was sent").waitFor();
-  const [{ body }] = backend.calls("/support/send_message");
+  const { body } = backend.calls("/support/send_message").at(-1)!;
   expect(body.text).toMatch(/Connection Check: Passed.*Upload Time: Last 7 days.*since the move$/s);
   expect(body.attachments).toEqual([{ label: "Sync and upload details", url: expect.stringContaining("/log1") }]);
 

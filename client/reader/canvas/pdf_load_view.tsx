@@ -1,11 +1,13 @@
-import type { ReactElement } from "react";
+import { type ReactElement, Suspense } from "react";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
+import { lentViews } from "#client/ui/needs.ts";
 import type { OpenedPdf } from "./opened_pdf.ts";
 
 const { UploadedFile } = BuiltInPowerupCode;
@@ -23,9 +25,22 @@ export function PdfLoadView({ pdf }: { pdf: OpenedPdf }): ReactElement | null {
     "PdfLoadView",
   );
   if (error !== undefined) {
+    const { ReportIssueButton } = lentViews();
     return (
       <div className="absolute inset-0 z-20 grid place-items-center zq-clr-background-secondary">
-        <EmptyState icon={FileIcon} title={translate("This PDF can't be opened")}>
+        <EmptyState
+          icon={FileIcon}
+          title={translate("This PDF can't be opened")}
+          action={
+            // A locked file is in order.
+            ReportIssueButton &&
+            (error as Error).name !== "PasswordException" && (
+              <Suspense>
+                <ReportIssueButton errorMessage={messageOf(error)} pdfZib={pdf.pdfZib} />
+              </Suspense>
+            )
+          }
+        >
           {name}
           <br />
           {reasonOf(error)}
