@@ -49,5 +49,11 @@ test("a syllabus becomes a course with its classes, and the exam that another sc
   await page.getByRole("button", { name: "Read it" }).click();
   await addToCalendar();
   const exams = page.locator("aside").getByRole("button", { name: "Midterm" });
-  await expect.poll(() => exams.allInnerTexts()).toEqual([expect.stringContaining(`Nov 25, ${nextYear}`)]);
+  const isOn = (day: string) =>
+    expect.poll(() => exams.allInnerTexts()).toEqual([expect.stringContaining(`${day}, ${nextYear}`)]);
+  await isOn("Nov 25");
+  await page.keyboard.press("Control+z");
+  await isOn("Nov 12");
+  await page.keyboard.press("Control+Shift+z");
+  await isOn("Nov 25");
 });

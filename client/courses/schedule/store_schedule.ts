@@ -3,12 +3,13 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { calendarEventInfoOf, createCalendarEvent, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { createTodoZib, setTaskDueDate } from "#client/model/todos/tasks.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
-import { normalizeExamConfig } from "#client/records/exam_config.ts";
+import { type ExamConfig, normalizeExamConfig } from "#client/records/exam_config.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -29,8 +30,13 @@ import { dayOrNull } from "./schedule_reply.ts";
 
 const { Calendar, Deck, Lecture } = BuiltInPowerupCode;
 
-/** An exam whose date was set, and when it is. Its plan is worked out once everything is there. */
-type DatedExam = [exam: ZibObject, date: Date];
+/** An exam whose date was set. Its plan is worked out once everything is there. */
+interface DatedExam {
+  exam: ZibObject;
+  date: Date;
+  /** Of one that was there already. */
+  before?: ExamConfig;
+}
 
 /**
  * Puts a schedule into the course, as one step for undo: lectures, exams and tasks, each once, however often it is read. `declined`:
@@ -87,11 +93,23 @@ async function store(
     }
   }
   for (const todo of todos)
-    if (exams.some(([{ _id }]) => _id === todo.examZibId)) await setCoverage(course, todo, todos);
+    if (exams.some(({ exam }) => exam._id === todo.examZibId)) await setCoverage(course, todo, todos);
   const hasFound = summary.lectureCount + summary.suggestionCount > 0;
   const scheduleImport = { ...summary, addedEventCount };
   const scheduleSourceZibId = hasFound ? sourceZibId : before.scheduleSourceZibId;
   await storeClassTodos(course, { ...merged, todos, scheduleImport, scheduleSourceZibId });
+  // Plans are no part of what can be taken back: they are worked out again.
+  const moved = exams.flatMap(({ before, date, exam }) => (before ? { exam, date, before } : []));
+  undoHistory.followStep({
+    undone: () =>
+      inBackground(
+        settleExams(
+          course,
+          moved.map(({ before, exam }) => ({ exam, date: before.examDate, before })),
+        ),
+      ),
+    redone: () => inBackground(settleExams(course, moved)),
+  });
   return scheduleImport;
 }
 
@@ -136,7 +154,7 @@ async function create(course: ZibObject, todo: ClassTodo, exams: DatedExam[]): P
   if (kind === "exam" && dueDate) {
     const date = examDateOf(todo);
     zib = await createExam(course, title, date);
-    exams.push([zib, date]);
+    exams.push({ exam: zib, date });
     added.examZibId = zib._id;
   } else if (kind === "lecture" && dueDate) {
     zib = await createCalendarEvent({ title, date: dueDate, time, endTime, parent: course });
@@ -175,7 +193,7 @@ async function moveCreated(course: ZibObject, todo: ClassTodo, exams: DatedExam[
   if (!zib || !dueDate) return;
   if (!isSameTitle(zib.getKeyAsString(), title)) await zib.update({ [ZibFieldKeys.KEY]: [title] });
   const [startTime, endTime] = [todo.dueTime ?? undefined, todo.endTime ?? undefined];
-  if (examZibId) exams.push([zib, examDateOf(todo)]);
+  if (examZibId) exams.push({ exam: zib, date: examDateOf(todo), before: zib.getExamConfig() });
   else if (taskZibId) await setTaskDueDate(zib, { date: parseDayText(dueDate)!, time: startTime });
   else {
     await moveReminder(zib, calendarEventInfoOf(zib)?.startDate, dueDate);
@@ -214,14 +232,16 @@ async function setCoverage(course: ZibObject, exam: ClassTodo, todos: readonly C
 }
 
 /** Their plans take a while, and nobody waits for them. One that fails does not hold up the others. */
-async function settleExams(course: ZibObject, exams: readonly DatedExam[]): Promise<void> {
-  for (const [exam, date] of exams) {
-    try {
-      const config = exam.getExamConfig();
-      if (config) await setExamDateForDeck(exam, date, { ...config, examDate: date }, "schedule_imported");
-    } catch (error) {
-      captureException(error, { extra: { what: "Imported exam plan save failed", examId: exam._id } });
+function settleExams(course: ZibObject, exams: readonly DatedExam[]): Promise<void> {
+  return withLock(`settleExams|${course._id}`, async () => {
+    for (const { before, date, exam } of exams) {
+      try {
+        const config = before ?? exam.getExamConfig();
+        if (config) await setExamDateForDeck(exam, date, { ...config, examDate: date }, "schedule_imported");
+      } catch (error) {
+        captureException(error, { extra: { what: "Imported exam plan save failed", examId: exam._id } });
+      }
     }
-  }
-  await syncCourseExamLectureRanges(course);
+    await syncCourseExamLectureRanges(course);
+  });
 }

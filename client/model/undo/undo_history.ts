@@ -29,6 +29,13 @@ interface Step {
   focusBefore: unknown;
   focusAfter?: unknown;
   hasFailed?: boolean;
+  followers: StepFollower[];
+}
+
+/** What follows from a step behind its writes, such as a plan that is worked out from them. */
+export interface StepFollower {
+  undone(): void;
+  redone(): void;
 }
 
 const MAX_STEPS = 1000;
@@ -86,6 +93,11 @@ export class UndoHistory {
     return this.undoSteps.at(-1);
   }
 
+  /** For the step that is being written. */
+  followStep(follower: StepFollower): void {
+    this.openStep?.followers.push(follower);
+  }
+
   undo(): Promise<void> {
     return this.travelling.withLock(() => this.undoNow());
   }
@@ -106,6 +118,7 @@ export class UndoHistory {
       this.redoSteps.push(step);
       this.tell();
       undoFocus().restore(step.focusBefore);
+      for (const { undone } of step.followers.toReversed()) undone();
     });
   }
 
@@ -120,6 +133,7 @@ export class UndoHistory {
       this.undoSteps.push(step);
       this.tell();
       undoFocus().restore(step.focusAfter);
+      for (const { redone } of step.followers) redone();
     });
   }
 
@@ -150,7 +164,7 @@ export class UndoHistory {
     const { collectionName } = write.collection;
     if (collectionName !== "quanta" && !(collectionName === "cards" && this.cardRecorders > 0)) return;
     if (!this.openStep) {
-      const step: Step = { writes: [], focusBefore: undoFocus().take() };
+      const step: Step = { writes: [], focusBefore: undoFocus().take(), followers: [] };
       this.openStep = step;
       this.undoSteps.push(step);
       if (this.undoSteps.length > MAX_STEPS) this.undoSteps.shift();
