@@ -1,4 +1,5 @@
 import { type Answers, type Call, textEvents } from "./answers.ts";
+import { writtenQuestions } from "./quiz_answers.ts";
 import { summaryDecisions, summaryTexts } from "./summary_answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
@@ -70,8 +71,12 @@ const textsByPrompt: Record<string, unknown> = {
   grade_image_occlusion_answer: "<GRADE>RIGHT</GRADE><TEXT>Right.</TEXT>",
   help_me_remember_concept:
     "VISUAL ASSOCIATION: A nut. CATCHY PHRASE: Nucleus needs DNA. ALLITERATION ASSOCIATION: Neat nut. ANALYSIS: – BEST: CATCHY PHRASE",
+  learn_pdf_check_is_good_free_response: "GOOD",
+  learn_pdf_check_is_good_mcq: "GOOD",
+  learn_pdf_check_is_good_mcq_2: "GOOD",
   latex_completion: "x^2",
   latex_fix_invalid: "x^2",
+  make_practice_exam: writtenQuestions,
   quick_classify_is_question_answer_pairs: "NO",
 };
 

@@ -64,6 +64,7 @@ export function loadFurtherRoutes(): Promise<({ routes: RouteDefinitionTable } |
   return Promise.all([
     backendBaseUrl && import("#client/frame/account/account_routes.ts"),
     import("./learning_routes.tsx"),
+    import("./quiz_routes.tsx"),
     hasAny(curriculumScreens()) && import("./curriculum_routes.tsx"),
     hasAny(onboardingScreens()) && import("./onboarding_routes.tsx"),
   ]);

@@ -15,7 +15,7 @@ export function provideCourseTools(): void {
   provide(calendarTools, { open, useTodos });
   provide(learning, {
     ...learning(),
-    isInLearningSession: () => ["Next.quiz", "Next.learningSession"].includes(router.current().name ?? ""),
+    isInLearningSession: () => router.current().name === "Next.learningSession",
   });
   provide(courseTools, {
     addExam: (course) => void openExamSetup(course, { addsExam: true }),

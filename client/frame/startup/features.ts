@@ -15,6 +15,7 @@ import { provideSettings } from "#client/frame/settings/provide_settings.ts";
 import { provideGraphView } from "#client/graph_view/provide_graph_view.ts";
 import { provideImportExport } from "#client/import_export/provide_import_export.ts";
 import { provideSummary } from "#client/learning/summary/provide_summary.ts";
+import { provideQuizzes } from "#client/learning/quizzes/provide_quizzes.ts";
 import { providePlugins } from "#client/plugins/provide_plugins.ts";
 import { provideMending } from "#client/queue/mending/provide_mending.ts";
 import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
@@ -48,5 +49,6 @@ export function provideFeatures(): void {
   providePlugins();
   provideReader();
   provideSummary();
+  provideQuizzes();
   provideSupport();
 }

@@ -15,6 +15,8 @@ interface ReplyViewProps {
   isGrowing?: boolean;
   /** Within a line. */
   inline?: boolean;
+  /** No Markdown: the words of a person, of which only formulas are drawn. */
+  isPlain?: boolean;
   /** Images that the user gave the model. */
   inputImageUrls?: readonly string[];
   /** Allows further images. */
@@ -34,6 +36,7 @@ export function ReplyView({
   children,
   isGrowing,
   inline,
+  isPlain,
   inputImageUrls = [],
   isImageUrlAllowed,
   elements,
@@ -42,7 +45,9 @@ export function ReplyView({
 }: ReplyViewProps): ReactElement {
   const view = useMemo(() => {
     const settled = isGrowing ? withoutBegunEnd(children) : children;
-    const text = normalizeAiMarkdown(settled, { inlineMath: inline }).replace(storedFile, (url) => addressOfFile(url));
+    const text = normalizeAiMarkdown(settled, { inlineMath: inline, plainText: isPlain }).replace(storedFile, (url) =>
+      addressOfFile(url),
+    );
     const givenUrls = [...inputImageUrls, ...(children.match(storedFile) ?? [])].map((url) => addressOfFile(url));
     return (
       <SanitizedMarkdownView
@@ -64,6 +69,6 @@ export function ReplyView({
         {text}
       </SanitizedMarkdownView>
     );
-  }, [children, isGrowing, inline, inputImageUrls, isImageUrlAllowed, elements, className]);
+  }, [children, isGrowing, inline, isPlain, inputImageUrls, isImageUrlAllowed, elements, className]);
   return explained ? <Explained text={explained}>{view}</Explained> : view;
 }

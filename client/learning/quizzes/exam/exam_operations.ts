@@ -1,23 +1,13 @@
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import type {
-  GeneratedQuizQuestion,
-  PracticeExam,
-  PracticeExamQuestion,
-  QuizGenerationOptions,
-} from "#client/records/practice_exam.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { GeneratedQuizQuestion, PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { examProgressBySection, isPracticeExamFinished, type SectionExamProgress } from "./exam_progress.ts";
-import { examStore } from "./exam_store.ts";
-import { skippedBullets } from "./needs.ts";
+import { examStore, findSource } from "./exam_store.ts";
+import { quizTopicsOf } from "./section_topics.ts";
 
-export interface NewExamOptions
-  extends Partial<Pick<PracticeExam, "topicsUsed" | "savedStudyDeckMetadata" | "quizType" | "mode" | "returnTo">> {
+export interface NewExamOptions extends Partial<Omit<PracticeExam, "examName" | "questions">> {
   learnPdfZibId: string;
-  learnPdfSectionId?: string;
-  generationOptions?: QuizGenerationOptions;
-  fromQuestionPdf?: boolean;
 }
 
 /** Stores a new exam and answers its id. One without questions counts as being written. */
@@ -25,11 +15,8 @@ export async function learnPdfPageStoreTextPracticeExamData(
   examName: string,
   questions: readonly PracticeExamQuestion[],
   { learnPdfSectionId = "", generationOptions = {}, ...options }: NewExamOptions,
+  examId: string = newPracticeExamId(),
 ): Promise<string> {
-  if (!(await getZibCollection(currentKnowledgeBaseId()).findOneAsync(options.learnPdfZibId))) {
-    throw new Error("Missing Learn PDF Zib");
-  }
-  const examId = newPracticeExamId();
   await examStore.add(examId, {
     ...options,
     examName,
@@ -102,12 +89,14 @@ export function withoutAttempt(exam: PracticeExam): PracticeExam {
   return {
     ...exam,
     questions: exam.questions.map((question) => withoutAnswer(question, keepsAnswers)),
-    attempt: { kind: "study", ...exam.attempt, number: (exam.attempt?.number ?? 0) + 1 },
+    attempt: { kind: "study", ...exam.attempt, number: attemptNumberOf(exam) + 1 },
     currentQuestionIndex: 0,
     completedAt: now,
     updatedAt: now,
   };
 }
+
+export const attemptNumberOf = (exam: PracticeExam): number => exam.attempt?.number ?? 1;
 
 function withoutAnswer(question: PracticeExamQuestion, keepsAnswer: boolean): PracticeExamQuestion {
   const { answerRevealed, answerLocked, answerFinalizedAt, needToUpdateMainMasteryTracking, ...kept } = question;
@@ -121,7 +110,8 @@ export async function learnPdfPageFindInProgressPracticeExam(
   zibId: string,
   sectionId: string,
 ): Promise<{ practiceExamId: string; data: PracticeExam } | undefined> {
-  const skipped = await skippedBullets().ofSection(zibId, sectionId);
+  const content = await (await findSource(zibId))?.getLearningContent();
+  const skipped = quizTopicsOf(content?.sections.get(sectionId)).skippedBullets;
   return Object.entries(await examStore.readAll(zibId))
     .map(([practiceExamId, data]) => ({ practiceExamId, data }))
     .filter(({ data }) => data.learnPdfSectionId === sectionId && !data.fromQuestionPdf)
@@ -140,15 +130,12 @@ export async function learnPdfPageGetPracticeExamQuestionTextsForSection(
     .flatMap((exam) => exam.questions.map(({ question }) => question));
 }
 
-export async function learnPdfPageGetInProgressPracticeExamProgressBySectionFromZib(zib: {
-  _id: string;
-}): Promise<Map<string, SectionExamProgress>> {
-  const exams = await examStore.readAll(zib._id);
-  const sectionIds = new Set(Object.values(exams).map(({ learnPdfSectionId }) => learnPdfSectionId));
-  const skipped = new Map(
-    await Promise.all([...sectionIds].map(async (id) => [id, await skippedBullets().ofSection(zib._id, id)] as const)),
-  );
-  return examProgressBySection(exams, (sectionId) => skipped.get(sectionId)!);
+export async function learnPdfPageGetInProgressPracticeExamProgressBySectionFromZib(
+  zib: ZibObject,
+): Promise<Map<string, SectionExamProgress>> {
+  const { exams, sections } = await zib.getLearningContent();
+  const examsById = Object.fromEntries(exams) as Record<string, PracticeExam>;
+  return examProgressBySection(examsById, (sectionId) => quizTopicsOf(sections.get(sectionId)).skippedBullets);
 }
 
 /** Why there is nothing to answer, for the user. */

@@ -65,3 +65,7 @@ function isBetter(one: Candidate, other: Candidate): boolean {
   if (one.isBegun !== other.isBegun) return one.isBegun;
   return one.isBegun ? one.updatedAt > other.updatedAt : one.updatedAt < other.updatedAt;
 }
+
+/** An attempt has ended, and its answers can still be looked at. */
+export const areResultsShown = ({ completedAt, questions }: PracticeExam): boolean =>
+  !!completedAt && questions.length > 0 && questions.every(({ answerRevealed }) => answerRevealed);

@@ -1,46 +1,48 @@
+import { getLearningContentReactive, type LearningContentDraft } from "#client/model/payloads/learning_content.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
-import { useHeavyWorker } from "#client/storage/locks/storage_mode.ts";
-import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
-import { waitForWorkerWrites } from "#client/storage/worker/wait_for_worker_writes.ts";
-import { examRecords } from "./needs.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 
 /** The one door to stored exams. Several windows and a writer of questions may be at the same exam at once. */
 export interface ExamStore {
   read(examId: string, sourceId: string): Promise<PracticeExam | undefined>;
+  /** For views. Nothing while it loads, too. */
+  readReactive(examId: string, sourceId: string): PracticeExam | undefined;
   readAll(sourceId: string): Promise<Record<string, PracticeExam>>;
   /**
-   * One change after another, in all windows. `change` gets the exam as it stands by then. Nothing is written for an exam that
-   * is gone, or when `change` answers the exam that it was given.
+   * One change after another, in all windows. `change` gets the exam as it stands by then, and answers another one; it has to
+   * be quick. Nothing happens for an exam that is gone.
    */
-  change(examId: string, sourceId: string, change: (exam: PracticeExam) => PracticeExam): Promise<void>;
+  change(examId: string, sourceId: string, change: ExamChange): Promise<void>;
   add(examId: string, exam: PracticeExam): Promise<void>;
-  remove(examId: string, sourceId: string): Promise<void>;
 }
+
+/** `draft` has what is written in the same step: the sections of the source. */
+export type ExamChange = (exam: PracticeExam, draft: LearningContentDraft) => PracticeExam;
 
 export const examStore: ExamStore = {
-  read: (examId, sourceId) => examRecords().read(sourceId, examId),
-  readAll: (sourceId) => examRecords().readAll(sourceId),
-
-  change: (examId, sourceId, change) =>
-    alone(examId, async () => {
-      const exam = await examRecords().read(sourceId, examId);
-      const changed = exam && change(exam);
-      if (changed && changed !== exam) await examRecords().write(sourceId, examId, changed);
-    }),
-
-  add: (examId, exam) => alone(examId, () => examRecords().write(exam.learnPdfZibId, examId, exam)),
-  remove: (examId, sourceId) => alone(examId, () => examRecords().write(sourceId, examId, undefined)),
+  read: async (examId, sourceId) => (await examStore.readAll(sourceId))[examId],
+  readReactive(examId, sourceId) {
+    const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(sourceId);
+    return source && (getLearningContentReactive(source).exams.get(examId) as PracticeExam | undefined);
+  },
+  async readAll(sourceId) {
+    const content = await (await findSource(sourceId))?.getLearningContent();
+    return Object.fromEntries(content?.exams ?? []) as Record<string, PracticeExam>;
+  },
+  async change(examId, sourceId, change) {
+    await (await findSource(sourceId))?.changeLearningContent((draft) => {
+      const exam = draft.exams.get(examId) as PracticeExam | undefined;
+      if (exam) draft.exams.set(examId, change(exam, draft));
+    });
+  },
+  async add(examId, exam) {
+    const source = await findSource(exam.learnPdfZibId);
+    if (!source) throw new Error("Missing Learn PDF Zib");
+    await source.changeLearningContent(({ exams }) => void exams.set(examId, exam));
+  },
 };
 
-/** Nobody else, in any window, reads the exam between the reading and the writing of `run`. */
-async function alone(examId: string, run: () => Promise<void>): Promise<void> {
-  const name = `practiceExam:${examId}`;
-  if (!useHeavyWorker) return withLock(name, run);
-  await navigator.locks.request(name, async () => {
-    await waitForWorkerWrites();
-    await run();
-    // The next window asks the worker, so it must have the change by then.
-    await waitUntilFinishedAllWriteGuarantees("practiceExam");
-  });
-}
+export const findSource = (sourceId: string): Promise<ZibObject | undefined> =>
+  getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(sourceId);

@@ -1,0 +1,285 @@
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import type { FreeResponseGrade, PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { gradeOfAnswer, normalizeAnswerText, resultOf } from "../questions/exam_questions.ts";
+import { ExamClock } from "./exam_clock.ts";
+import { attemptNumberOf } from "./exam_operations.ts";
+import { type ExamStore, examStore } from "./exam_store.ts";
+
+export type AnswerPatch = Partial<
+  Pick<
+    PracticeExamQuestion,
+    | "selectedAnswerId"
+    | "freeResponseAnswer"
+    | "answerRevealed"
+    | "answerLocked"
+    | "examResponse"
+    | "freeResponseGrade"
+    | "needToUpdateMainMasteryTracking"
+    | "removedByCourseRule"
+  >
+>;
+
+/** What the user has done and the store doesn't have yet. */
+interface WaitingPatch {
+  /** One of an attempt that has ended meanwhile is dropped. */
+  attempt: number;
+  index: number;
+  patch: AnswerPatch;
+}
+
+export interface GradingRequest {
+  questionText: string;
+  sampleAnswer: string;
+  studentAnswer: string;
+  /** One of many. */
+  isBatch: boolean;
+  signal: AbortSignal;
+}
+
+export type Grader = (request: GradingRequest) => Promise<FreeResponseGrade>;
+
+/** After the last key, and after the first one that is not stored. */
+const PAUSE_MS = 500;
+const LONGEST_WAIT_MS = 2000;
+const MOST_GRADINGS = 4;
+const GRADING_TIME_LIMIT_MS = 60_000;
+
+/**
+ * Somebody at an exam. `exam` is what the screen shows: the stored exam with the answers that are still on their way to it. A
+ * choice is stored at once, words in each pause. What could not be stored stays here, and goes along with the next one.
+ */
+export class ExamAttempt {
+  readonly clock: ExamClock;
+  private readonly waiting = new ReactiveVar<readonly WaitingPatch[]>([], Object.is, "examAnswers");
+  /** Typed words, by question, before the pause. */
+  private readonly drafts = new ReactiveVar<ReadonlyMap<number, string>>(new Map(), Object.is, "examDrafts");
+  private readonly beingGraded = new ReactiveVar<ReadonlySet<number>>(new Set(), Object.is, "examGradings");
+  private draftsSince?: number;
+  private draftTimer?: ReturnType<typeof setTimeout>;
+  private writing?: Promise<void>;
+  private readonly freeSlot = new Semaphore(MOST_GRADINGS);
+  private readonly gradings = new Map<number, Promise<void>>();
+
+  constructor(
+    readonly examId: string,
+    readonly sourceId: string,
+    private readonly grade: Grader,
+    private readonly store: ExamStore = examStore,
+  ) {
+    this.clock = new ExamClock(examId);
+  }
+
+  /** While somebody is at it, nothing typed is lost when the window closes. Answers what ends it, and stores the rest. */
+  open(): () => Promise<void> {
+    const flush = () => void this.flush().catch(() => {});
+    const isDone = unwrittenWork.add({ has: () => this.hasUnwritten(), write: () => this.flush() });
+    globalThis.document?.addEventListener("visibilitychange", flush);
+    globalThis.addEventListener?.("pagehide", flush);
+    return async () => {
+      globalThis.document?.removeEventListener("visibilitychange", flush);
+      globalThis.removeEventListener?.("pagehide", flush);
+      void this.clock.stop();
+      await this.flush();
+      isDone();
+    };
+  }
+
+  /** Reactive. Nothing while it loads, or when it is gone. */
+  exam(): PracticeExam | undefined {
+    const stored = this.store.readReactive(this.examId, this.sourceId);
+    if (!stored) return undefined;
+    const attempt = attemptNumberOf(stored);
+    const typed = [...this.drafts.get()].map(([index, text]) => ({
+      attempt,
+      index,
+      patch: typedPatch(stored, index, text),
+    }));
+    return withAnswers(stored, [...this.waiting.get(), ...typed]);
+  }
+
+  /** Reactive. */
+  isBeingGraded(index: number): boolean {
+    return this.beingGraded.get().has(index);
+  }
+
+  isGrading(): boolean {
+    return this.beingGraded.get().size > 0;
+  }
+
+  /** Shows at once, and resolves when it is stored. */
+  answer(index: number, patch: AnswerPatch): Promise<void> {
+    const exam = this.examNow();
+    if (!exam) return Promise.resolve();
+    this.putDraftsAway();
+    this.wait([{ attempt: attemptNumberOf(exam), index, patch }]);
+    void this.clock.save();
+    return this.writeWaiting();
+  }
+
+  /** With each key. */
+  type(index: number, text: string): void {
+    this.drafts.set(new Map(this.drafts.getNonReactive()).set(index, text));
+    this.draftsSince ??= performance.now();
+    clearTimeout(this.draftTimer);
+    const latest = this.draftsSince + LONGEST_WAIT_MS - performance.now();
+    this.draftTimer = setTimeout(() => void this.flush().catch(() => {}), Math.max(0, Math.min(PAUSE_MS, latest)));
+  }
+
+  /** Resolves when everything answered until now is stored. */
+  flush(): Promise<void> {
+    this.putDraftsAway();
+    return this.writeWaiting();
+  }
+
+  /** The exam itself: its mode, or the question that is in front. */
+  async changeExam(patch: Partial<Pick<PracticeExam, "mode" | "currentQuestionIndex" | "attempt">>): Promise<void> {
+    await this.store.change(this.examId, this.sourceId, (exam) => ({ ...exam, ...patch, updatedAt: currentTimeMs() }));
+  }
+
+  /** Grades typed answers that have no grade yet, and stores each as it comes. What fails stays without one. */
+  async gradeTyped(indexes: readonly number[], isBatch = true): Promise<void> {
+    // The words come first: a grading may take a minute.
+    await this.flush();
+    await Promise.all(indexes.map((index) => this.gradeOne(index, isBatch)));
+  }
+
+  /** Those that `gradeTyped` would send. */
+  ungraded(): number[] {
+    const { questions = [] } = this.examNow() ?? {};
+    return questions.flatMap((question, index) => (resultOf(question, index) === "ungraded" ? index : []));
+  }
+
+  /** Also those that were begun before. */
+  async waitForGradings(): Promise<void> {
+    await Promise.all(this.gradings.values());
+  }
+
+  /** Not reactive. */
+  examNow(): PracticeExam | undefined {
+    return Tracker.nonreactive(() => this.exam());
+  }
+
+  private gradeOne(index: number, isBatch: boolean): Promise<void> {
+    const running = this.gradings.get(index);
+    if (running) return running;
+    const grading = this.runGrading(index, isBatch).finally(() => {
+      this.gradings.delete(index);
+      this.beingGraded.set(new Set(this.gradings.keys()));
+    });
+    this.gradings.set(index, grading);
+    this.beingGraded.set(new Set(this.gradings.keys()));
+    return grading;
+  }
+
+  private async runGrading(index: number, isBatch: boolean): Promise<void> {
+    const exam = this.examNow();
+    const question = exam?.questions[index];
+    if (!exam || !question || resultOf(question, index) !== "ungraded") return;
+    const studentAnswer = question.freeResponseAnswer!;
+    const request = {
+      questionText: question.question,
+      sampleAnswer: question.sample_answer ?? "",
+      studentAnswer,
+      isBatch,
+    };
+    const freeResponseGrade = await this.freeSlot.run(async () => {
+      const signal = AbortSignal.timeout(GRADING_TIME_LIMIT_MS);
+      return this.grade({ ...request, signal }).catch((error: unknown) => {
+        console.error("Error grading free response answer", error);
+        reportErrorToSentry("Practice exam free response grading failed", { extra: { isBatch, error } });
+        return undefined;
+      });
+    });
+    if (!freeResponseGrade) return;
+    this.wait([{ attempt: attemptNumberOf(exam), index, patch: { freeResponseGrade } }]);
+    await this.writeWaiting();
+  }
+
+  private hasUnwritten(): boolean {
+    return this.drafts.getNonReactive().size > 0 || this.waiting.getNonReactive().length > 0;
+  }
+
+  private putDraftsAway(): void {
+    clearTimeout(this.draftTimer);
+    this.draftsSince = undefined;
+    const drafts = this.drafts.getNonReactive();
+    const exam = this.examNow();
+    if (drafts.size === 0 || !exam) return;
+    const attempt = attemptNumberOf(exam);
+    this.wait([...drafts].map(([index, text]) => ({ attempt, index, patch: typedPatch(exam, index, text) })));
+    this.drafts.set(new Map());
+  }
+
+  private wait(patches: readonly WaitingPatch[]): void {
+    this.waiting.set([...this.waiting.getNonReactive(), ...patches]);
+  }
+
+  private writeWaiting(): Promise<void> {
+    this.writing ??= this.writeAll().finally(() => {
+      this.writing = undefined;
+    });
+    return this.writing;
+  }
+
+  private async writeAll(): Promise<void> {
+    while (this.waiting.getNonReactive().length > 0) {
+      const written = this.waiting.getNonReactive();
+      await this.store.change(this.examId, this.sourceId, (exam) => ({
+        ...withAnswers(exam, written),
+        updatedAt: currentTimeMs(),
+      }));
+      this.waiting.set(this.waiting.getNonReactive().filter((each) => !written.includes(each)));
+    }
+  }
+}
+
+/** The first answer of a new attempt makes the exam unfinished again. */
+export function withAnswers(exam: PracticeExam, patches: readonly WaitingPatch[]): PracticeExam {
+  const attempt = attemptNumberOf(exam);
+  const valid = patches.filter((each) => each.attempt === attempt && exam.questions[each.index]);
+  if (valid.length === 0) return exam;
+  const questions = [...exam.questions];
+  for (const { index, patch } of valid) {
+    const question = { ...questions[index]!, ...patch };
+    if (patch.answerRevealed) question.answerFinalizedAt ??= currentTimeMs();
+    questions[index] = question;
+  }
+  const { completedAt, testSubmittedAt, ...unfinished } = exam;
+  const isAnswer = valid.some(
+    ({ patch }) => patch.selectedAnswerId || patch.freeResponseAnswer || patch.answerRevealed,
+  );
+  return { ...(isAnswer ? unfinished : exam), questions, currentQuestionIndex: valid.at(-1)!.index };
+}
+
+/** Other words lose the grade; other capitals and spaces don't. */
+function typedPatch(exam: PracticeExam, index: number, text: string): AnswerPatch {
+  const isBlank = text.trim() === "";
+  const question = { ...exam.questions[index]!, freeResponseAnswer: text };
+  return {
+    freeResponseAnswer: isBlank ? undefined : text,
+    needToUpdateMainMasteryTracking: isBlank ? undefined : true,
+    freeResponseGrade: normalizeAnswerText(text) ? gradeOfAnswer(question) : undefined,
+  };
+}
+
+class Semaphore {
+  private readonly queue: (() => void)[] = [];
+
+  constructor(private free: number) {}
+
+  async run<T>(work: () => Promise<T>): Promise<T> {
+    if (this.free > 0) this.free--;
+    else await new Promise<void>((resolve) => this.queue.push(resolve));
+    try {
+      return await work();
+    } finally {
+      const next = this.queue.shift();
+      if (next) next();
+      else this.free++;
+    }
+  }
+}

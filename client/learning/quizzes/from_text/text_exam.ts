@@ -1,0 +1,67 @@
+import { createDocument } from "#client/model/documents/new_documents.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { AI_PRACTICE_EXAM_SECTION_ID, type QuizGenerationOptions } from "#client/records/practice_exam.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { openSessionQuiz } from "../open_quiz.ts";
+import { mayWriteQuiz } from "../writing/may_write_quiz.ts";
+import { normalizeQuizGenerationOptions } from "../writing/quiz_options.ts";
+import { startQuiz, wholeScope } from "../writing/quiz_runner.ts";
+import { outlineOfText } from "./pasted_text.ts";
+
+const { AIPracticeExam } = BuiltInPowerupCode;
+/** What goes to the writer at once. */
+const LONGEST_TEXT = 260_000;
+
+export interface TextExamRequest {
+  examName: string;
+  text: string;
+  options: QuizGenerationOptions;
+  /** The notes from which the text comes. */
+  sourceZibs?: readonly ZibObject[];
+}
+
+/** A practice exam that is written from a text. It has a document of its own, beside its sources. */
+export async function createExamFromText({ examName, options, sourceZibs = [], text }: TextExamRequest): Promise<void> {
+  assertPracticeExamInputFits(text);
+  if (!(await mayWriteQuiz(sourceZibs))) return;
+  const document = await createPracticeExamDocument(examName, sourceZibs);
+  const outlineText = outlineOfText(text);
+  const examId = await startQuiz({
+    request: { zib: document },
+    name: examName,
+    sectionId: AI_PRACTICE_EXAM_SECTION_ID,
+    options: normalizeQuizGenerationOptions(options),
+    fields: { mode: "study" },
+    prepare: async () => ({
+      scope: wholeScope(outlineText),
+      material: { text, imageUrls: [] },
+      topicScopeInstruction: options.topicFocusText,
+      isSectionQuiz: false,
+    }),
+  });
+  await document.setPowerupProperty(AIPracticeExam, PowerupSlotCodes.AIPracticeExam.LatestPracticeExamId, [examId]);
+  openSessionQuiz([{ examId, learnPdfZibId: document._id }]);
+}
+
+export async function createPracticeExamDocument(
+  examName: string,
+  sourceZibs: readonly ZibObject[],
+): Promise<ZibObject> {
+  const parent = await sourceZibs[0]?.parentZibAsync();
+  const folder = parent?.isFolder() ? parent : undefined;
+  const document = await createDocument(undefined, { folder, fields: { [ZibFieldKeys.KEY]: [examName] } });
+  await document.addPowerupByCode(AIPracticeExam);
+  if (sourceZibs.length > 0) await document.setSources(sourceZibs);
+  return document;
+}
+
+export const practiceExamDocumentTitle = (document: ZibObject): string =>
+  document.getKeyAsString().trim() || translate("Untitled");
+
+export function assertPracticeExamInputFits(text: string): void {
+  if (text.length > LONGEST_TEXT) {
+    throw new Error(translate("This text is too long for AI. Please try it with a shorter one."));
+  }
+}

@@ -1,0 +1,47 @@
+import { pages } from "#client/model/decks/needs.ts";
+import { enableOct2026PDFAITutorRightSidebar } from "#client/settings/experiments/feature_switches.ts";
+
+/** How other screens come to a quiz. Small, so that they can load it with themselves. */
+
+interface OpeningOptions {
+  initialQuestionIndex?: number;
+  /** Also when there are open questions before it. */
+  forceInitialQuestionIndex?: boolean;
+  fromEmail?: boolean;
+}
+
+/** One question after another. */
+export function openOneByOneTextPracticeExamPDF(
+  examId: string,
+  learnPdfZibId?: string,
+  options: OpeningOptions = {},
+): void {
+  if (learnPdfZibId && enableOct2026PDFAITutorRightSidebar()) {
+    pages().open("Next.quiz", { examId }, { learnPdfZibId });
+  } else openPracticeExamWithOptions(examId, learnPdfZibId, options);
+}
+
+/** For links to one of its questions. */
+export function openPracticeExamWithOptions(
+  examId: string,
+  learnPdfZibId: string | undefined,
+  { forceInitialQuestionIndex, fromEmail, initialQuestionIndex }: OpeningOptions,
+): void {
+  const query = {
+    ...(learnPdfZibId && { learnPdfZibId }),
+    ...(initialQuestionIndex !== undefined && { initialQuestionIndex: String(initialQuestionIndex) }),
+    ...(forceInitialQuestionIndex && { forceInitialQuestionIndex: "1" }),
+    ...(fromEmail && { fromEmail: "1" }),
+  };
+  pages().open("OneByOneTextPracticeExamPDF", { examId }, Object.keys(query).length > 0 ? query : undefined);
+}
+
+export interface SessionQuizPart {
+  examId: string;
+  learnPdfZibId: string;
+}
+
+/** Guided, with a tutor beside it. The address leads back there after a reload. */
+export function openSessionQuiz([part]: readonly SessionQuizPart[], _kind = "practice", _source = "pdf"): void {
+  if (part) pages().open("Next.quiz", { examId: part.examId }, { learnPdfZibId: part.learnPdfZibId, session: "1" });
+}

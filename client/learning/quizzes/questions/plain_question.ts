@@ -1,0 +1,28 @@
+import { splitTextAndLatex } from "#client/ai_calls/replies/split_latex.ts";
+
+const EXHIBIT = /!\[[^\]]*\]\(learn-pdf-image:(\d+)\)/g;
+const IMAGE = /!\[([^\]]*)\]\([^)]*\)/g;
+
+/**
+ * The words of a question in one line, for lists, for prompts and to tell whether two are the same. Formulas stay as they are
+ * written, or "Derive $x^2$" and "Derive $x^3$" would be one question.
+ */
+export function plainQuestion(markdown: string): string {
+  return splitTextAndLatex(markdown)
+    .map((piece, n) => (n % 2 === 1 ? piece : plainText(piece)))
+    .join("")
+    .replace(/\s+/g, " ")
+    .trim();
+}
+
+function plainText(text: string): string {
+  return text
+    .replace(EXHIBIT, " (Exhibit $1) ")
+    .replace(IMAGE, " $1 ")
+    .replace(/\[([^\]]+)\]\([^)]*\)/g, "$1")
+    .replace(/^\s*\|?(?:\s*:?-{3,}:?\s*\|)+\s*(?::?-{3,}:?)?\s*$/gm, "")
+    .replace(/^\s*\||\|\s*$/gm, "")
+    .replace(/^[ \t]*(?:#{1,6}|>|[-*+])[ \t]+/gm, "")
+    .replace(/(\*\*|__|~~)(?=\S)(.+?)\1/g, "$2")
+    .replace(/(?<!\w)([*_`])(?=\S)(.+?)\1(?!\w)/g, "$2");
+}

@@ -1,0 +1,28 @@
+import type { ReactElement } from "react";
+import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
+import { withLiteralSigns } from "./literal_signs.ts";
+
+interface QuestionTextProps {
+  children: string;
+  /** An option of one line: "- 5" is a number there, and no list. */
+  isOption?: boolean;
+  className?: string;
+}
+
+/** A question, an option or a right answer, with its formulas, tables and pictures. */
+export function QuestionText({ children, isOption = false, className }: QuestionTextProps): ReactElement {
+  return (
+    <ReplyView inline={isOption && !children.trim().includes("\n")} className={`question-text ${className ?? ""}`}>
+      {withLiteralSigns(children)}
+    </ReplyView>
+  );
+}
+
+/** What the student has typed: it is no Markdown, but for formulas. */
+export function StudentText({ children, className }: { children: string; className?: string }): ReactElement {
+  return (
+    <ReplyView isPlain inline className={`whitespace-pre-wrap ${className ?? ""}`}>
+      {children}
+    </ReplyView>
+  );
+}

@@ -1,0 +1,161 @@
+import { type ReactElement, useState } from "react";
+import type { PracticeExam } from "#client/records/practice_exam.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { ProgressBar, TenSecondProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
+import { usePolling } from "#client/ui/hooks/use_polling.ts";
+import { BookFilledIcon, ExamPadFilledIcon, StopwatchOutlineIcon } from "#client/ui/icons/icons.ts";
+import { Env } from "#libs/shared/env.ts";
+import { waitProgress } from "./wait_progress.ts";
+
+/** Nobody knows how long it will take: the bar comes near its end and never reaches it. */
+export function SessionQuizWaitProgressBar({ seconds }: { seconds: number }): ReactElement {
+  const [begun] = useState(() => ({ at: performance.now(), seconds }));
+  const read = () => waitProgress((performance.now() - begun.at) / 1000, begun.seconds);
+  const percentage = usePolling(read, 100, !Env.app.isAutomatedRun) ?? 0;
+  return <ProgressBar percentage={percentage} aria-label={translate("Progress")} />;
+}
+
+export function GeneratingPracticeExamView({ exam }: { exam: PracticeExam }): ReactElement {
+  return (
+    <div className="mx-auto max-w-[720px] px-6 pt-14" role="status">
+      <div className="rounded-lg border p-8 shadow-10 zq-clr-background-primary">
+        <div className="flex items-center gap-2 font-medium text-base">
+          <ExamPadFilledIcon size={18} />
+          {translate("Generating practice exam...")}
+        </div>
+        <div className="mt-4">
+          <SessionQuizWaitProgressBar seconds={writingSeconds(exam)} />
+        </div>
+      </div>
+      <div className="mt-8 flex animate-pulse flex-col gap-5 px-8" aria-hidden>
+        <span className="h-[18px] w-[100px] rounded-xs zq-clr-background-tertiary" />
+        {["60%", "45%", "70%", "50%"].map((width) => (
+          <span key={width} className="flex items-center gap-3">
+            <span className="size-[22px] shrink-0 rounded-full border" />
+            <span className="h-3 rounded-xs zq-clr-background-tertiary" style={{ width }} />
+          </span>
+        ))}
+      </div>
+    </div>
+  );
+}
+
+/** Until the first questions can be answered. */
+function writingSeconds({ generationOptions: { examStyle, questionStyles } }: PracticeExam): number {
+  if (examStyle) return 60;
+  return questionStyles?.some((style) => style !== "recall") ? 30 : 15;
+}
+
+interface EmptyPracticeExamViewProps {
+  /** Why there is none. */
+  reason?: string;
+  onClose(): void;
+}
+
+export function EmptyPracticeExamView({ reason, onClose }: EmptyPracticeExamViewProps): ReactElement {
+  const button = (
+    <Button kind="primary" onClick={onClose}>
+      {translate("Go back")}
+    </Button>
+  );
+  return (
+    <EmptyState
+      icon={ExamPadFilledIcon}
+      title={reason ?? translate("No questions in this practice exam yet")}
+      action={button}
+      className="pt-24"
+    >
+      {reason ? undefined : translate("Go back and generate a new practice exam.")}
+    </EmptyState>
+  );
+}
+
+export function GradingExamView({ count }: { count: number }): ReactElement {
+  return (
+    <div className="mx-auto flex max-w-[420px] flex-col items-center gap-2 px-6 pt-24 text-center" role="status">
+      <ExamPadFilledIcon size={28} className="mb-2 animate-pulse zq-clr-content-accent" />
+      <div className="font-semibold text-lg">{translate("Grading your exam...")}</div>
+      <p className="text-ui zq-clr-content-secondary">
+        {translate("We are grading your free response answers with AI.")}
+      </p>
+      <TenSecondProgressBar seconds={Math.max(10, 3 * count)} noWrapper className="mt-3" />
+    </div>
+  );
+}
+
+interface PracticeExamModeSwitcherProps {
+  mode: "study" | "test";
+  onModeChange(mode: "study" | "test"): void;
+}
+
+export function PracticeExamModeSwitcher({ mode, onModeChange }: PracticeExamModeSwitcherProps): ReactElement {
+  const { isPhone } = Env.mobile.mode;
+  return (
+    <div className="w-max">
+      <SegmentedControl
+        aria-label={translate("Mode")}
+        value={mode}
+        onSelect={onModeChange}
+        segments={[
+          {
+            value: "study",
+            label: isPhone ? translate("Study") : translate("Study Mode"),
+            icon: <BookFilledIcon size={14} />,
+            tooltip: translate(
+              "Learn at your own pace. Answers are revealed immediately when you click, with options to get AI explanations.",
+            ),
+          },
+          {
+            value: "test",
+            label: isPhone ? translate("Test") : translate("Test Mode"),
+            icon: <StopwatchOutlineIcon size={14} />,
+            tooltip: translate(
+              "Simulate a real test. Answer all questions first, then see your score and review results at the end.",
+            ),
+          },
+        ]}
+      />
+    </div>
+  );
+}
+
+interface PracticeExamAnswerDotProps {
+  label: string;
+  isCurrent: boolean;
+  isSkipped: boolean;
+  isAnswered: boolean;
+  isLoading: boolean;
+  onClick(): void;
+}
+
+export function PracticeExamAnswerDot({ label, onClick, ...state }: PracticeExamAnswerDotProps): ReactElement {
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      aria-current={state.isCurrent ? "step" : undefined}
+      title={label}
+      onClick={onClick}
+      className={`grid size-3.5 place-items-center rounded-full ${state.isCurrent ? "border border-(--content-accent)" : ""}`}
+    >
+      <span className={`relative block size-2 overflow-hidden rounded-full ${lookOfDot(state)}`}>
+        {state.isSkipped && !state.isLoading && (
+          <span className="absolute top-1/2 left-1/2 h-px w-2.5 -translate-1/2 rotate-45 bg-(--content-secondary)" />
+        )}
+      </span>
+    </button>
+  );
+}
+
+function lookOfDot({
+  isAnswered,
+  isLoading,
+  isSkipped,
+}: Omit<PracticeExamAnswerDotProps, "label" | "onClick">): string {
+  if (isLoading) return "animate-pulse bg-(--content-accent)";
+  if (isSkipped) return "border border-(--content-secondary)";
+  return isAnswered ? "bg-(--content-secondary)" : "bg-(--border-strong)";
+}

@@ -1,0 +1,59 @@
+import { openAIChatWithPrompt } from "#client/ai_agent/opening.ts";
+import type { PracticeExam } from "#client/records/practice_exam.ts";
+import { translate } from "#client/runtime/translate.ts";
+import type { AIAgentContext } from "#client/ui/registries/agent_contexts.ts";
+import { gradeOfAnswer, type NormalizedExamQuestion, textOfSelectedAnswer } from "../questions/exam_questions.ts";
+
+/** A question with its answers, for somebody who is to explain it. */
+export function buildExplanationText(question: NormalizedExamQuestion, typedAnswer = ""): string {
+  const { answers, questionText, sampleAnswer, type } = question;
+  const lines =
+    type === "multiple_choice"
+      ? [
+          ...[`Correct Answer: ${sampleAnswer}`, "", "Wrong Answers:"],
+          ...answers.filter(({ isCorrect }) => !isCorrect).map(({ text }) => `- ${text}`),
+        ]
+      : ["Sample Answer:", sampleAnswer, "", "My Answer:", typedAnswer];
+  return [`Question: ${questionText}`, "", ...lines].join("\n");
+}
+
+export function askTutorToExplain(question: NormalizedExamQuestion, typedAnswer?: string): void {
+  const request =
+    question.type === "multiple_choice"
+      ? translate("Explain why the correct answer is right, and briefly explain why each wrong answer is incorrect.")
+      : translate("Evaluate my answer, explain what I got right or wrong, and give a better model answer.");
+  askTutor(question, request, typedAnswer);
+}
+
+export function askTutor(question: NormalizedExamQuestion, request: string, typedAnswer?: string): void {
+  const prompt = `${buildExplanationText(question, typedAnswer)}\n\n${request}`;
+  openAIChatWithPrompt({ prompt, submitImmediately: true });
+}
+
+/** What the tutor chat knows of the question on screen. The right answer goes along: the tutor is to lead to it. */
+export function buildPracticeExamQuestionContext(
+  { examName, mode = "study", questions }: PracticeExam,
+  shown: NormalizedExamQuestion,
+): AIAgentContext {
+  const stored = questions[shown.index]!;
+  const grade = gradeOfAnswer(stored);
+  const isChoice = shown.type === "multiple_choice";
+  const facts: Record<string, unknown> = {
+    examName,
+    mode,
+    questionNumber: shown.index + 1,
+    totalQuestions: questions.length,
+    questionType: shown.type,
+    questionText: shown.questionText,
+    answerRevealed: !!stored.answerRevealed,
+    selectedAnswerText: (isChoice && textOfSelectedAnswer(shown, stored.selectedAnswerId)) || null,
+    correctAnswerText: isChoice ? shown.sampleAnswer : null,
+    wrongAnswerTexts: shown.answers.filter(({ isCorrect }) => !isCorrect).map(({ text }) => text),
+    selectedFreeResponseAnswer: stored.freeResponseAnswer || null,
+    sampleAnswerText: isChoice ? null : shown.sampleAnswer,
+    freeResponseGradeText: grade?.grade ?? null,
+    freeResponseFeedback: grade?.feedback ?? null,
+    freeResponseIsCorrect: grade?.isRight ?? null,
+  };
+  return { type: "practice_exam_question", text: JSON.stringify(facts, null, 2) };
+}

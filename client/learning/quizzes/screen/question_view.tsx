@@ -1,0 +1,201 @@
+import { type KeyboardEvent, type ReactElement, type ReactNode, useEffect, useRef } from "react";
+import { DONT_KNOW_ANSWER_ID, type PracticeExamQuestion } from "#client/records/practice_exam.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { KeyHint } from "#client/ui/controls/key_hint.tsx";
+import { CheckIcon, CloseIcon } from "#client/ui/icons/icons.ts";
+import { gradeOfAnswer, type NormalizedExamQuestion } from "../questions/exam_questions.ts";
+import { QuestionText } from "../questions/question_text.tsx";
+import { FreeResponseAnswerBar } from "./free_response_answer_bar.tsx";
+
+interface QuestionViewProps {
+  question: NormalizedExamQuestion;
+  stored: PracticeExamQuestion;
+  mode: "study" | "test";
+  isGrading: boolean;
+  /** The dots of all questions. */
+  progress: ReactNode;
+  topicTitle?: string;
+  onSkipTopic?(): void;
+  onSelect(answerId: string): void;
+  onType(text: string): void;
+  onSubmitOrGiveUp(): void;
+  onMove(by: 1 | -1): void;
+  /** Not given while the tutor can't be asked. */
+  onExplain?(): void;
+  nextLabel: string;
+  onNext(): void;
+}
+
+/** One question as a card, with its options or a field for the answer, and the way on. */
+export function QuestionView(props: QuestionViewProps): ReactElement {
+  const { mode, question, stored } = props;
+  const options = [...question.answers.map(({ id }) => id), DONT_KNOW_ANSWER_ID];
+  const isChoice = question.type === "multiple_choice";
+  const card = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the keys go to the question in front
+  useEffect(() => {
+    if (isChoice) card.current?.focus({ preventScroll: true });
+  }, [question.id, isChoice]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { altKey, ctrlKey, key, metaKey, target } = event;
+    if (altKey || ctrlKey || metaKey || (target as Element).matches("textarea, input")) return;
+    const letter = key.length === 1 ? key.toUpperCase().charCodeAt(0) - "A".charCodeAt(0) : -1;
+    if (isChoice && options[letter]) props.onSelect(options[letter]);
+    else if (key === "ArrowLeft") props.onMove(-1);
+    else if (key === "ArrowRight") props.onMove(1);
+    // A button in front does with Enter what it says.
+    else if (key === "Enter" && !(target as Element).matches("button:not([role=radio])")) props.onNext();
+    else return;
+    event.preventDefault();
+  };
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: it is no form
+    <div
+      ref={card}
+      role="group"
+      aria-label={translate("Question")}
+      tabIndex={-1}
+      onKeyDown={onKeyDown}
+      className="mx-auto max-w-[720px] px-4 pt-14 pb-10 outline-none"
+    >
+      {props.progress}
+      <div className="rounded-lg border px-9 pt-7 pb-6 shadow-10 zq-clr-background-primary @max-[560px]:px-5">
+        {(props.topicTitle || props.onSkipTopic) && (
+          <div className="mb-2 flex items-baseline justify-between gap-4 text-sm zq-clr-content-secondary">
+            <span className="truncate">{props.topicTitle}</span>
+            {props.onSkipTopic && (
+              <button
+                type="button"
+                className="shrink-0 font-medium hover:zq-clr-content-primary"
+                onClick={props.onSkipTopic}
+              >
+                {translate("Skip this topic")}
+              </button>
+            )}
+          </div>
+        )}
+        <QuestionText className="font-semibold text-xl">{question.questionText}</QuestionText>
+        {isChoice ? (
+          <div role="radiogroup" aria-label={translate("Answers")} className="-mx-4 mt-6 flex flex-col">
+            {question.answers.map(({ id, isCorrect, text }, n) => (
+              <AnswerOption
+                key={id}
+                letter={letterOf(n)}
+                isSelected={stored.selectedAnswerId === id}
+                isRevealed={!!stored.answerRevealed}
+                isCorrect={isCorrect}
+                onSelect={() => props.onSelect(id)}
+              >
+                <QuestionText isOption>{text}</QuestionText>
+              </AnswerOption>
+            ))}
+            <AnswerOption
+              letter={letterOf(question.answers.length)}
+              isSelected={stored.selectedAnswerId === DONT_KNOW_ANSWER_ID}
+              isRevealed={!!stored.answerRevealed}
+              isCorrect={false}
+              onSelect={() => props.onSelect(DONT_KNOW_ANSWER_ID)}
+            >
+              <span className="zq-clr-content-secondary">{translate("I don't know")}</span>
+            </AnswerOption>
+          </div>
+        ) : (
+          <div className="mt-5">
+            <FreeResponseAnswerBar
+              question={question}
+              mode={mode}
+              answerText={stored.freeResponseAnswer ?? ""}
+              isAnswerRevealed={!!stored.answerRevealed}
+              isFinished={false}
+              isGrading={props.isGrading}
+              grade={gradeOfAnswer(stored)}
+              onAnswerChange={props.onType}
+              onSubmitOrGiveUp={props.onSubmitOrGiveUp}
+            />
+          </div>
+        )}
+      </div>
+      <div className="mt-4 flex items-center justify-end gap-2">
+        <div className="mr-auto flex items-center gap-1.5 text-sm zq-clr-content-secondary @max-[560px]:hidden">
+          {isChoice && (
+            <span className="mr-2">
+              {translate("<first></first> to <last></last> answer", {
+                first: () => <KeyHint key="first" keys="A" />,
+                last: () => <KeyHint key="last" keys={letterOf(question.answers.length)} />,
+              })}
+            </span>
+          )}
+          <KeyHint keys="ArrowLeft" /> <KeyHint keys="ArrowRight" /> {translate("move")}
+        </div>
+        {props.onExplain && stored.answerRevealed && (
+          <Button size="large" onClick={props.onExplain}>
+            {translate("Show Explanation")}
+          </Button>
+        )}
+        <Button size="large" kind="primary" shortcut={isChoice ? "Enter" : undefined} onClick={props.onNext}>
+          {props.nextLabel}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+const letterOf = (n: number) => String.fromCharCode("A".charCodeAt(0) + n);
+
+interface AnswerOptionProps {
+  letter: string;
+  isSelected: boolean;
+  isRevealed: boolean;
+  isCorrect: boolean;
+  onSelect(): void;
+  children: ReactNode;
+}
+
+function AnswerOption({ letter, isSelected, isRevealed, isCorrect, onSelect, children }: AnswerOptionProps) {
+  const isRight = isRevealed && isCorrect;
+  const isWrong = isRevealed && isSelected && !isCorrect;
+  const ground = isRight
+    ? "zq-clr-background-success"
+    : isSelected && !isRevealed
+      ? "zq-clr-background-accent"
+      : isRevealed
+        ? ""
+        : "hover:zq-clr-background-secondary";
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: an option holds formulas and pictures
+    <button
+      type="button"
+      role="radio"
+      aria-checked={isSelected}
+      aria-disabled={isRevealed}
+      onClick={onSelect}
+      className={`flex min-h-12 items-center gap-3 rounded-md px-4 py-2.5 text-start text-base ${ground} ${isRevealed && !isRight && !isWrong ? "zq-clr-content-secondary" : ""}`}
+    >
+      <OptionMark letter={letter} mark={isRight ? "right" : isWrong ? "wrong" : isSelected ? "chosen" : "none"} />
+      <span className="min-w-0 flex-1">{children}</span>
+    </button>
+  );
+}
+
+export type Mark = "right" | "wrong" | "chosen" | "none";
+
+const looksOfMark: Record<Mark, string> = {
+  right: "bg-(--success) zq-clr-content-on-accent",
+  wrong: "bg-(--danger) zq-clr-content-on-accent",
+  chosen: "bg-(--content-accent) zq-clr-content-on-accent",
+  none: "border border-(--content-tertiary) zq-clr-content-secondary",
+};
+
+export function OptionMark({ letter = "", mark }: { letter?: string; mark: Mark }): ReactElement {
+  return (
+    <span
+      aria-hidden
+      className={`grid size-[22px] shrink-0 place-items-center rounded-full font-medium text-sm ${looksOfMark[mark]}`}
+    >
+      {mark === "right" ? <CheckIcon size={13} /> : mark === "wrong" ? <CloseIcon size={13} /> : letter}
+    </span>
+  );
+}

@@ -1,0 +1,264 @@
+import { type ReactElement, useState } from "react";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import type { PracticeExam } from "#client/records/practice_exam.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
+import { CheckIcon, CloseIcon, LearnPdfReviewTrendUpIcon, StopwatchOutlineIcon } from "#client/ui/icons/icons.ts";
+import type { ExamScore } from "../exam/exam_score.ts";
+import type { ProgressUpdateSummary, TopicResult } from "../exam/finish_attempt.ts";
+import { studyPlaces } from "../needs.ts";
+import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
+import { pickResultsMessage } from "./results_message.ts";
+import { QuestionReviewList } from "./review_list.tsx";
+
+export type ProgressUpdateState = "idle" | "loading" | "ready";
+
+interface PracticeExamResultsScreenProps {
+  exam: PracticeExam;
+  questions: readonly NormalizedExamQuestion[];
+  score: ExamScore;
+  elapsedMs: number;
+  progressUpdateState: ProgressUpdateState;
+  progressUpdateSummary?: ProgressUpdateSummary;
+  section?: LearnPdfSection;
+  /** The one after it. */
+  nextSection?: LearnPdfSection;
+  topicTitleOf(index: number): string | undefined;
+  onSkipTopic(index: number): void;
+  onResumeTest(): void;
+  onTryMoreQuestions(): void;
+  onClose(): void;
+}
+
+export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps): ReactElement {
+  const { exam, nextSection, progressUpdateState, progressUpdateSummary: summary, score, section } = props;
+  const isReady = progressUpdateState === "ready";
+  const remaining = score.openCount + score.ungradedCount;
+  const isAllCorrect = score.totalQuestions > 0 && score.correctCount === score.totalQuestions;
+  const { openSummary } = studyPlaces();
+  const isWide = useMediaQuery(`(min-width: ${BreakpointWidths.sm})`);
+  // What comes later changes the page below, not what was said.
+  const [pick] = useState(Math.random);
+  const message = pickResultsMessage(
+    {
+      scorePercent: score.scorePercent,
+      topicsNeedingReviewCount: summary?.wrongTopics.length ?? 0,
+      showProgressUpdate: progressUpdateState !== "idle",
+    },
+    pick,
+  );
+  const showsNextSection = isAllCorrect && nextSection && isReady;
+  const showsFocusedSummary = !showsNextSection && isReady && section && !isAllCorrect && openSummary;
+  return (
+    <div className="h-full overflow-y-auto">
+      <div className="mx-auto max-w-[720px] px-4 py-10">
+        <div className="flex items-center gap-8">
+          <AccuracyRing percent={score.scorePercent} />
+          <div className="min-w-0">
+            <h1 className="font-bold text-3xl">{message.title}</h1>
+            <p className="text-base zq-clr-content-secondary">{message.subtitle}</p>
+            <div className="mt-2 flex flex-wrap gap-4 text-md zq-clr-content-secondary">
+              <Stat icon={<CheckIcon size={14} />} label={translate("Correct")}>
+                {`${score.correctCount}/${score.totalQuestions}`}
+              </Stat>
+              <Stat icon={<StopwatchOutlineIcon size={14} />} label={translate("Time")}>
+                {formatDuration(props.elapsedMs)}
+              </Stat>
+            </div>
+          </div>
+        </div>
+        {showsNextSection && <RecommendedNextSectionCard sourceId={exam.learnPdfZibId} section={nextSection} />}
+        <div className="mt-6 flex flex-wrap items-center gap-2">
+          {showsFocusedSummary && (
+            <Button
+              kind="primary"
+              size="large"
+              onClick={() =>
+                openSummary(
+                  exam.learnPdfZibId,
+                  section,
+                  summary?.wrongTopics.map(({ title }) => title),
+                )
+              }
+            >
+              {isWide ? translate("Focused Summary on Missed Quizzes - 2 min") : translate("Focused Summary - 2 min")}
+            </Button>
+          )}
+          <Button
+            kind={showsFocusedSummary || showsNextSection ? "outline" : "primary"}
+            size="large"
+            onClick={remaining > 0 ? props.onResumeTest : props.onTryMoreQuestions}
+          >
+            {remaining > 0
+              ? translate("Resume Test ({{count,number}} more questions)", { count: remaining })
+              : translate("More Quiz Questions")}
+          </Button>
+          <Button kind="quiet" size="large" onClick={props.onClose}>
+            {translate("Back To Sections")}
+          </Button>
+        </div>
+        {progressUpdateState !== "idle" && (
+          <ResultsLearningProgress isLoading={progressUpdateState === "loading"} summary={summary} />
+        )}
+        <QuestionReviewList
+          exam={exam}
+          questions={props.questions}
+          results={score.results}
+          topicTitleOf={props.topicTitleOf}
+          onSkipTopic={props.onSkipTopic}
+        />
+      </div>
+    </div>
+  );
+}
+
+export function formatDuration(ms: number): string {
+  const seconds = Math.max(0, Math.floor(ms / 1000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+}
+
+function Stat({ icon, label, children }: { icon: ReactElement; label: string; children: string }): ReactElement {
+  return (
+    <span className="flex items-center gap-1.5">
+      {icon}
+      {label} <strong className="font-semibold zq-clr-content-primary">{children}</strong>
+    </span>
+  );
+}
+
+const RADIUS = 52;
+const AROUND = 2 * Math.PI * RADIUS;
+
+function AccuracyRing({ percent }: { percent: number }): ReactElement {
+  return (
+    <div className="relative size-28 shrink-0">
+      <svg viewBox="0 0 112 112" className="-rotate-90" aria-hidden>
+        <circle cx="56" cy="56" r={RADIUS} fill="none" stroke="var(--border)" strokeWidth="8" />
+        {percent > 0 && (
+          <circle
+            cx="56"
+            cy="56"
+            r={RADIUS}
+            fill="none"
+            stroke="var(--success)"
+            strokeWidth="8"
+            strokeLinecap="round"
+            strokeDasharray={`${(AROUND * percent) / 100} ${AROUND}`}
+          />
+        )}
+      </svg>
+      <div className="absolute inset-0 flex flex-col items-center justify-center">
+        <span className="font-bold text-2xl">{`${percent}%`}</span>
+        <span className="text-sm zq-clr-content-secondary">{translate("Accuracy")}</span>
+      </div>
+    </div>
+  );
+}
+
+interface ResultsLearningProgressProps {
+  isLoading: boolean;
+  summary?: ProgressUpdateSummary;
+}
+
+function ResultsLearningProgress({ isLoading, summary }: ResultsLearningProgressProps): ReactElement {
+  const { masteredTopicsInSection: mastered = 0, totalTopicsInSection: total = 0, wrongTopics = [] } = summary ?? {};
+  const improved = summary?.improvedTopics ?? [];
+  const right = improved.length > 0 ? improved : (summary?.correctTopics ?? []);
+  return (
+    <section className="mt-7 border-t pt-6">
+      <h2 className="font-semibold text-ui">{translate("Learning Progress")}</h2>
+      {total > 0 && (
+        <p className="text-ui zq-clr-content-secondary">
+          {mastered === total
+            ? translate("You've mastered all {{count,number}} topics in this section.", { count: total })
+            : translate(
+                "You've mastered {{mastered,number}} out of {{total,number}} topics in this section. We'll help you learn the rest.",
+                { mastered, total },
+              )}
+        </p>
+      )}
+      {isLoading ? (
+        <p role="status" className="mt-3 text-ui zq-clr-content-secondary">
+          {translate("Analyzing your answers...")}
+        </p>
+      ) : right.length + wrongTopics.length === 0 ? (
+        <p className="mt-3 text-ui zq-clr-content-secondary">
+          {translate("No topic changes were recorded for this session.")}
+        </p>
+      ) : (
+        <div className="mt-3 grid grid-cols-[repeat(auto-fit,minmax(260px,1fr))] gap-10 gap-y-5">
+          {right.length > 0 && (
+            <TopicResultGroup
+              title={improved.length > 0 ? translate("Correct: Mastery increased") : translate("Correct")}
+              topics={right}
+              tone="success"
+            />
+          )}
+          {wrongTopics.length > 0 && (
+            <TopicResultGroup title={translate("Incorrect: Needs review")} topics={wrongTopics} tone="error" />
+          )}
+        </div>
+      )}
+    </section>
+  );
+}
+
+interface TopicResultGroupProps {
+  title: string;
+  topics: readonly TopicResult[];
+  tone: "success" | "error";
+}
+
+function TopicResultGroup({ title, tone, topics }: TopicResultGroupProps): ReactElement {
+  const Icon = tone === "success" ? LearnPdfReviewTrendUpIcon : CloseIcon;
+  return (
+    <div>
+      <div
+        className={`mb-1 flex items-center gap-2 font-semibold text-sm ${tone === "success" ? "zq-clr-content-success" : "zq-clr-content-danger"}`}
+      >
+        <Icon size={14} />
+        {title}
+      </div>
+      {topics.map(({ masteryPercent, title: topic }) => (
+        <div key={topic} className="flex h-7 items-center gap-3 text-ui">
+          <span className="min-w-0 flex-1 truncate">{topic}</span>
+          <ProgressBar
+            percentage={masteryPercent}
+            color="success"
+            className={`!w-14 ${tone === "error" ? "[&>div]:!bg-(--danger)" : ""}`}
+            aria-label={topic}
+          />
+          <span className="w-9 text-end zq-clr-content-secondary">{`${masteryPercent}%`}</span>
+        </div>
+      ))}
+    </div>
+  );
+}
+
+function RecommendedNextSectionCard({ sourceId, section }: { sourceId: string; section: LearnPdfSection }) {
+  const { openSections, openSummary } = studyPlaces();
+  const practise = async () => {
+    const deckId = section.flashcardsDocZibId;
+    const deck = deckId && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(deckId));
+    if (deck) await deck.practiceAll();
+    else openSections?.(sourceId);
+  };
+  return (
+    <section className="mt-6 rounded-lg border p-5 zq-clr-background-primary">
+      <div className="text-sm zq-clr-content-secondary">{translate("Recommended: Next Section")}</div>
+      <div className="font-semibold text-lg">{section.title}</div>
+      <div className="mt-3 flex flex-wrap gap-2">
+        <Button onClick={() => void practise()}>{translate("Practice Flashcards")}</Button>
+        {openSummary && (
+          <Button kind="primary" onClick={() => openSummary(sourceId, section)}>
+            {translate("Read Summary")}
+          </Button>
+        )}
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,152 @@
+import { type ReactElement, useState } from "react";
+import { DONT_KNOW_ANSWER_ID, type PracticeExam } from "#client/records/practice_exam.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CheckIcon, ChevronRightIcon, CloseIcon, MinusIcon } from "#client/ui/icons/icons.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import type { ExamScore } from "../exam/exam_score.ts";
+import type { AnswerResult, NormalizedExamQuestion } from "../questions/exam_questions.ts";
+import { plainQuestion } from "../questions/plain_question.ts";
+import { QuestionText, StudentText } from "../questions/question_text.tsx";
+import { askTutor, askTutorToExplain } from "./question_context.ts";
+import { OptionMark } from "./question_view.tsx";
+
+interface QuestionReviewListProps {
+  exam: PracticeExam;
+  questions: readonly NormalizedExamQuestion[];
+  results: ExamScore["results"];
+  /** Nothing for a question that belongs to no topic. */
+  topicTitleOf(index: number): string | undefined;
+  onSkipTopic(index: number): void;
+}
+
+/** All that was answered, with what was right. */
+export function QuestionReviewList({ questions, results, ...props }: QuestionReviewListProps): ReactElement {
+  const [openIds, setOpenIds] = useState<ReadonlySet<string>>(new Set());
+  const toggle = (id: string) => {
+    const others = new Set(openIds);
+    if (!others.delete(id)) others.add(id);
+    setOpenIds(others);
+  };
+  const answered = questions.filter(({ index }) => results[index] && results[index] !== "open");
+  return (
+    <section className="mt-8 border-t pt-6">
+      <h2 className="mb-2 font-semibold text-ui">{translate("Question Review")}</h2>
+      {answered.map((question) => (
+        <ReviewedQuestion
+          key={question.id}
+          question={question}
+          result={results[question.index]!}
+          isOpen={openIds.has(question.id)}
+          onToggle={() => toggle(question.id)}
+          {...props}
+        />
+      ))}
+    </section>
+  );
+}
+
+interface ReviewedQuestionProps extends Omit<QuestionReviewListProps, "questions" | "results"> {
+  question: NormalizedExamQuestion;
+  result: AnswerResult;
+  isOpen: boolean;
+  onToggle(): void;
+}
+
+function ReviewedQuestion({ exam, question, result, isOpen, onToggle, ...props }: ReviewedQuestionProps): ReactElement {
+  const { index } = question;
+  const { freeResponseAnswer = "", selectedAnswerId } = exam.questions[index]!;
+  const hasTutor = useReactive(isAiTutorEnabled, [], "ReviewedQuestion");
+  const topicTitle = props.topicTitleOf(index);
+  const skip = async () => {
+    const question = translate("Skip “{{topic}}”? It won't be asked about any more.", { topic: topicTitle ?? "" });
+    if (await confirmUser(question, { acceptButtonLabel: translate("Skip this topic") })) props.onSkipTopic(index);
+  };
+  return (
+    <div>
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={onToggle}
+        className="flex h-10 w-full items-center gap-3 text-start text-base hover:zq-clr-background-tertiary"
+      >
+        <ResultMark result={result} />
+        <span className="w-6 text-end text-sm zq-clr-content-secondary">{index + 1}</span>
+        <span className={`min-w-0 flex-1 truncate ${isOpen ? "font-semibold" : ""}`}>
+          {plainQuestion(question.questionText)}
+        </span>
+        {result === "ungraded" && <span className="text-sm zq-clr-content-secondary">{translate("Not graded")}</span>}
+        <ChevronRightIcon size={16} className={`transition-transform ${isOpen ? "rotate-90" : "rtl:-scale-x-100"}`} />
+      </button>
+      {isOpen && (
+        <div className="ms-[60px] pt-1 pb-5">
+          <QuestionText className="mb-3 text-base [&_img]:max-h-[250px]">{question.questionText}</QuestionText>
+          {question.type === "multiple_choice" ? (
+            <>
+              {selectedAnswerId === DONT_KNOW_ANSWER_ID && (
+                <p className="mb-1 text-ui zq-clr-content-secondary">{translate("Your answer: Don't know")}</p>
+              )}
+              {question.answers.map(({ id, isCorrect, text }) => (
+                <div key={id} className="flex items-center gap-3 py-1.5 text-base">
+                  <OptionMark mark={isCorrect ? "right" : id === selectedAnswerId ? "wrong" : "none"} />
+                  <QuestionText isOption>{text}</QuestionText>
+                </div>
+              ))}
+            </>
+          ) : (
+            <div className="flex flex-col gap-3">
+              <div>
+                <div className="font-medium text-ui zq-clr-content-secondary">{translate("Your answer")}</div>
+                <StudentText>{freeResponseAnswer.trim() ? freeResponseAnswer : translate("No answer")}</StudentText>
+              </div>
+              <div>
+                <div className="font-medium text-ui zq-clr-content-secondary">{translate("Correct answer")}</div>
+                <QuestionText>{question.sampleAnswer}</QuestionText>
+              </div>
+            </div>
+          )}
+          <div className="mt-3 flex flex-wrap gap-2">
+            {hasTutor && (
+              <>
+                <Button
+                  size="small"
+                  onClick={() =>
+                    askTutor(
+                      question,
+                      translate("Help me understand this question and guide me toward the right answer."),
+                      freeResponseAnswer,
+                    )
+                  }
+                >
+                  {translate("Ask Question")}
+                </Button>
+                <Button size="small" onClick={() => askTutorToExplain(question, freeResponseAnswer)}>
+                  {translate("Show Explanation")}
+                </Button>
+              </>
+            )}
+            <Button size="small" disabled={!topicTitle} onClick={() => void skip()}>
+              {translate("Skip this topic")}
+            </Button>
+          </div>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function ResultMark({ result }: { result: AnswerResult }): ReactElement {
+  const [Icon, look, label] =
+    result === "right"
+      ? [CheckIcon, "zq-clr-background-success zq-clr-content-success", translate("Right")]
+      : result === "wrong"
+        ? [CloseIcon, "zq-clr-background-danger zq-clr-content-danger", translate("Wrong")]
+        : [MinusIcon, "zq-clr-background-tertiary zq-clr-content-secondary", translate("Not graded")];
+  return (
+    <span role="img" aria-label={label} className={`grid size-5 shrink-0 place-items-center rounded-xs ${look}`}>
+      <Icon size={12} />
+    </span>
+  );
+}

@@ -1,0 +1,20 @@
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { findSource } from "../exam/exam_store.ts";
+
+/** The texts of former exams, as an example for new questions. What is private or gone adds nothing. */
+export async function loadClassExampleQuestions(
+  zibIds: readonly string[] = [],
+  extraText = "",
+): Promise<string | undefined> {
+  const texts = await Promise.all(zibIds.map(readExample));
+  const filled = [...texts, extraText].map((text) => text.trim()).filter((text) => text);
+  return filled.length > 0 ? filled.join("\n\n") : undefined;
+}
+
+async function readExample(zibId: string): Promise<string> {
+  const zib = await findSource(zibId);
+  await zib?.getAncestorsAsync();
+  if (!zib || isAnyPrivate([zib])) return "";
+  const lines = await zib.allDescendantsAsync();
+  return [zib, ...lines].map((line) => line.getKeyAsString()).join("\n");
+}

@@ -1,0 +1,25 @@
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { getAiFeatureNoticeToastOptions } from "#client/ui/controls/ai_feature_notice.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
+
+/** Whether questions about these notes may be asked of AI. The user hears why not. */
+export async function mayWriteQuiz(sources: readonly ZibObject[]): Promise<boolean> {
+  if (!backendBaseUrl) {
+    toast.info(translate("This needs a server, and none is set up."));
+    return false;
+  }
+  if (!Tracker.nonreactive(() => enableAIFeatures(AiFeature.QuizQuestionGeneration))) {
+    const text = translate("Cannot generate quiz questions without enabling AI features");
+    toast.info(text, getAiFeatureNoticeToastOptions(AiFeature.QuizQuestionGeneration));
+    return false;
+  }
+  await Promise.all(sources.map((source) => source.getAncestorsAsync()));
+  if (!isAnyPrivate(sources)) return true;
+  toast.info(translate("AI cannot use PDFs marked Super Private."));
+  return false;
+}

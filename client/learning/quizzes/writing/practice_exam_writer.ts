@@ -1,0 +1,63 @@
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import type { GeneratedQuizQuestion, PracticeExam } from "#client/records/practice_exam.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { learnPdfPageUpdateStreamingPracticeExamData as update } from "../exam/exam_operations.ts";
+import { examStore } from "../exam/exam_store.ts";
+import { QuizNoQuestionsError } from "./no_questions.ts";
+
+type OnQuestions = (questions: readonly GeneratedQuizQuestion[]) => void;
+
+export interface WriterJob {
+  practiceExamId: string;
+  learnPdfZibId: string;
+  /** Tells of all questions so far, each time there are more. */
+  generate(onQuestions: OnQuestions): Promise<readonly GeneratedQuizQuestion[]>;
+  describeNoQuestions(error: QuizNoQuestionsError): { message: string; isReportable: boolean };
+  /** For reports. */
+  details: Record<string, unknown>;
+}
+
+/** Has questions written into a stored exam, each as soon as it is there, and ends the exam's writing in any case. */
+export async function runPracticeExamGeneration(job: WriterJob): Promise<void> {
+  const { learnPdfZibId, practiceExamId } = job;
+  const exam = { practiceExamId, learnPdfZibId };
+  const startedAt = performance.now();
+  let storing = Promise.resolve();
+  let longest = 0;
+  const store = (incomingQuestions: readonly GeneratedQuizQuestion[]) => {
+    if (incomingQuestions.length <= longest) return;
+    longest = incomingQuestions.length;
+    storing = storing.then(() => update({ ...exam, incomingQuestions, generationStatus: "streaming" }));
+    // It is waited for below.
+    storing.catch(() => {});
+  };
+  try {
+    const incomingQuestions = await job.generate(store);
+    await storing;
+    if (incomingQuestions.length === 0) throw new Error(translate("No quiz questions generated."));
+    await update({ ...exam, incomingQuestions, generationStatus: "completed" });
+  } catch (error) {
+    await storing.catch(() => {});
+    const { isReportable, message } =
+      error instanceof QuizNoQuestionsError
+        ? job.describeNoQuestions(error)
+        : { message: messageOf(error) || translate("Failed to generate practice exam."), isReportable: true };
+    if (isReportable) {
+      const elapsedMs = Math.round(performance.now() - startedAt);
+      const extra = { ...job.details, ...exam, partialQuestionCount: longest, elapsedMs, error };
+      reportErrorToSentry("Practice exam generation failed", { extra });
+    }
+    await endWriting(practiceExamId, learnPdfZibId, message);
+  }
+}
+
+/** What is there can be answered. Only an exam without a question has failed, and says why. */
+export async function endWriting(practiceExamId: string, learnPdfZibId: string, message: string): Promise<void> {
+  await examStore.change(practiceExamId, learnPdfZibId, ({ generationError, ...exam }): PracticeExam => {
+    const hasQuestions = exam.questions.some(({ followUpOf }) => followUpOf === undefined);
+    return hasQuestions
+      ? { ...exam, generationStatus: "completed" }
+      : { ...exam, generationStatus: "failed", generationError: message };
+  });
+}

@@ -1,0 +1,308 @@
+import type { AiPromptBucket } from "#client/ai_calls/calls/ai_call.ts";
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import {
+  AI_PRACTICE_EXAM_SECTION_ID,
+  PRACTICE_QUIZ_ALL_SECTION_ID,
+  type PracticeExam,
+  type PracticeExamQuestion,
+  type QuizGenerationOptions,
+} from "#client/records/practice_exam.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { learnPdfPageGetSectionsInOrder, learnPdfPageSetSectionDidQuiz } from "../../state/sections.ts";
+import { areAllTopicsSkipped, buildTopicTree, listTopics, topicTreeOf } from "../../state/topic_tree.ts";
+import {
+  learnPdfPageFindInProgressPracticeExam,
+  learnPdfPageStoreTextPracticeExamData,
+  newPracticeExamId,
+} from "../exam/exam_operations.ts";
+import { examStore, findSource } from "../exam/exam_store.ts";
+import { openOneByOneTextPracticeExamPDF } from "../open_quiz.ts";
+import { followExamStyleRun } from "./exam_style_quiz.ts";
+import { mayWriteQuiz } from "./may_write_quiz.ts";
+import { endWriting, runPracticeExamGeneration } from "./practice_exam_writer.ts";
+import { chooseBullets, linesOfBulletKeys, practiceOutlineOf } from "./practice_outline.ts";
+import {
+  DEFAULT_QUESTION_COUNT,
+  examStyleLabel,
+  normalizeQuizGenerationOptions,
+  type QuizRequestOptions,
+  questionStyles,
+  quizGenerationOptionsEqual,
+} from "./quiz_options.ts";
+import {
+  buildSectionQuizOutline,
+  bulletKeysByNumber,
+  type QuizOutline,
+  restrictSectionToFocusBullets,
+  withDefaultQuizCoverage,
+} from "./quiz_outline.ts";
+import { readQuizSource } from "./quiz_source.ts";
+import { type QuestionsToWrite, writeQuestions } from "./write_questions.ts";
+import { asOnlyWriter } from "./writer_lock.ts";
+
+interface QuizRequest {
+  /** The source. */
+  zib: ZibObject;
+  options?: QuizRequestOptions;
+  /** In place of the screen that shows quizzes as a rule. */
+  openQuiz?(examId: string): void;
+  savedStudyDeckMetadata?: PracticeExam["savedStudyDeckMetadata"];
+  bucket?: AiPromptBucket;
+}
+
+export interface SectionQuizRequest extends QuizRequest {
+  section: LearnPdfSection;
+}
+
+/** Opens the section's quiz: one like it that is not finished, else a new one, which is written while it is open. */
+export async function runLearnPdfSectionQuiz(request: SectionQuizRequest): Promise<void> {
+  const { options: given = {}, zib } = request;
+  if (!(await mayWriteQuiz([zib]))) return;
+  const section = restrictSectionToFocusBullets(request.section, given.focusBulletKeys);
+  const options = withDefaultQuizCoverage(section, given);
+  const open = openerOf(request);
+
+  const existing = await learnPdfPageFindInProgressPracticeExam(zib._id, section.sectionId);
+  if (existing && !given.cacheBust && quizGenerationOptionsEqual(existing.data.generationOptions, options)) {
+    open(existing.practiceExamId);
+    return;
+  }
+  const outline = buildSectionQuizOutline(section, options.coverage);
+  if (!outline) {
+    toast.info(
+      areAllTopicsSkipped(topicTreeOf(section))
+        ? translate("All topics in this section are skipped. Re-enable them to quiz yourself on this section.")
+        : translate("No text found to generate a quiz from."),
+    );
+    return;
+  }
+  void recordUsage("LearnPDFStartedQuiz");
+  open(await startSectionQuiz(request, section, options, outline));
+}
+
+export type EnsuredQuiz =
+  | { kind: "existing"; quizId: string; questions: PracticeExamQuestion[] }
+  | { kind: "generated"; quizId: string; questions: [] }
+  | { kind: "no_questions" | "no_content" };
+
+/** The same for a screen that shows the quiz itself. `reuseOnly`: writes none. */
+export async function ensureLearnPdfSectionQuiz(
+  request: SectionQuizRequest & { reuseOnly?: boolean },
+): Promise<EnsuredQuiz> {
+  const { options: given = {}, zib } = request;
+  const section = restrictSectionToFocusBullets(request.section, given.focusBulletKeys);
+  const existing = await learnPdfPageFindInProgressPracticeExam(zib._id, section.sectionId);
+  if (existing && !given.cacheBust) {
+    return { kind: "existing", quizId: existing.practiceExamId, questions: existing.data.questions };
+  }
+  if (request.reuseOnly || !(await mayWriteQuiz([zib]))) return { kind: "no_questions" };
+  const options = withDefaultQuizCoverage(section, given);
+  const outline = buildSectionQuizOutline(section, options.coverage);
+  if (!outline) return { kind: "no_content" };
+  return { kind: "generated", quizId: await startSectionQuiz(request, section, options, outline), questions: [] };
+}
+
+function startSectionQuiz(
+  request: SectionQuizRequest,
+  section: LearnPdfSection,
+  options: QuizGenerationOptions,
+  { scope, text, topicScopeInstruction, topics }: QuizOutline,
+): Promise<string> {
+  const { zib } = request;
+  return startQuiz({
+    request,
+    name: translate("Quiz on {{sectionTitle}}", { sectionTitle: section.title }),
+    sectionId: section.sectionId,
+    options,
+    fields: scope.onlyUnfinished ? { topicsUsed: topics } : {},
+    async prepare() {
+      const { pageNumbers: pages = [] } = section;
+      const withImages = !options.excludePdfImages;
+      const material = await readQuizSource({ source: zib, pages, outline: text, withImages });
+      if (!material) throw new Error(translate("No text content found in file"));
+      await learnPdfPageSetSectionDidQuiz(zib._id, section.sectionId);
+      const focus = [topicScopeInstruction, options.topicFocusText].filter(Boolean).join("\n");
+      return { scope, material, topicScopeInstruction: focus || undefined, isSectionQuiz: true };
+    },
+  });
+}
+
+export interface PracticeQuizRequest extends QuizRequest {
+  sections: readonly LearnPdfSection[];
+  practiceExamName?: string;
+}
+
+/** A quiz on all sections together. */
+export async function runLearnPdfPracticeQuiz(request: PracticeQuizRequest): Promise<void> {
+  const { options: given = {}, sections, zib } = request;
+  if (!(await mayWriteQuiz([zib]))) return;
+  const options = normalizeQuizGenerationOptions(given);
+  const open = openerOf(request);
+  const existing = await learnPdfPageFindInProgressPracticeExam(zib._id, PRACTICE_QUIZ_ALL_SECTION_ID);
+  if (existing && !given.cacheBust && quizGenerationOptionsEqual(existing.data.generationOptions, options)) {
+    open(existing.practiceExamId);
+    return;
+  }
+  const bullets = chooseBullets(sections, options, given.focusBulletKeys);
+  if (bullets.length === 0) {
+    toast.info(translate("No content found to generate a quiz from."));
+    return;
+  }
+  const { outlineText, pagesByBullet, sectionIdByBullet } = practiceOutlineOf(bullets);
+  const examId = await startQuiz({
+    request,
+    name: request.practiceExamName ?? nameOfPracticeQuiz(zib, options),
+    sectionId: PRACTICE_QUIZ_ALL_SECTION_ID,
+    options,
+    fields: {
+      sourcePageNumbersByBulletNumber: Object.fromEntries(pagesByBullet),
+      sourceSectionIdByBulletNumber: Object.fromEntries(sectionIdByBullet),
+    },
+    async prepare() {
+      const outline = outlineText.join("\n");
+      const material = await readQuizSource({ source: zib, outline, withImages: !options.excludePdfImages });
+      if (!material) throw new Error(translate("No text content found in file"));
+      return {
+        ...{ scope: wholeScope(outlineText), material, pagesByBullet, isSectionQuiz: false },
+        topicScopeInstruction: options.topicFocusText,
+      };
+    },
+  });
+  open(examId);
+}
+
+function nameOfPracticeQuiz(
+  zib: ZibObject,
+  { examStyle, questionStyles: styles, topicFocusText }: QuizGenerationOptions,
+) {
+  const about = topicFocusText ?? zib.getKeyAsString();
+  if (examStyle) return [about, examStyleLabel(examStyle)].join(" · ");
+  if (!styles) return translate("Practice Quiz");
+  const labels = questionStyles.filter(({ id }) => styles.includes(id)).map(({ label }) => label());
+  return [about, ...labels].join(" · ");
+}
+
+export function wholeScope(outlineText: readonly string[]): QuestionsToWrite["scope"] {
+  const tree = buildTopicTree(outlineText);
+  // Bullets without a heading have the path "".
+  const topicPaths = new Set(["", ...listTopics(tree).map(({ path }) => path)]);
+  return { outlineText, tree, topicPaths, onlyUnfinished: false };
+}
+
+interface NewQuiz {
+  request: QuizRequest;
+  name: string;
+  sectionId: string;
+  options: QuizGenerationOptions;
+  fields: Partial<PracticeExam>;
+  /** Whatever takes time. It runs while the quiz is open already. */
+  prepare(): Promise<Omit<QuestionsToWrite, "practiceExamId" | "source" | "sectionId" | "options" | "bucket">>;
+}
+
+/** Answers the id of the exam as soon as it is stored. Its writing goes on. */
+export function startQuiz({ fields, name, options, prepare, request, sectionId }: NewQuiz): Promise<string> {
+  const { bucket, savedStudyDeckMetadata, zib } = request;
+  const practiceExamId = newPracticeExamId();
+  return new Promise((resolve, reject) => {
+    // Who opens the exam looks whether anybody writes it, so the writer is there first.
+    void asOnlyWriter(practiceExamId, async () => {
+      try {
+        const place = { learnPdfZibId: zib._id, learnPdfSectionId: sectionId, generationOptions: options };
+        const returnTo = { routeName: "LearnPDFSidebar", params: { zibId: zib._id } };
+        const record = { ...fields, ...place, savedStudyDeckMetadata, quizType: "recall", returnTo };
+        await learnPdfPageStoreTextPracticeExamData(name, [], record, practiceExamId);
+      } catch (error) {
+        reject(error as Error);
+        return;
+      }
+      resolve(practiceExamId);
+      try {
+        await writeQuestions({ practiceExamId, source: zib, sectionId, options, bucket, ...(await prepare()) });
+      } catch (error) {
+        reportErrorToSentry("PDF quiz generation failed", { extra: { practiceExamId, sectionId, error } });
+        const message = messageOf(error) || translate("No quiz questions generated.");
+        await endWriting(practiceExamId, zib._id, message);
+      }
+    });
+  });
+}
+
+const openerOf = ({ openQuiz, zib }: QuizRequest) =>
+  openQuiz ?? ((examId: string) => openOneByOneTextPracticeExamPDF(examId, zib._id));
+
+/**
+ * For the screen of an exam that is still being written: goes on with it when its writer is gone, or as soon as it goes.
+ * `signal` ends the waiting.
+ */
+export async function resumeIfNobodyWrites(examId: string, sourceId: string, signal?: AbortSignal): Promise<void> {
+  const resume = async () => {
+    const exam = await examStore.read(examId, sourceId);
+    if (exam?.generationStatus === "streaming") await resumeInterruptedLearnPdfQuiz(examId, sourceId, exam);
+  };
+  await asOnlyWriter(examId, resume, signal).catch((error) => {
+    if (!signal?.aborted) throw error;
+  });
+}
+
+/** Writes what is missing. Where that can't be known any more, the exam ends with what it has. */
+async function resumeInterruptedLearnPdfQuiz(examId: string, sourceId: string, exam: PracticeExam): Promise<void> {
+  const noQuestions = translate("This quiz stopped before any questions were written. Go back and start a new quiz.");
+  try {
+    if (exam.pipelineRunId) {
+      await runPracticeExamGeneration({
+        ...{ practiceExamId: examId, learnPdfZibId: sourceId },
+        details: { generationPath: "exam_style_reattach", runId: exam.pipelineRunId },
+        generate: (onQuestions) => followExamStyleRun(exam.pipelineRunId!, onQuestions),
+        describeNoQuestions: () => ({ message: noQuestions, isReportable: true }),
+      });
+      return;
+    }
+    const rest = await questionsLeftToWrite(examId, sourceId, exam);
+    if (rest) await writeQuestions(rest);
+    else await endWriting(examId, sourceId, noQuestions);
+  } catch (error) {
+    reportErrorToSentry("Interrupted quiz resume failed", { extra: { practiceExamId: examId, error } });
+    await endWriting(examId, sourceId, messageOf(error) || translate("No quiz questions generated."));
+  }
+}
+
+async function questionsLeftToWrite(
+  practiceExamId: string,
+  sourceId: string,
+  exam: PracticeExam,
+): Promise<QuestionsToWrite | undefined> {
+  const options = normalizeQuizGenerationOptions(exam.generationOptions);
+  const written = exam.questions.filter(({ followUpOf }) => followUpOf === undefined).length;
+  const missing = (options.selectedQuestionCount ?? DEFAULT_QUESTION_COUNT) - written;
+  const source = await findSource(sourceId);
+  const keys = exam.bulletKeysByNumber;
+  const isFromText = exam.learnPdfSectionId === AI_PRACTICE_EXAM_SECTION_ID;
+  if (!source || missing <= 0 || options.examStyle || isFromText || !(await mayWriteQuiz([source]))) return undefined;
+
+  const sections = (await learnPdfPageGetSectionsInOrder(sourceId)) ?? [];
+  const section = sections.find(({ sectionId }) => sectionId === exam.learnPdfSectionId);
+  // Killed before its outline was noted, nothing of it is written: the section's own outline is the one.
+  const outlineText = keys ? linesOfBulletKeys(section ? [section] : sections, keys, !section) : section?.outlineText;
+  if (!outlineText || (keys && !isSameRecord(bulletKeysByNumber(outlineText), keys))) return undefined;
+
+  const isWhole = section && outlineText.length === section.outlineText.length;
+  const scope = isWhole ? { ...wholeScope(outlineText), tree: topicTreeOf(section) } : wholeScope(outlineText);
+  const outline = outlineText.join("\n");
+  const withImages = !options.excludePdfImages;
+  const material = await readQuizSource({ source, pages: section?.pageNumbers, outline, withImages });
+  if (!material) throw new Error(translate("No text content found in file"));
+  return {
+    ...{ practiceExamId, source, sectionId: exam.learnPdfSectionId, isSectionQuiz: !!section, scope, material },
+    topicScopeInstruction: options.topicFocusText,
+    options: { ...options, questionCountMode: "exact_number", selectedQuestionCount: missing },
+  };
+}
+
+const isSameRecord = (one: Record<string, string>, other: Record<string, string>) =>
+  Object.keys(one).length === Object.keys(other).length &&
+  Object.entries(one).every(([key, value]) => other[key] === value);

@@ -1,0 +1,119 @@
+import type { AiPromptBucket } from "#client/ai_calls/calls/ai_call.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { GeneratedQuizQuestion, QuizGenerationOptions } from "#client/records/practice_exam.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { skipTopics } from "../../state/sections.ts";
+import { learnPdfPageGetState } from "../../state/source_state.ts";
+import { learnPdfPageGetPracticeExamQuestionTextsForSection } from "../exam/exam_operations.ts";
+import { examStore } from "../exam/exam_store.ts";
+import { writeExamStyleQuizQuestions } from "./exam_style_quiz.ts";
+import { loadClassExampleQuestions } from "./example_questions.ts";
+import { exhibitKeeper } from "./exhibits.ts";
+import { describeQuizGenerationFailure, QuizNoQuestionsError } from "./no_questions.ts";
+import { runPracticeExamGeneration } from "./practice_exam_writer.ts";
+import { classifyQuizQuestionsQuality } from "./question_checks.ts";
+import { generateQuizQuestionsByStyle, type WritingMaterial } from "./question_writers.ts";
+import { bulletKeysByNumber } from "./quiz_outline.ts";
+import type { QuizSource } from "./quiz_source.ts";
+import {
+  buildNumberedOutlineForBullets,
+  generateQuestionsWithTopicCoverage,
+  getBulletNumbersToCover,
+  type QuizScope,
+} from "./topic_coverage.ts";
+
+export interface QuestionsToWrite {
+  practiceExamId: string;
+  source: ZibObject;
+  /** Or a reserved id. */
+  sectionId: string;
+  /** Topics without a good question are skipped in their section. */
+  isSectionQuiz: boolean;
+  scope: QuizScope;
+  material: QuizSource;
+  topicScopeInstruction?: string;
+  options: QuizGenerationOptions;
+  /** By the number of the bullet. */
+  pagesByBullet?: ReadonlyMap<number, readonly number[]>;
+  bucket?: AiPromptBucket;
+}
+
+/** Writes the questions of an exam that is stored already. Never fails: the exam says what went wrong. */
+export async function writeQuestions(quiz: QuestionsToWrite): Promise<void> {
+  const { isSectionQuiz, options, practiceExamId, scope, sectionId, source } = quiz;
+  const learnPdfZibId = source._id;
+  await examStore.change(practiceExamId, learnPdfZibId, (exam) => ({
+    ...exam,
+    bulletKeysByNumber: bulletKeysByNumber(scope.outlineText),
+  }));
+  const state = await learnPdfPageGetState(learnPdfZibId);
+  const material: WritingMaterial = {
+    source,
+    examDescription: examDescriptionOf(source),
+    text: quiz.material.text,
+    imageUrls: quiz.material.imageUrls,
+    topicScopeInstruction: quiz.topicScopeInstruction,
+    bucket: quiz.bucket,
+  };
+  const skip = async (paths: readonly string[]) => {
+    if (isSectionQuiz && paths.length > 0) await skipTopics(learnPdfZibId, sectionId, paths);
+  };
+  await runPracticeExamGeneration({
+    ...{ practiceExamId, learnPdfZibId },
+    details: { generationPath: options.examStyle ? "exam_style" : "topic_coverage" },
+    async generate(onQuestions) {
+      if (options.examStyle) return writeInExamStyle(quiz, material, onQuestions);
+      try {
+        const result = await coverTopics(quiz, material, onQuestions);
+        await skip(result.topicsWithoutGoodQuestions);
+        return result.questions;
+      } catch (error) {
+        if (error instanceof QuizNoQuestionsError) await skip(error.topicsWithoutGoodQuestions);
+        throw error;
+      }
+    },
+    describeNoQuestions: ({ reason, summary }) =>
+      describeQuizGenerationFailure(reason, summary, {
+        ...{ isSectionQuiz, learnPdfZibId },
+        sourceClassification: state?.classification,
+      }),
+  });
+}
+
+export const examDescriptionOf = (source: ZibObject): string => `Source: ${source.getKeyAsString()}`;
+
+type OnQuestions = (questions: readonly GeneratedQuizQuestion[]) => void;
+
+async function coverTopics(quiz: QuestionsToWrite, material: WritingMaterial, onGoodQuestions: OnQuestions) {
+  const { options, pagesByBullet, scope, sectionId, source } = quiz;
+  const { textOfPages } = quiz.material;
+  return generateQuestionsWithTopicCoverage({
+    ...{ scope, options, onGoodQuestions },
+    questionsAlreadyWritten: await learnPdfPageGetPracticeExamQuestionTextsForSection(source._id, sectionId),
+    write: (pass, onQuestions) => generateQuizQuestionsByStyle(pass, options, material, onQuestions),
+    classify: (questions) =>
+      classifyQuizQuestionsQuality(questions, { ...material, sourceText: material.text, textOfPages, pagesByBullet }),
+    keepExhibits: exhibitKeeper(material.imageUrls),
+  });
+}
+
+async function writeInExamStyle(
+  { options, practiceExamId, scope, source }: QuestionsToWrite,
+  material: WritingMaterial,
+  onQuestions: OnQuestions,
+): Promise<readonly GeneratedQuizQuestion[]> {
+  const bullets = getBulletNumbersToCover(scope);
+  if (bullets.size === 0) {
+    throw new Error(
+      translate("There are no topics left to quiz in this selection. Choose other topics and try again."),
+    );
+  }
+  const job = {
+    ...{ quizId: practiceExamId, style: options.examStyle!, options, material },
+    numberedOutline: buildNumberedOutlineForBullets(scope.outlineText, bullets),
+    exampleQuestions: await loadClassExampleQuestions(options.examExampleZibIds, options.examExampleText),
+  };
+  return writeExamStyleQuizQuestions(job, onQuestions, (pipelineRunId) => {
+    void examStore.change(practiceExamId, source._id, (exam) => ({ ...exam, pipelineRunId }));
+  });
+}
