@@ -21,6 +21,7 @@ import {
   unregisterAIAgentContextProvider,
 } from "#client/ui/registries/agent_contexts.ts";
 import { skipTopics } from "../../state/sections.ts";
+import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../../state/source_state.ts";
 import { ExamAttempt } from "../exam/exam_attempt.ts";
 import {
   attemptNumberOf,
@@ -367,13 +368,11 @@ function useSection(sourceId: string, sectionId: string) {
   return useReactive(
     () => {
       const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(sourceId);
-      const sections = source && getLearningContentReactive(source).sections;
-      const order: string[] = source?.learn_pdf_state?.sectionOrder ?? [];
-      const next = order[order.indexOf(sectionId) + 1];
-      return {
-        section: sections?.get(sectionId),
-        nextSection: order.includes(sectionId) && next ? sections?.get(next) : undefined,
-      };
+      const stored = source && getLearningContentReactive(source).sections;
+      const order =
+        source && stored ? getLearnPdfSectionsInDocumentOrder(mergeLearnPdfState(sourceId, source), stored) : [];
+      const section = stored?.get(sectionId);
+      return { section, nextSection: section && order[order.indexOf(section) + 1] };
     },
     [sourceId, sectionId],
     "useSection",

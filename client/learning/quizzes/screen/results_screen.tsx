@@ -8,9 +8,10 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { CheckIcon, CloseIcon, LearnPdfReviewTrendUpIcon, StopwatchOutlineIcon } from "#client/ui/icons/icons.ts";
+import { learningPlace } from "../../needs.ts";
+import { navigateToLearnSummary } from "../../summary/open_summary.ts";
 import type { ExamScore } from "../exam/exam_score.ts";
 import type { ProgressUpdateSummary, TopicResult } from "../exam/finish_attempt.ts";
-import { studyPlaces } from "../needs.ts";
 import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
 import { pickResultsMessage } from "./results_message.ts";
 import { QuestionReviewList } from "./review_list.tsx";
@@ -39,7 +40,6 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
   const isReady = progressUpdateState === "ready";
   const remaining = score.openCount + score.ungradedCount;
   const isAllCorrect = score.totalQuestions > 0 && score.correctCount === score.totalQuestions;
-  const { openSummary } = studyPlaces();
   const isWide = useMediaQuery(`(min-width: ${BreakpointWidths.sm})`);
   // What comes later changes the page below, not what was said.
   const [pick] = useState(Math.random);
@@ -52,7 +52,7 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
     pick,
   );
   const showsNextSection = isAllCorrect && nextSection && isReady;
-  const showsFocusedSummary = !showsNextSection && isReady && section && !isAllCorrect && openSummary;
+  const showsFocusedSummary = !showsNextSection && isReady && section && !isAllCorrect;
   return (
     <div className="h-full overflow-y-auto">
       <div className="mx-auto max-w-[720px] px-4 py-10">
@@ -78,7 +78,7 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
               kind="primary"
               size="large"
               onClick={() =>
-                openSummary(
+                void openSummary(
                   exam.learnPdfZibId,
                   section,
                   summary?.wrongTopics.map(({ title }) => title),
@@ -239,13 +239,18 @@ function TopicResultGroup({ title, tone, topics }: TopicResultGroupProps): React
   );
 }
 
+/** `focusedTopics`: only what was got wrong. */
+async function openSummary(sourceId: string, section: LearnPdfSection, focusedTopics?: string[]): Promise<void> {
+  const source = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(sourceId);
+  if (source) navigateToLearnSummary(source, section, { focusedTopics });
+}
+
 function RecommendedNextSectionCard({ sourceId, section }: { sourceId: string; section: LearnPdfSection }) {
-  const { openSections, openSummary } = studyPlaces();
   const practise = async () => {
     const deckId = section.flashcardsDocZibId;
     const deck = deckId && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(deckId));
     if (deck) await deck.practiceAll();
-    else openSections?.(sourceId);
+    else await learningPlace().open(sourceId);
   };
   return (
     <section className="mt-6 rounded-lg border p-5 zq-clr-background-primary">
@@ -253,11 +258,9 @@ function RecommendedNextSectionCard({ sourceId, section }: { sourceId: string; s
       <div className="font-semibold text-lg">{section.title}</div>
       <div className="mt-3 flex flex-wrap gap-2">
         <Button onClick={() => void practise()}>{translate("Practice Flashcards")}</Button>
-        {openSummary && (
-          <Button kind="primary" onClick={() => openSummary(sourceId, section)}>
-            {translate("Read Summary")}
-          </Button>
-        )}
+        <Button kind="primary" onClick={() => void openSummary(sourceId, section)}>
+          {translate("Read Summary")}
+        </Button>
       </div>
     </section>
   );

@@ -13,6 +13,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { prepareLearnPdfSectionText } from "../../pipeline/key_topics.ts";
 import { learnPdfPageGetSectionsInOrder, learnPdfPageSetSectionDidQuiz } from "../../state/sections.ts";
 import { areAllTopicsSkipped, buildTopicTree, listTopics, topicTreeOf } from "../../state/topic_tree.ts";
 import {
@@ -121,9 +122,8 @@ function startSectionQuiz(
     options,
     fields: scope.onlyUnfinished ? { topicsUsed: topics } : {},
     async prepare() {
-      const { pageNumbers: pages = [] } = section;
-      const withImages = !options.excludePdfImages;
-      const material = await readQuizSource({ source: zib, pages, outline: text, withImages });
+      const outline = await prepareLearnPdfSectionText(zib, section.sectionId, text);
+      const material = await readQuizSource({ source: zib, pages: section.pageNumbers, outline });
       if (!material) throw new Error(translate("No text content found in file"));
       await learnPdfPageSetSectionDidQuiz(zib._id, section.sectionId);
       const focus = [topicScopeInstruction, options.topicFocusText].filter(Boolean).join("\n");
@@ -164,8 +164,7 @@ export async function runLearnPdfPracticeQuiz(request: PracticeQuizRequest): Pro
       sourceSectionIdByBulletNumber: Object.fromEntries(sectionIdByBullet),
     },
     async prepare() {
-      const outline = outlineText.join("\n");
-      const material = await readQuizSource({ source: zib, outline, withImages: !options.excludePdfImages });
+      const material = await readQuizSource({ source: zib, outline: outlineText.join("\n") });
       if (!material) throw new Error(translate("No text content found in file"));
       return {
         ...{ scope: wholeScope(outlineText), material, pagesByBullet, isSectionQuiz: false },
@@ -293,8 +292,7 @@ async function questionsLeftToWrite(
   const isWhole = section && outlineText.length === section.outlineText.length;
   const scope = isWhole ? { ...wholeScope(outlineText), tree: topicTreeOf(section) } : wholeScope(outlineText);
   const outline = outlineText.join("\n");
-  const withImages = !options.excludePdfImages;
-  const material = await readQuizSource({ source, pages: section?.pageNumbers, outline, withImages });
+  const material = await readQuizSource({ source, pages: section?.pageNumbers, outline });
   if (!material) throw new Error(translate("No text content found in file"));
   return {
     ...{ practiceExamId, source, sectionId: exam.learnPdfSectionId, isSectionQuiz: !!section, scope, material },

@@ -1,7 +1,9 @@
 import type { AiPromptBucket } from "#client/ai_calls/calls/ai_call.ts";
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { GeneratedQuizQuestion, QuizGenerationOptions } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { type CourseRulesForQuiz, courseScope } from "#client/ui/registries/course_scope.ts";
 import { skipTopics } from "../../state/sections.ts";
 import { learnPdfPageGetState } from "../../state/source_state.ts";
 import { learnPdfPageGetPracticeExamQuestionTextsForSection } from "../exam/exam_operations.ts";
@@ -47,12 +49,14 @@ export async function writeQuestions(quiz: QuestionsToWrite): Promise<void> {
     bulletKeysByNumber: bulletKeysByNumber(scope.outlineText),
   }));
   const state = await learnPdfPageGetState(learnPdfZibId);
+  const rules = await loadCourseRulesForQuiz(source);
   const material: WritingMaterial = {
     source,
     examDescription: examDescriptionOf(source),
     text: quiz.material.text,
     imageUrls: quiz.material.imageUrls,
     topicScopeInstruction: quiz.topicScopeInstruction,
+    courseRules: rules?.promptText,
     bucket: quiz.bucket,
   };
   const skip = async (paths: readonly string[]) => {
@@ -64,7 +68,7 @@ export async function writeQuestions(quiz: QuestionsToWrite): Promise<void> {
     async generate(onQuestions) {
       if (options.examStyle) return writeInExamStyle(quiz, material, onQuestions);
       try {
-        const result = await coverTopics(quiz, material, onQuestions);
+        const result = await coverTopics(quiz, material, rules, onQuestions);
         await skip(result.topicsWithoutGoodQuestions);
         return result.questions;
       } catch (error) {
@@ -82,9 +86,25 @@ export async function writeQuestions(quiz: QuestionsToWrite): Promise<void> {
 
 export const examDescriptionOf = (source: ZibObject): string => `Source: ${source.getKeyAsString()}`;
 
+/** What the course does not ask for. A quiz goes on without it. */
+async function loadCourseRulesForQuiz(source: ZibObject): Promise<CourseRulesForQuiz | undefined> {
+  try {
+    const rules = await courseScope().rulesForQuiz?.(source);
+    return rules?.matchTexts.length ? rules : undefined;
+  } catch (error) {
+    reportErrorToSentry("Loading course rules for a quiz failed", { extra: { error } });
+    return undefined;
+  }
+}
+
 type OnQuestions = (questions: readonly GeneratedQuizQuestion[]) => void;
 
-async function coverTopics(quiz: QuestionsToWrite, material: WritingMaterial, onGoodQuestions: OnQuestions) {
+async function coverTopics(
+  quiz: QuestionsToWrite,
+  material: WritingMaterial,
+  rules: CourseRulesForQuiz | undefined,
+  onGoodQuestions: OnQuestions,
+) {
   const { options, pagesByBullet, scope, sectionId, source } = quiz;
   const { textOfPages } = quiz.material;
   return generateQuestionsWithTopicCoverage({
@@ -93,6 +113,7 @@ async function coverTopics(quiz: QuestionsToWrite, material: WritingMaterial, on
     write: (pass, onQuestions) => generateQuizQuestionsByStyle(pass, options, material, onQuestions),
     classify: (questions) =>
       classifyQuizQuestionsQuality(questions, { ...material, sourceText: material.text, textOfPages, pagesByBullet }),
+    isOutsideCourse: rules && ((questions) => rules.check(questions)),
     keepExhibits: exhibitKeeper(material.imageUrls),
   });
 }
