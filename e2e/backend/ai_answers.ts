@@ -77,6 +77,12 @@ const textsByPrompt: Record<string, unknown> = {
   latex_completion: "x^2",
   latex_fix_invalid: "x^2",
   make_practice_exam: writtenQuestions,
+  quick_cards: ({ body }: Call) =>
+    ({
+      cloze: "CONCEPT: Nucleus CLOZE: The [[c1::nucleus]] holds the DNA.",
+      "concept/definition": "CONCEPT: Nucleus DEFINITION: The core of a cell",
+      "question/answer": "CONCEPT: Nucleus QUESTION: What holds the DNA? ANSWER: The nucleus",
+    })[body.args.flashcard_type as string],
   quick_classify_is_question_answer_pairs: "NO",
 };
 

@@ -12,7 +12,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, PopupHostId, setCloseQuestion } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { getCardOptions } from "./card_options.ts";
+import { type CardOptions, cardKinds, getCardOptions } from "./card_options.ts";
 import { CardRun, type CardSection } from "./card_run.ts";
 import { CardSettings, summaryOf } from "./card_settings.tsx";
 import { citedSentence, type GeneratedCardItem, sourceSentencesOf, toQuestionAndAnswer } from "./generated_cards.ts";
@@ -49,7 +49,7 @@ export function CardDialog({ title, sections, place, source }: CardDialogProps):
   useEffect(() => () => run?.stop(), [run]);
 
   if (!isEnabled) return null;
-  const isReady = chosen.size > 0 && (options.genMode === "quiz" || Object.values(options).includes(true));
+  const isReady = chosen.size > 0 && (options.genMode === "quiz" || cardKinds().some(({ kind }) => options[kind]));
   return (
     <div className="flex h-full flex-col">
       <div className="flex min-h-0 flex-1">
@@ -70,14 +70,7 @@ export function CardDialog({ title, sections, place, source }: CardDialogProps):
             />
           </header>
           {run ? (
-            <Results
-              run={run}
-              place={place}
-              source={source}
-              about={about}
-              isCheckedByModel={options.genMode === "quiz" || options.model === AiModelId.KESSARO_FLASHCARDS}
-              onPoint={setPointedAt}
-            />
+            <Results run={run} place={place} source={source} about={about} options={options} onPoint={setPointedAt} />
           ) : (
             <>
               <div className="min-h-0 flex-1 overflow-y-auto px-6 py-2">
@@ -175,11 +168,12 @@ interface ResultsProps {
   place: CardPlace;
   source: ZibObject;
   about: readonly ZibObject[];
-  isCheckedByModel: boolean;
+  options: CardOptions;
   onPoint(sentence: string | undefined): void;
 }
 
-function Results({ run, place, source, about, isCheckedByModel, onPoint }: ResultsProps): ReactElement {
+function Results({ run, place, source, about, options, onPoint }: ResultsProps): ReactElement {
+  const isCheckedByModel = options.genMode === "quiz" || options.model === AiModelId.KESSARO_FLASHCARDS;
   const results = run.results.useHook();
   const [leftOut, setLeftOut] = useState<ReadonlySet<string>>(new Set());
   const [problems, setProblems] = useState<ReadonlyMap<string, CardProblem>>();
@@ -230,7 +224,7 @@ function Results({ run, place, source, about, isCheckedByModel, onPoint }: Resul
       const saved = await saveGeneratedCards(
         kept.map(({ item, sentence }) => ({ ...item, sentence })),
         place,
-        source,
+        { source, joinsOwnConcepts: options.mergeWithExistingCDFAndPutInPortal },
       );
       setCloseQuestion(undefined, AI_GENERATION);
       await close();

@@ -15,6 +15,8 @@ export interface CardOptions extends Record<CardKind, boolean> {
   numberOfCardsToGenerateForQuiz: number;
   levelOfDetail: LevelOfDetail;
   customInstructions: string;
+  /** What belongs to a concept that people have a note about goes there. */
+  mergeWithExistingCDFAndPutInPortal: boolean;
   model: AiModelId;
 }
 
@@ -56,6 +58,7 @@ export function getCardOptions(): CardOptions {
     enableDescriptor: stored.enableDescriptor,
     levelOfDetail: isLevel ? (levelOfDetail as LevelOfDetail) : "balanced",
     customInstructions,
+    mergeWithExistingCDFAndPutInPortal: stored.mergeWithExistingCDFAndPutInPortal,
     model: getSelectedAiModelForFeature(featureOf(genMode)),
   };
 }

@@ -59,6 +59,14 @@ export function CardSettings({ options }: { options: CardOptions }): ReactElemen
             />
           </Setting>
           <CardKinds options={options} />
+          {(options.enableConcept || options.enableDescriptor) && (
+            <Checkbox
+              label={translate("Add to concepts that I have")}
+              hint={translate("They stay where they are, and a portal shows them here")}
+              checked={options.mergeWithExistingCDFAndPutInPortal}
+              onChange={(isOn) => void changeCardOptions({ mergeWithExistingCDFAndPutInPortal: isOn })}
+            />
+          )}
         </>
       )}
       <Setting name={translate("Language")}>

@@ -2,8 +2,10 @@ import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { type CreatedLine, createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
+import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -21,6 +23,13 @@ export interface CardPlace {
   show?(note: ZibObject): void;
 }
 
+export interface SaveOptions {
+  /** The PDF, page or document that the cards were made of. */
+  source?: ZibObject;
+  /** What belongs to a concept that people have a note about goes there. A portal shows it in its place. */
+  joinsOwnConcepts?: boolean;
+}
+
 export interface CardToSave extends GeneratedCardItem {
   /** The sentence that it was made of. */
   sentence?: string;
@@ -35,10 +44,12 @@ interface CardLine extends CopiedLine {
 export async function saveGeneratedCards(
   cards: readonly CardToSave[],
   { parent, after, heading }: CardPlace,
-  source?: ZibObject,
+  { source, joinsOwnConcepts }: SaveOptions = {},
 ): Promise<ZibObject[]> {
   if (cards.length === 0) return [];
   const lines = linesOfCards(cards);
+  // Before there are new ones of the same name.
+  const ownConcepts = joinsOwnConcepts ? await findOwnConcepts(cards, parent.owner) : new Map<string, ZibObject>();
   const powerupCodes = [BuiltInPowerupCode.AIGeneratedFlashcardSection];
   const below: CardLine[] = heading ? [{ key: [heading], kind: { powerupCodes }, children: lines }] : lines;
   const last = after ?? (await parent.childrenZibAsync()).at(-1);
@@ -46,8 +57,36 @@ export async function saveGeneratedCards(
   return writeGuarantee("saveGeneratedCards", async () => {
     const created = await createLines(getZibNotes(parent.owner), below, place);
     await nameSentences(below, created, source);
-    return created.map(({ zib }) => zib);
+    const saved: ZibObject[] = [];
+    for (const { zib, children } of created) {
+      const portalId = parent._id;
+      if (heading) for (const line of children) await joinOwnConcept(line.zib, ownConcepts, portalId);
+      saved.push(heading ? zib : await joinOwnConcept(zib, ownConcepts, portalId));
+    }
+    return saved;
   });
+}
+
+async function findOwnConcepts(cards: readonly CardToSave[], knowledgeBaseId: string): Promise<Map<string, ZibObject>> {
+  const names = new Set(cards.map(({ concept }) => concept));
+  const found = new Map<string, ZibObject>();
+  for (const name of names) {
+    const [own] = name ? await findConceptsWithMatchingKey(knowledgeBaseId, name) : [];
+    if (own) found.set(nameOf(own), own);
+  }
+  return found;
+}
+
+const nameOf = (zib: ZibObject) => zib.getKeyAsString().trim().toLowerCase();
+
+/** Answers what stands in its place now. */
+async function joinOwnConcept(
+  line: ZibObject,
+  ownConcepts: ReadonlyMap<string, ZibObject>,
+  portalId: string,
+): Promise<ZibObject> {
+  const own = line.type === ZibType.CONCEPT ? ownConcepts.get(nameOf(line)) : undefined;
+  return (await own?.mergeAndSetAlias(line, { askAboutValues: false, portalId })) ?? line;
 }
 
 /** So that a card leads back to where it comes from. */

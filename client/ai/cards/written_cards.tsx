@@ -128,7 +128,7 @@ function Card({ card, concept, isKept, problem, onPress, onPoint }: CardProps): 
 export const placed = <T,>(items: readonly T[], place: string): [id: string, item: T][] =>
   items.map((item, i) => [`${place}.${i}`, item]);
 
-function facesOf(card: GeneratedCard, concept: string): { question: string; answers: readonly string[] } {
+export function facesOf(card: GeneratedCard, concept: string): { question: string; answers: readonly string[] } {
   switch (card.type) {
     case "cloze":
       return { question: card.sentenceWithOcclusion ?? "", answers: [] };

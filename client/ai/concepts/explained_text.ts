@@ -1,6 +1,7 @@
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { Computation } from "#client/runtime/computation.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
 import { highlightNamed } from "#client/ui/display/painted_text.ts";
 import type { ExplainedText } from "#client/ui/needs.ts";
 import "./concepts.css";
@@ -8,6 +9,7 @@ import { areConceptUnderlinesShownIn, extractedConceptsIn, findConceptsInText } 
 import type { ConceptOccurrence } from "./index/concept_words.ts";
 import { findWordMatches } from "./index/term_places.ts";
 import { isInRange, ReadText, UNEXPLAINED, wordAt } from "./read_text.ts";
+import { showSelectedTextChips } from "./selected_text_chips.tsx";
 import { isAiExplainPopupEnabled } from "./term_tabs.tsx";
 import { explainWords, type WordsToExplain } from "./word_popup.tsx";
 
@@ -47,6 +49,12 @@ export class ExplainedElement {
     element.addEventListener("pointermove", (event) => this.point(event), { signal });
     element.addEventListener("pointerleave", () => this.leave(), { signal });
     element.addEventListener("click", (event) => this.press(event), { signal });
+    element.addEventListener(
+      "pointerdown",
+      // The selection may end anywhere, and is there after the event.
+      () => document.addEventListener("pointerup", () => setTimeout(() => this.offerChips()), { once: true, signal }),
+      { signal },
+    );
     this.observer.observe(element, { childList: true, characterData: true, subtree: true });
   }
 
@@ -92,7 +100,20 @@ export class ExplainedElement {
     if (!found) return;
     this.leave();
     event.preventDefault();
-    explainWords(found.words, found.range, "press");
+    explainWords(found.words, found.range);
+  }
+
+  /** For words that somebody has selected here. Lines of notes have a menu of their own for that. */
+  private offerChips(): void {
+    const selection = getSelection();
+    const { contextText, showSource, surface, zib: note } = this.read();
+    const words = selection?.toString().trim();
+    if (!words || surface === "editor" || !this.element.contains(selection!.anchorNode)) return;
+    if (!Tracker.nonreactive(() => mayUseAi(note ? [note] : [], AiFeature.ExplainPopup))) return;
+    const { text } = this.content;
+    const start = text.indexOf(words);
+    const around = start < 0 ? { text: words, start: 0 } : { text, start };
+    showSelectedTextChips({ words, note, contextText, ...around }, selection!.getRangeAt(0).cloneRange(), showSource);
   }
 
   /** What can be explained under the pointer. */

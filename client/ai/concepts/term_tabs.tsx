@@ -1,8 +1,9 @@
 import { type ReactElement, useState } from "react";
+import { QuickCards } from "#client/ai/cards/quick_cards.tsx";
 import { getPromptBucketForLessonSource } from "#client/ai_calls/calls/ai_call.ts";
 import { getStandardAiErrorMessage, silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { cardTypesInZib } from "#client/cards/card_set/card_types.ts";
 import { ZibTextView } from "#client/editor/note_views/zib_text_view.tsx";
 import { openLines } from "#client/model/lines/needs.ts";
@@ -45,15 +46,17 @@ interface TermTabsProps {
   onClose(): void;
 }
 
-type Tab = "explanation" | "example" | "definition" | "remember" | "cards";
+type Tab = "explanation" | "example" | "definition" | "remember" | "newCard" | "cards";
 
 /** What there is to say about a term. Each tab asks a model only when somebody opens it. */
 export function TermTabs({ term, sentence, contextText, note, wantsExample, onClose }: TermTabsProps): ReactElement {
   const isTerm = !isWholeSentence(term) && term !== sentence;
   const found = useAsync(async () => ({ own: await findOwnConcept(isTerm ? term : "", note) }), [term]);
   const own = found?.own;
-  const { mayExplain, mayHelp, hasDefinition } = useReactive(
+  const { mayExplain, mayHelp, mayWriteCard, hasDefinition } = useReactive(
     () => ({
+      mayWriteCard:
+        UserDataStore.enableFlashcardFeatures.get() && note && mayUseAi([note], AiFeature.InstantFlashcards),
       mayExplain: enableAIFeatures(AiFeature.ExplainPopup),
       mayHelp: isTerm && enableAIFeatures(AiFeature.FlashcardInsightsCore),
       hasDefinition: isTerm && hasMedicalDefinition(term),
@@ -70,6 +73,7 @@ export function TermTabs({ term, sentence, contextText, note, wantsExample, onCl
       : []),
     ...(hasDefinition ? [{ value: "definition" as const, label: translate("Definition") }] : []),
     ...(mayHelp ? [{ value: "remember" as const, label: translate("Remember") }] : []),
+    ...(mayWriteCard ? [{ value: "newCard" as const, label: translate("Make a card") }] : []),
     ...(own?.cards.length ? [{ value: "cards" as const, label: translate("Your cards") }] : []),
   ];
   const [chosen, setChosen] = useState<Tab | undefined>(wantsExample ? "example" : undefined);
@@ -117,6 +121,9 @@ export function TermTabs({ term, sentence, contextText, note, wantsExample, onCl
           ownConcept={own?.zib}
           note={note}
         />
+      )}
+      {tab === "newCard" && note && (
+        <QuickCards words={term} sentence={sentence} contextText={contextText} note={note} />
       )}
       {tab === "cards" &&
         own?.cards.map((card) => (

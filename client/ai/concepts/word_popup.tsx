@@ -46,7 +46,7 @@ const LEAVE_AFTER_USE_MS = 1500;
 let root: Root | undefined;
 
 /** Explains words beside them. One that opened because the pointer rested there closes when it goes away. */
-export function explainWords(words: WordsToExplain, place: Range, openedBy: "press" | "hover"): void {
+export function explainWords(words: WordsToExplain, place: Range, openedBy: "press" | "hover" = "press"): void {
   root ??= createRoot(document.createElement("div"));
   const close = () => root!.render(null);
   flushSync(() =>
@@ -74,7 +74,7 @@ export function explainSelection(selected: SelectedText, note: ZibObject, place:
   const words = selected.text.trim().replace(/[.!?]+$/, "");
   if (!words) return;
   const start = text.indexOf(words, selected.textWithSelectionTag.indexOf("<selection>"));
-  explainWords({ words, text, start, note }, place, "press");
+  explainWords({ words, text, start, note }, place);
 }
 
 /** Tells when the pointer has left both the words and what is shown about them. */

@@ -4,6 +4,7 @@ import { fuzzyParseJSON, parsePartialJson } from "./partial_json.ts";
 import {
   extractTaggedSections,
   parseCitationTags,
+  parseKeyedFields,
   stripRememberAndConceptTags,
   stripRememberTags,
 } from "./tagged_sections.ts";
@@ -68,4 +69,14 @@ test.each([
   ["aaaa", "aaaa"],
 ])("%j is cleaned to %j", (text, cleaned) => {
   expect(collapseRepeatedSubstrings(text)).toBe(cleaned);
+});
+
+test("fields end where the next one begins, also while the last one grows", () => {
+  const keys = ["CONCEPT", "QUESTION", "ANSWER"] as const;
+  expect(parseKeyedFields("CONCEPT: Cell\nQUESTION: What: a wall? ANSWER: A mem", keys)).toEqual({
+    CONCEPT: "Cell",
+    QUESTION: "What: a wall?",
+    ANSWER: "A mem",
+  });
+  expect(parseKeyedFields("NONE", keys)).toEqual({});
 });

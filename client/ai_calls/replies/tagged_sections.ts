@@ -89,3 +89,11 @@ export function parseCitationTags(text: string): CitationTagMatch[] {
     })
     .filter(({ citationId }) => Number.isFinite(citationId));
 }
+
+/** What stands behind each of these words and its colon, up to the next one, as in "QUESTION: Where? ANSWER: There". */
+export function parseKeyedFields<Key extends string>(text: string, keys: readonly Key[]): { [K in Key]?: string } {
+  const [, ...pieces] = text.split(new RegExp(`\\b(${keys.join("|")}):`));
+  const fields: { [K in Key]?: string } = {};
+  for (let i = 0; i < pieces.length; i += 2) fields[pieces[i] as Key] = pieces[i + 1]!.trim();
+  return fields;
+}

@@ -3,11 +3,15 @@ import { backlinkIds } from "#client/editor/backlinks/backlink_notes.ts";
 import { showBacklinks } from "#client/editor/backlinks/backlinks.tsx";
 import { contextOf } from "#client/editor/note_views/note_texts.ts";
 import { editAliases, nameOf } from "#client/editor/references/alias_popup.tsx";
+import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { useCardCounts } from "#client/queue/card_counts.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ChevronRightIcon, LayersIcon, LinkSourceIcon } from "#client/ui/icons/icons.ts";
+import { ChevronRightIcon, FlashcardsPlusIcon, LayersIcon, LinkSourceIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import { findZib, iconOf, openDocument, titleOf, useZib } from "../documents.ts";
@@ -21,6 +25,7 @@ export function DocumentFacts({ zibId, readOnly }: { zibId: string; readOnly?: b
       <DocumentHeaderAliasPill zibId={zibId} readOnly={readOnly} />
       <References zibId={zibId} />
       <CardFact zibId={zibId} />
+      <AIFlashcardSectionsPill zibId={zibId} />
     </div>
   );
 }
@@ -92,6 +97,38 @@ function CardFact({ zibId }: { zibId: string }): ReactElement | null {
       {due > 0 ? translate("{{count}}, {{due, number}} due", { count, due }) : count}
     </Fact>
   );
+}
+
+/** Cards that AI has written, below a line for each text. */
+function AIFlashcardSectionsPill({ zibId }: { zibId: string }): ReactElement | null {
+  const sections = useReactive(() => aiFlashcardSectionsOf(zibId), [zibId], `AIFlashcardSectionsPill:${zibId}`);
+  if (sections.length === 0) return null;
+  const showSections = (anchor: HTMLElement) =>
+    showMenu(
+      anchor,
+      sections.map((section) => ({ label: titleOf(section), action: () => section.zoomIntoZib() })),
+    );
+  return (
+    <span className="print:hidden">
+      <Fact icon={FlashcardsPlusIcon} onClick={({ currentTarget }) => void showSections(currentTarget)}>
+        {sections.length === 1
+          ? translate("1 AI flashcard section")
+          : translate("{{count,number}} AI flashcard sections", { count: sections.length })}
+      </Fact>
+    </span>
+  );
+}
+
+/** Reactive. */
+function aiFlashcardSectionsOf(zibId: string): ZibObject[] {
+  const graph = getTinyGraph(CURRENT_KNOWLEDGE_BASE);
+  if (!graph.hasLoaded.getReactive()) return [];
+  const ids = graph.getZibIdsTaggedWithPowerupAsyncReactive(BuiltInPowerupCode.AIGeneratedFlashcardSection);
+  return ids.length === 0
+    ? []
+    : getZibCollection(CURRENT_KNOWLEDGE_BASE)
+        .findManyAsyncReactive(ids)
+        .filter(({ parent }) => parent === zibId);
 }
 
 const SourcePills = lazyComponent(async () => (await import("#client/reader/sources/source_pills.tsx")).SourcePills);

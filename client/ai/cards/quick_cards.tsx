@@ -1,0 +1,149 @@
+import { type ReactElement, useState } from "react";
+import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { parseKeyedFields } from "#client/ai_calls/replies/tagged_sections.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { SkeletonBar } from "#client/ui/controls/skeleton.tsx";
+import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { type GeneratedCard, toQuestionAndAnswer } from "./generated_cards.ts";
+import { saveGeneratedCards } from "./save_cards.ts";
+import { facesOf } from "./written_cards.tsx";
+
+interface QuickCardsProps {
+  words: string;
+  sentence: string;
+  contextText: string;
+  /** Behind which the card goes. */
+  note: ZibObject;
+}
+
+interface QuickCard {
+  concept: string;
+  card: GeneratedCard;
+}
+
+interface CardOption {
+  /** As the prompt knows it. */
+  type: "cloze" | "concept/definition" | "question/answer";
+  title: string;
+  read(output: string): QuickCard;
+}
+
+const cardOptions = (): CardOption[] => [
+  {
+    type: "question/answer",
+    title: translate("Question & Answer"),
+    read(output) {
+      const fields = parseKeyedFields(output, ["CONCEPT", "QUESTION", "ANSWER"]);
+      const card = { type: "question_answer" as const, question: fields.QUESTION, answer: fields.ANSWER };
+      return { concept: fields.CONCEPT ?? "", card };
+    },
+  },
+  {
+    type: "cloze",
+    title: translate("Fill in the blank"),
+    read(output) {
+      const fields = parseKeyedFields(output, ["CONCEPT", "CLOZE"]);
+      return { concept: fields.CONCEPT ?? "", card: { type: "cloze", sentenceWithOcclusion: fields.CLOZE } };
+    },
+  },
+  {
+    type: "concept/definition",
+    title: translate("Definition"),
+    read(output) {
+      const fields = parseKeyedFields(output, ["CONCEPT", "DEFINITION"]);
+      return { concept: fields.CONCEPT ?? "", card: { type: "concept_definition", definition: fields.DEFINITION } };
+    },
+  },
+];
+
+/** A card about some words, in several forms. A press on one of them keeps it. */
+export function QuickCards(props: QuickCardsProps): ReactElement {
+  return (
+    <>
+      {cardOptions().map((option) => (
+        <QuickCardOption key={option.type} option={option} {...props} />
+      ))}
+    </>
+  );
+}
+
+function QuickCardOption(props: QuickCardsProps & { option: CardOption }): ReactElement | null {
+  const { option, words, sentence, contextText, note } = props;
+  const [state, setState] = useState<"offered" | "saving" | "saved">("offered");
+  const { text, done, error } = useAIPromptStream({
+    shouldRun: words.trim() !== "",
+    promptName: "quick_cards",
+    promptVersion: 1,
+    args: {
+      document_name: "",
+      flashcard_type: option.type,
+      selected_part: words,
+      full_sentence: sentence,
+      surrounding_context: contextText,
+      languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
+    },
+    aiArea: "Chat",
+    about: [note],
+    errorHandlers: { ...silentAiErrors, "provider-unavailable": "message" },
+  });
+  const { concept, card } = option.read(text);
+  const isWhole = toQuestionAndAnswer({ concept, card }) !== undefined;
+  // What a model could not write cannot be chosen.
+  if (error || (done && !isWhole)) return null;
+  const save = async () => {
+    setState("saving");
+    void recordUsage("UsedSingleSentenceCardOption");
+    try {
+      const parent = await note.parentZibAsync();
+      if (!parent) throw new Error("A card needs a place");
+      const item = { concept, card, sentence, sectionIndex: "1", sectionTitle: "" };
+      await saveGeneratedCards([item], { parent, after: note }, { source: note });
+      setState("saved");
+      toast.success(translate("Added card to editor"));
+    } catch (failure) {
+      console.error("A card could not be added", failure);
+      setState("offered");
+      toast.error(translate("The card could not be added. Please try again."));
+    }
+  };
+  const { question, answers } = facesOf(card, concept);
+  return (
+    <section>
+      <h3 className="mb-1 flex items-center gap-2 font-semibold text-sm zq-clr-content-secondary">
+        {option.title}
+        {state === "saving" && <Spinner size={12} />}
+        {state === "saved" && "✓"}
+      </h3>
+      <button
+        type="button"
+        disabled={!done || state !== "offered"}
+        className="w-full rounded-sm border px-3 py-2 text-start enabled:hover:zq-clr-border-accent disabled:cursor-default"
+        // The words stay selected.
+        onPointerDown={(event) => event.preventDefault()}
+        onClick={() => void save()}
+      >
+        {text ? (
+          <>
+            <span className="block font-medium">{question.replace(/\[\[c\d+::(.*?)\]\]/g, "[$1]")}</span>
+            {answers.map((answer) => (
+              <span key={answer} className="block zq-clr-content-secondary">
+                {answer}
+              </span>
+            ))}
+          </>
+        ) : (
+          <span className="flex flex-col gap-1.5">
+            <SkeletonBar />
+            <SkeletonBar width="80%" />
+          </span>
+        )}
+      </button>
+    </section>
+  );
+}
