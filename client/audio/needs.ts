@@ -40,6 +40,21 @@ export const transcriptHighlights = service<{ View?: ComponentType<TranscriptHig
 /** The words of a PDF, each page below "PAGE 1:" and so on. */
 export const pdfWords = service<{ read?(pdf: ZibObject): Promise<string> }>("pdfWords", {});
 
+/** The pages of a PDF that is not on screen. */
+export interface SlidePages {
+  texts: readonly string[];
+  /** Its address. It fits into this size, in pixels. */
+  getPicture(pageNumber: number, width: number, height: number): Promise<string | undefined>;
+  close(): void;
+}
+
+/** Shows pages of the slides of a lecture. Without it they have only their name. */
+export const slidePages = service<{
+  open?(slides: ZibObject): Promise<SlidePages>;
+  /** Beside the recording. */
+  show?(slides: ZibObject, pageNumber: number): void;
+}>("slidePages", {});
+
 /** Where the recorder stands beside the notes. Without such a place the small bar alone shows a recording. */
 export const recorderPlace = service<{
   /** `recorderDocumentId` says for which notes. */

@@ -1,4 +1,4 @@
-import type { ComponentType } from "react";
+import type { ComponentType, ReactElement } from "react";
 import { service } from "#libs/shared/service.ts";
 
 /** Of the window around the screens. */
@@ -8,6 +8,8 @@ export const pageInside = service<{
   goBack(): void;
   goForward(): void;
   PluginsView?: ComponentType;
+  /** What somebody saw when this usage event came, or else the fallback. */
+  FlowPreview?: ComponentType<{ trackable: string; fallback: ReactElement | null; scale: number }>;
   /** The practice on screen. */
   QueueView?: ComponentType;
 }>("pageInside", { history: () => ({ back: [], current: "", forward: [] }), goBack() {}, goForward() {} });

@@ -35,6 +35,7 @@ export function NavigationHistoryView(): ReactElement {
 
 export function RecentTrackablesView(): ReactElement {
   const events = useReactive(() => getRecentTrackables(), [], "devToolTrackables");
+  const { FlowPreview } = pageInside();
   return (
     <>
       <b>Recent Trackables</b>
@@ -42,7 +43,10 @@ export function RecentTrackablesView(): ReactElement {
       <ol className="list-decimal ps-6">
         {events.map((event, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the same event may come again
-          <li key={index}>{event}</li>
+          <li key={index}>
+            {event}
+            {FlowPreview && <FlowPreview trackable={event} fallback={null} scale={0.3} />}
+          </li>
         ))}
       </ol>
     </>

@@ -14,6 +14,7 @@ import { createAudioRecordingInFolder } from "../recording/start_recording.ts";
 import { LanguageChoice, RecordingAudioSourcePicker, TranscriptionChoice } from "./recorder_choices.tsx";
 import { purposeOfRecording } from "./recording_panel.tsx";
 
+const OPENED = "AudioViewerOpenedStartRecordingPopup";
 const { hasOpenedLectureRecorder } = recordingSettings;
 
 interface StartRecordingOptions {
@@ -24,7 +25,7 @@ interface StartRecordingOptions {
 
 /** Records a lecture into notes that are still to be made. */
 export function openStartRecordingPopup({ focusId, initialDestination }: StartRecordingOptions = {}): void {
-  void recordUsage("AudioViewerOpenedStartRecordingPopup");
+  void recordUsage(OPENED);
   const form = (
     <RecordingStartForm
       initialFolder={initialDestination}
@@ -43,14 +44,19 @@ interface RecordingStartFormProps {
   initialFolder?: ZibObject;
   /** After the question for another folder, whether there is one or not. */
   onFolderChosen?(folder: ZibObject | undefined): void;
-  onStart(folder: ZibObject | undefined): void;
+  onStart?(folder: ZibObject | undefined): void;
+  /** A picture of the form: it stores nothing and looks for no microphone. */
+  isPreview?: boolean;
 }
 
 /** What one chooses before a recording into new notes. */
-export function RecordingStartForm({ initialFolder, onFolderChosen, onStart }: RecordingStartFormProps): ReactElement {
+export function RecordingStartForm(props: RecordingStartFormProps): ReactElement {
+  const { initialFolder, isPreview = false, onFolderChosen, onStart } = props;
   const [folder, setFolder] = useState(initialFolder);
   const [isFirst] = useState(() => !hasOpenedLectureRecorder.getNonReactive());
-  useEffect(() => () => void hasOpenedLectureRecorder.set(true, NOT_FOR_UNDO), []);
+  useEffect(() => {
+    if (!isPreview) return () => void hasOpenedLectureRecorder.set(true, NOT_FOR_UNDO);
+  }, [isPreview]);
   const chooseFolder = () => {
     let chosen = folder;
     folderQuestions().ofRecording?.({
@@ -63,7 +69,7 @@ export function RecordingStartForm({ initialFolder, onFolderChosen, onStart }: R
     });
   };
   return (
-    <div className="flex flex-col gap-4 text-ui">
+    <div className="flex flex-col gap-4 text-ui" inert={isPreview}>
       {isFirst ? <RecordingBenefits /> : <p className="zq-clr-content-secondary">{purposeOfRecording()}</p>}
       <div>
         <div className="mb-1.5 text-sm zq-clr-content-secondary">{translate("Save to")}</div>
@@ -73,17 +79,44 @@ export function RecordingStartForm({ initialFolder, onFolderChosen, onStart }: R
       </div>
       <TranscriptionChoice look="field" />
       <LanguageChoice />
-      <RecordingAudioSourcePicker look="field" />
+      {!isPreview && <RecordingAudioSourcePicker look="field" />}
       <Button
         kind="primary"
         size="large"
         className="mt-1 w-full"
         startEnhancer={RecordLectureIcon}
         data-autofocus
-        onClick={() => onStart(folder)}
+        onClick={() => onStart?.(folder)}
       >
         {translate("Start Recording")}
       </Button>
+    </div>
+  );
+}
+
+interface FlowPreviewProps {
+  /** A usage event. */
+  trackable: string;
+  /** For events of other features. */
+  fallback: ReactElement | null;
+  scale: number;
+}
+
+/** A small picture of what somebody saw when that happened. */
+export function LectureRecorderFlowPreview({ fallback, scale, trackable }: FlowPreviewProps): ReactElement | null {
+  if (trackable !== OPENED) return fallback;
+  const [width, height] = [800, 500];
+  return (
+    <div
+      aria-hidden
+      className="overflow-hidden rounded-md border"
+      style={{ width: width * scale, height: height * scale }}
+    >
+      <div className="grid origin-top-left place-items-center" style={{ width, height, scale }}>
+        <div className="w-[420px] rounded-lg border p-6 shadow-50 zq-clr-background-elevated">
+          <RecordingStartForm isPreview />
+        </div>
+      </div>
     </div>
   );
 }

@@ -2,7 +2,6 @@ import { type ReactElement, useEffect, useState } from "react";
 import { openLines } from "#client/model/lines/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -20,10 +19,8 @@ import { getOrCreateAudioLoadedFlag, useSharedAudioPlayer } from "../player/curr
 import { recordedFilesOf } from "../recording/recording_document.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
 import { PlaybackBar } from "./playback_bar.tsx";
+import { SlidesOfRecording } from "./slides.tsx";
 import { Transcript, TranscriptViewMenu } from "./transcript.tsx";
-
-const { UploadedFile } = BuiltInPowerupCode;
-const { LinkedAudioRecordingId } = PowerupSlotCodes.UploadedFile;
 
 /** A recording in a pane: what was said, and what plays it. Its notes stand beside it. */
 export function AudioViewer({ paneId, zibId }: SourceViewProps): ReactElement {
@@ -179,31 +176,6 @@ function RecordMore({ recording, focusId }: { recording: ZibObject; focusId: Foc
   return (
     <Button kind="quiet" startEnhancer={RecordLectureIcon} isLoading={isStarting} onClick={() => void record()}>
       {translate("Record more")}
-    </Button>
-  );
-}
-
-/** The PDF that was shown in the lecture, or the way to say which one it was. That needs the words of the recording. */
-function SlidesOfRecording({ recording, player }: { recording: ZibObject; player: AudioPlayerController }) {
-  const { outline, slides } = useReactive(
-    () => ({
-      outline: player.readWords().files.flatMap(({ outlineWithTimestampsStep3: each }) => (each.trim() ? [each] : [])),
-      slides: recording
-        .documentsThisIsASourceOfAsyncReactive()
-        .flatMap((notes) => notes.getSources())
-        .find((source) => source.getPowerupProperty(UploadedFile, LinkedAudioRecordingId) === recording._id),
-    }),
-    [recording, player],
-    "AudioViewer.slides",
-  );
-  const open = async () => {
-    if (slides) return slides.zoomIntoZib({ openInNewPane: true });
-    return (await import("../transcripts/link_pdf.tsx")).openLinkPdfPopup({ recording, outline: outline.join("\n") });
-  };
-  if (!slides && outline.length === 0) return null;
-  return (
-    <Button kind="quiet" startEnhancer={FileIcon} onClick={() => void open()}>
-      {slides ? slides.getKeyAsString() || translate("Untitled") : translate("Link PDF")}
     </Button>
   );
 }

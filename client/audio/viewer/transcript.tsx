@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { Fragment, type ReactElement, useEffect, useRef, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -25,6 +25,7 @@ import { followProcessing, isBeingProcessed, processingStateOf } from "../transc
 import { RecordingProcessingStepList } from "../transcripts/processing_steps.tsx";
 import { VoiceFollower } from "./follow_voice.ts";
 import { isHeardLive, LiveText } from "./live_text.tsx";
+import { useShownSlides } from "./slides.tsx";
 import { Block, typeOfTranscript } from "./transcript_block.tsx";
 import { blocksOfRecording, copyOfBlocks, type TranscriptView, transcriptViews } from "./transcript_text.ts";
 
@@ -112,6 +113,7 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
     [player, view],
     "Transcript.blocks",
   );
+  const slideBefore = useShownSlides(recording, blocks);
   const isLoaded = useReactive(() => player.hasLoadedFlag.getReactive(), [player], "Transcript.loaded");
   const hasText = blocks.length > 0;
   useEffect(() => {
@@ -146,7 +148,10 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
       <div key={view} ref={setText} className="select-text" style={type}>
         {blocks.map((block, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a text has nothing else that tells its parts apart
-          <Block key={index} block={block} isWriting={isWriting} onPlay={play} onWrite={write} />
+          <Fragment key={index}>
+            {slideBefore(index)}
+            <Block block={block} isWriting={isWriting} onPlay={play} onWrite={write} />
+          </Fragment>
         ))}
       </div>
       {isLive && <LiveText view={view} />}

@@ -16,6 +16,10 @@ export function provideDeveloperTools(): void {
     history: () => router.pathsAround,
     goBack: () => router.back(),
     goForward: () => router.forward(),
+    FlowPreview: lazyComponent(
+      async () => (await import("#client/audio/recorder_screens/start_recording_popup.tsx")).LectureRecorderFlowPreview,
+      null,
+    ),
     QueueView: lazyComponent(async () => (await import("#client/queue/debugging/queue_debugger.tsx")).QueueDebugger),
     PluginsView: lazyComponent(async () => (await import("#client/plugins/host/plugins_view.tsx")).PluginsView),
   });

@@ -1,5 +1,5 @@
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
-import { pdfWords, sourceReaders, transcriptHighlights } from "#client/audio/needs.ts";
+import { pdfWords, slidePages, sourceReaders, transcriptHighlights } from "#client/audio/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import {
   documentRecorder,
@@ -61,6 +61,15 @@ export function provideReaderPanes(): void {
   });
   provide(pdfWords, {
     read: async (pdf) => (await import("#client/reader/text/pdf_words.ts")).wordsOfPdf(pdf),
+  });
+  provide(slidePages, {
+    open: async (slides) => (await import("#client/reader/raster/pages_of_pdf.ts")).openPagesOfPdf(slides),
+    async show(slides, page) {
+      const { _id: sourceZibId, owner: knowledgeBaseId } = slides;
+      if (!panes.findShowing(sourceZibId)) await slides.zoomIntoZib({ openInNewPane: true });
+      const { openSourceAtPage } = await import("#client/reader/sources/open_source.ts");
+      await openSourceAtPage({ knowledgeBaseId, sourceZibId, page });
+    },
   });
   provide(transcriptHighlights, {
     View: lazyComponent(async () => (await import("#client/reader/web/text_highlights.tsx")).TextHighlights, null),
