@@ -18,6 +18,7 @@ import {
   TrashIcon,
 } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { lockEntry } from "./document_read_only.ts";
 import { isPinned, openDocument, openInNewTab, startDocument, togglePinned } from "./documents.ts";
 
 interface Pinning {
@@ -72,6 +73,7 @@ export function documentMenu(
       artwork: PrinterIcon,
       action: async () => (await import("#client/editor/printing/print_document.tsx")).printDocument(zib),
     },
+    ...lockEntry(zib),
     ...positions,
     ...ofPlugins(zib),
     "divider",

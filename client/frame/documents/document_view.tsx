@@ -11,6 +11,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { openDocumentViewCount, openFolderViewCount, useOpenViewCounter } from "#client/ui/registries/open_views.ts";
 import { focusIdOfOutline, focusIdOfPane, goToLastLine, paneControllers } from "../panes/pane_focus.ts";
 import { BlankDocument } from "./blank_document.tsx";
+import { isLocked } from "./document_read_only.ts";
 import { findZib, isWide, openInNewTab } from "./documents.ts";
 import { EarlierDays } from "./earlier_days.tsx";
 import { DocumentHeader } from "./header/document_header.tsx";
@@ -18,6 +19,7 @@ import { useDocumentTitle } from "./header/document_title.ts";
 import { placeToReadOn, returnToLeftPlace } from "./left_places.ts";
 import { MissingDocument, useIsMissing } from "./missing_document.tsx";
 import { makeOutlineCounter } from "./open_document_counts.ts";
+import { StickyEditButton } from "./sticky_edit_button.tsx";
 
 export interface DocumentViewProps {
   paneId: string;
@@ -40,11 +42,13 @@ export function DocumentView(props: DocumentViewProps): ReactElement {
   );
 }
 
-function PresentDocument({ paneId, zibId, readOnly, openNote, hideReferences }: DocumentViewProps): ReactElement {
+function PresentDocument(props: DocumentViewProps): ReactElement {
+  const { paneId, zibId, openNote, hideReferences } = props;
   const scroller = useRef<HTMLDivElement>(null);
   const title = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);
   const [mounted, setMounted] = useState<MountedOutline>();
+  const readOnly = useReactive(() => isLocked(zibId), [zibId], "isLocked") || props.readOnly;
   const hasWholeWidth = useReactive(() => isWide(findZib(zibId)), [zibId], "hasWholeWidth");
 
   const isFolder = useReactive(() => findZib(zibId)?.isFolder(), [zibId], "isFolder");
@@ -84,6 +88,7 @@ function PresentDocument({ paneId, zibId, readOnly, openNote, hideReferences }: 
       className="zq-pane__body tile__document h-full overflow-y-auto [scrollbar-gutter:stable] px-6 pt-11 [container-type:size]"
     >
       {mounted && <FindBarPlace outline={mounted.controller} />}
+      {mounted && !props.readOnly && <StickyEditButton zibId={zibId} outline={mounted.controller} />}
       {/* A press on its own ground goes on writing, so the room below the lines is part of it. */}
       <div className={`mx-auto min-h-[calc(100cqh-44px)] pb-[40cqh] ${hasWholeWidth ? "" : "max-w-[720px]"}`}>
         <DocumentHeader zibId={zibId} titleRef={title} readOnly={readOnly} />

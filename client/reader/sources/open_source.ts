@@ -1,9 +1,11 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
+import { Env } from "#libs/shared/env.ts";
 import { readerPanes } from "../needs.ts";
 import { showAsText } from "../text_mode.ts";
 import { findPdfViewer } from "./open_viewers.ts";
@@ -28,6 +30,10 @@ export async function openPDFOrWebOrAudioReader(
   const isFromSidebar = focusPath?.some(({ type }) => type === FocusContext.DocumentSidebar);
   FastSession.openLearningPageTab.set("PDF");
   const panes = readerPanes();
+  if (Env.mobile.mode.isPhone && fromDocumentSourcePill && source.hasPowerup(BuiltInPowerupCode.UploadedFile)) {
+    (await import("../view/linked_pdf_phone_popup.tsx")).openLinkedPDFPhonePopup(source);
+    return;
+  }
   const pane = panes.paneOf(isFromSidebar ? undefined : focusPath);
   if (panes.isOpen(source._id)) return;
   if (pane?.isEditor) {
