@@ -3,9 +3,9 @@ import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
-import { BookFilledIcon, ExamPadFilledIcon, LayersIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
+import { BookFilledIcon, ExamPadFilledIcon, LayersIcon, SquareCheckIcon, UndoIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
-import { courseTools } from "../needs.ts";
+import { courseTools, examPractice } from "../needs.ts";
 import { DeadlineIcon } from "../page/course_calendar.tsx";
 import type { CourseDeadline } from "../record/all_courses.ts";
 
@@ -59,8 +59,14 @@ function StudyAgendaLine({ choice, detail, icon, label, onOpen, right, title }: 
   );
 }
 
+/** With questions where there are any to ask, else by the page of the exam. */
+async function prepareForExam(deadline: CourseDeadline): Promise<void> {
+  const { practiseExam } = await import("./exam_practice.ts");
+  if (!(await practiseExam(deadline.zib))) courseTools().open(deadline.zib);
+}
+
 interface StudyOption {
-  kind: "exam" | "flashcards" | "homework" | "lecture";
+  kind: "exam" | "flashcards" | "homework" | "lecture" | "review";
   icon: Icon;
   title: string;
   open(): void;
@@ -72,6 +78,7 @@ const nameOfOption = ({ kind }: StudyOption) =>
     flashcards: translate("Flashcards"),
     homework: translate("Homework"),
     lecture: translate("Lecture notes"),
+    review: translate("Review"),
   })[kind];
 
 /** Other ways to study: the cards that are due, the last lecture, the next exam, and homework. */
@@ -94,7 +101,19 @@ export function StudyPlanOptionPills({
       open: () => pages().open("Flashcards", {}),
     },
     ...(lecture ? [{ kind: "lecture" as const, icon: BookFilledIcon, title: lecture.title, open: open(lecture) }] : []),
-    ...(exam ? [{ kind: "exam" as const, icon: ExamPadFilledIcon, title: exam.title, open: open(exam) }] : []),
+    ...(exam
+      ? [{ kind: "exam" as const, icon: ExamPadFilledIcon, title: exam.title, open: () => void prepareForExam(exam) }]
+      : []),
+    ...(exam && examPractice().startMissedCardsQuiz
+      ? [
+          {
+            kind: "review" as const,
+            icon: UndoIcon,
+            title: translate("What you missed for {{exam}}", { exam: exam.title }),
+            open: async () => (await import("./exam_practice.ts")).quizOnMissedCards(exam.zib),
+          },
+        ]
+      : []),
     {
       kind: "homework",
       icon: SquareCheckIcon,

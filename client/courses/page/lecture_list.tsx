@@ -1,6 +1,5 @@
 import { type ReactElement, useEffect, useRef } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { MasteryLevelKind } from "#client/records/card_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
@@ -13,7 +12,7 @@ import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { classIdOf } from "../classes/class_folder.ts";
 import { addLectureFiles, moveCourseLectureFile } from "../files/lecture_files.ts";
 import { canShare, courseTools } from "../needs.ts";
-import { type CourseItems, type CourseLecture, daysUntil } from "../record/course_items.ts";
+import { type CourseItems, type CourseLecture, daysUntil, learntShareOf } from "../record/course_items.ts";
 import { formatDay } from "./course_calendar.tsx";
 import { COURSE_FILE, useFileDrop } from "./use_file_drop.ts";
 
@@ -184,14 +183,6 @@ function sharingOf(file: ZibObject, course: ZibObject): MenuEntry[] {
   if (!classId || !isBackendInReach() || !canShare(file)) return [];
   const share = async () => (await import("../classes/share_with_class.ts")).shareWithClass(file, classId);
   return ["divider", { label: translate("Share with the class"), action: share }];
-}
-
-/** How many of its cards have been practised. Nothing for a file without cards. */
-function learntShareOf(file: ZibObject): number | undefined {
-  const counts = file.deckMasteryLevelCounts();
-  const all = Object.values(counts).reduce((sum, count) => sum + count, 0);
-  const untouched = (counts[MasteryLevelKind.New] ?? 0) + (counts[MasteryLevelKind.NotYetLearned] ?? 0);
-  return all === 0 ? undefined : Math.round((100 * (all - untouched)) / all);
 }
 
 function placesFor(file: ZibObject, from: CourseLecture | undefined, lectures: readonly CourseLecture[]): MenuEntry[] {

@@ -4,6 +4,7 @@ import { taskOfZib } from "#client/model/todos/tasks.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { MasteryLevelKind } from "#client/records/card_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 
@@ -114,3 +115,11 @@ const isLearningFile = (zib: ZibObject) =>
 const titleOf = (zib: ZibObject) => zib.getKeyAsString().trim() || translate("Untitled");
 
 export const daysUntil = (day: string, today: string): number => daysBetween(parseDayText(today)!, parseDayText(day)!);
+
+/** How many of its cards have been practised, in percent. Nothing for a file without cards. */
+export function learntShareOf(file: ZibObject): number | undefined {
+  const counts = file.deckMasteryLevelCounts();
+  const all = Object.values(counts).reduce((sum, count) => sum + count, 0);
+  const untouched = (counts[MasteryLevelKind.New] ?? 0) + (counts[MasteryLevelKind.NotYetLearned] ?? 0);
+  return all === 0 ? undefined : Math.round((100 * (all - untouched)) / all);
+}

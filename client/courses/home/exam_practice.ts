@@ -1,0 +1,42 @@
+import { Cards } from "#client/cards/card/card_collection.ts";
+import { allCardsOfExam } from "#client/cards/exams/exam_dates.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { examPractice } from "../needs.ts";
+import { formatDay } from "../page/course_calendar.tsx";
+import { dayOfLecture, learntShareOf } from "../record/course_items.ts";
+
+/** Answers false where there are no questions to ask. */
+export async function practiseExam(examZib: ZibObject): Promise<boolean> {
+  const { openPracticeExamPopup } = examPractice();
+  const covered = await examZib.getSourcesAsync();
+  const lectures = covered.filter((zib) => zib.hasPowerup(BuiltInPowerupCode.Lecture));
+  const materials = covered.filter((zib) => !lectures.includes(zib));
+  if (!openPracticeExamPopup || materials.length === 0) return false;
+  openPracticeExamPopup({
+    examZib,
+    lectures,
+    coverageLabel: coverageOf(lectures, materials),
+    materialIds: materials.map(({ _id }) => _id),
+    readiness: (learntShareOf(examZib) ?? 0) / 100,
+  });
+  return true;
+}
+
+/** "3 lectures until Nov 5", or the number of files where no lecture is known. */
+function coverageOf(lectures: readonly ZibObject[], materials: readonly ZibObject[]): string {
+  const days = lectures.flatMap((lecture) => dayOfLecture(lecture) ?? []).sort();
+  const date = days.at(-1);
+  if (lectures.length === 0) return translate("{{count, number}} documents", { count: materials.length });
+  if (!date) return translate("{{count, number}} lectures", { count: lectures.length });
+  return translate("{{count, number}} lectures until {{date}}", { count: lectures.length, date: formatDay(date) });
+}
+
+export async function quizOnMissedCards(examZib: ZibObject): Promise<void> {
+  const cards = await Cards(examZib.owner).findManyAsync(await allCardsOfExam(examZib));
+  const missed = cards.filter(({ timesWrongInRow }) => (timesWrongInRow ?? 0) > 0).map(({ _id }) => _id);
+  if (missed.length === 0) return void toast.info(translate("You knew every card the last time."));
+  examPractice().startMissedCardsQuiz?.(examZib, missed);
+}
