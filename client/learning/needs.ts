@@ -1,4 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { service } from "#libs/shared/service.ts";
 
 /** An entry of a PDF's own table of contents. */
@@ -14,11 +15,8 @@ export interface ReadablePdf {
   pageCount: number;
   /** In the order asked for. */
   readPages(pageNumbers: readonly number[]): Promise<string[]>;
-  readBookmarks(): Promise<PdfBookmark[]>;
-  /** The program that has written the file. */
-  readProducer(): Promise<string | undefined>;
-  /** How the pages are numbered in print, where the file says so. */
-  readPageLabels(): Promise<string[] | undefined>;
+  /** `pageLabels`: how the pages are numbered in print, where the file says so. `producer`: the program that has written it. */
+  readStructure(): Promise<{ bookmarks: PdfBookmark[]; pageLabels?: string[]; producer?: string }>;
   close(): void;
 }
 
@@ -33,7 +31,25 @@ export const sourceReading = service<{
 
 /** Where the panel of a source stands: beside it. */
 export const learningPlace = service<{
+  /** Reactive. The source that is on screen, the one in use first. */
+  currentSource(): ZibObject | undefined;
   /** Shows the source too, if it is on no screen. */
   open(sourceId: string): Promise<void>;
   close(): void;
-}>("learningPlace", { async open() {}, close() {} });
+  /** For what needs the window: the panel is there again when the source is. */
+  hideUntilBack(): void;
+}>("learningPlace", { currentSource: () => undefined, async open() {}, close() {}, hideUntilBack() {} });
+
+export interface QuizOfSectionOptions {
+  /** A new one, also when the last one is not finished. */
+  cacheBust?: boolean;
+  coverage?: "all_topics" | "unfinished_only";
+}
+
+/** What one can do with a section besides its cards. Each is offered where somebody brings it. */
+export const sectionActivities = service<{
+  readSummary?(source: ZibObject, section: LearnPdfSection, focusedTopics?: readonly string[]): Promise<void>;
+  takeQuiz?(source: ZibObject, section: LearnPdfSection, options: QuizOfSectionOptions): Promise<void>;
+  resumeQuiz?(source: ZibObject, examId: string): Promise<void>;
+  openLesson?(source: ZibObject, section: LearnPdfSection): Promise<void>;
+}>("sectionActivities", {});

@@ -1,6 +1,7 @@
 import type { ComponentType } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { FocusId } from "#client/records/focus_id.ts";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { service } from "#libs/shared/service.ts";
 
 /** The notes beside a source. The window knows where there is room for them. */
@@ -51,3 +52,8 @@ export const flashcardWriting = service<{
   /** Each part gets cards of its own. They go below the source. */
   write(source: ZibObject, title: string, parts: readonly { title: string; text: string }[]): Promise<void>;
 }>("flashcardWriting", { isOffered: () => false, write: async () => {} });
+
+/** What learning from a source adds to the menu of its reader. */
+export const studyPlans = service<{ menuEntries(source: ZibObject): readonly MenuEntry[] }>("studyPlans", {
+  menuEntries: () => [],
+});

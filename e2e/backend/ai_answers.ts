@@ -1,6 +1,7 @@
 import { type Answers, type Call, textEvents } from "./answers.ts";
 import { writtenQuestions } from "./quiz_answers.ts";
 import { summaryDecisions, summaryTexts } from "./summary_answers.ts";
+import { decisionsForLearning, textsForLearning } from "./learning_answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
 /** Cards of the kinds that were asked for. */
@@ -16,6 +17,7 @@ export function writtenFlashcards({ enableQuestionAnswer, enableCloze }: Record<
 /** What prompts write when a test says nothing else. Each feature adds its own. */
 const textsByPrompt: Record<string, unknown> = {
   ...summaryTexts,
+  ...textsForLearning,
   ai_assistant: ({ body }: Call) => `${body.args.input}\n- Added`,
   audio_transcript_map_bullets_to_pdf_pages: "MATCHING",
   back_of_card_check_card_correctness_bulk: "[]",
@@ -89,6 +91,7 @@ const textsByPrompt: Record<string, unknown> = {
 const answersByDecision: Record<string, unknown> = {
   amboss_definition_matches_context: { matchesContext: { noul: 0.9 } },
   ...summaryDecisions,
+  ...decisionsForLearning,
   ask_ai_command_route: { route: { choice: "edit" } },
   compare_queue_answer: {
     assessment: { choice: "COMPLETE" },

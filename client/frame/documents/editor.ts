@@ -8,6 +8,7 @@ import { provideCourseTools } from "../startup/course_tools.ts";
 import { provideDeveloperTools } from "../startup/developer_tools.ts";
 import { provideExamScreens } from "../startup/exam_screens.ts";
 import { provideFeatures } from "../startup/features.ts";
+import { provideLearningPlace } from "../startup/learning_place.ts";
 import { providePluginPlaces } from "../startup/plugin_places.ts";
 import { provideReaderPanes } from "../startup/reader_panes.ts";
 import { provideRecorderPlace } from "../startup/recorder_place.ts";
@@ -28,6 +29,7 @@ export function provideEditor(): void {
   provideDeveloperTools();
   providePluginPlaces();
   provideRecorderPlace();
+  provideLearningPlace();
   provideAgentPlace();
   provideOutline();
   provideCommands();

@@ -6,7 +6,7 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PanelRightIcon } from "#client/ui/icons/icons.ts";
 import { learning } from "../needs.ts";
-import { listedRightSidebarTabs } from "./right_sidebar_tabs.ts";
+import { listedRightSidebarTabs, openRightSidebar, RightSidebarTabId } from "./right_sidebar_tabs.ts";
 
 const { enableFlashcardFeatures } = editingSettings;
 const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;
@@ -19,7 +19,11 @@ export function RightSidebarToggle(): ReactElement | null {
   if (!hasTabs) return null;
   if (isLesson && isCollapsed) {
     return (
-      <Button kind="quiet" startEnhancer={PanelRightIcon} onClick={() => rightSidebarCollapsed.set(false)}>
+      <Button
+        kind="quiet"
+        startEnhancer={PanelRightIcon}
+        onClick={() => openRightSidebar(RightSidebarTabId.LearnTools)}
+      >
         {translate("Learn This")}
       </Button>
     );

@@ -2,6 +2,7 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfKeyTopic, LearnPdfSection } from "#client/records/learning_source.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { changeSection, learnPdfPageGetSectionById } from "../state/sections.ts";
 import { learnPdfPageGetState } from "../state/source_state.ts";
@@ -36,38 +37,47 @@ export async function prepareLearnPdfSectionText(
 }
 
 /** Asks once. A call that fails is no answer: the next opening asks again, and what was there stays. */
-export async function ensureLearnPdfSectionKeyTopics(
+export function ensureLearnPdfSectionKeyTopics(
   source: ZibObject,
-  section: LearnPdfSection,
+  sectionId: string,
   { forceRegenerate = false } = {},
 ): Promise<readonly LearnPdfKeyTopic[]> {
-  const { sectionId } = section;
-  const stored = await learnPdfPageGetSectionById(source._id, sectionId);
-  const known = stored?.keyTopics ?? [];
-  if (!forceRegenerate && (known.length > 0 || stored?.keyTopicsExtractionFailed)) return known;
+  return withLock(`learnPdfKeyTopics.${sectionId}`, async () => {
+    const section = await learnPdfPageGetSectionById(source._id, sectionId);
+    const known = section?.keyTopics ?? [];
+    if (!section || (!forceRegenerate && (known.length > 0 || section.keyTopicsExtractionFailed))) return known;
+    try {
+      return await extractKeyTopics(source, section, forceRegenerate);
+    } catch (error) {
+      if (forceRegenerate) throw error;
+      reportErrorToSentry("PDF section topics extraction failed", { extra: { sectionId } }, error);
+      return known;
+    }
+  });
+}
+
+async function extractKeyTopics(
+  source: ZibObject,
+  section: LearnPdfSection,
+  isAnew: boolean,
+): Promise<readonly LearnPdfKeyTopic[]> {
+  const { sectionId, title } = section;
   const text = await prepareLearnPdfSectionText(source, sectionId, outlineOfWantedTopics(section).join("\n"));
   if (!text) return [];
-  try {
-    const { output } = await runLearningPrompt(source, {
-      promptName: "extract_key_topics",
-      promptVersion: 1,
-      args: {
-        text: `SECTION TITLE: ${section.title}\n\nSECTION OUTLINE:\n${text}`,
-        languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
-      },
-      dontReadCache:
-        forceRegenerate || (await learnPdfPageGetState(source._id))?.bypassAiCacheAfterRegeneration === true,
-    });
-    const keyTopics = readKeyTopics(output);
-    await changeSection(source._id, sectionId, ({ keyTopicsExtractionFailed: _failed, ...old }) =>
-      keyTopics.length > 0 ? { ...old, keyTopics } : { ...old, keyTopicsExtractionFailed: true },
-    );
-    return keyTopics;
-  } catch (error) {
-    reportErrorToSentry("PDF section topics extraction failed", { extra: { sectionId } }, error);
-    if (forceRegenerate) throw error;
-    return known;
-  }
+  const { output } = await runLearningPrompt(source, {
+    promptName: "extract_key_topics",
+    promptVersion: 1,
+    args: {
+      text: `SECTION TITLE: ${title}\n\nSECTION OUTLINE:\n${text}`,
+      languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
+    },
+    dontReadCache: isAnew || (await learnPdfPageGetState(source._id))?.bypassAiCacheAfterRegeneration === true,
+  });
+  const keyTopics = readKeyTopics(output);
+  await changeSection(source._id, sectionId, ({ keyTopicsExtractionFailed: _failed, ...old }) =>
+    keyTopics.length > 0 ? { ...old, keyTopics } : { ...old, keyTopicsExtractionFailed: true },
+  );
+  return keyTopics;
 }
 
 /** Of lines such as "1. Osmosis — Water moves". */

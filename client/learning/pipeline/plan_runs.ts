@@ -5,7 +5,9 @@ import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { isAiCallError } from "./learning_prompt.ts";
+import { type RegeneratedGuides, regenerateLearnPdfStudyGuides } from "./study_guide.ts";
 import { EmptySourceError, makeStudyPlan, type PlanRequest, type PlanStep } from "./study_plan.ts";
 
 export type PlanRunState =
@@ -13,7 +15,10 @@ export type PlanRunState =
   | { type: "asking_language"; detected: string; choose(iso: string): void }
   | { type: "elsewhere" }
   | { type: "regenerating" }
-  | { type: "error"; message: string; isSourceEmpty: boolean; failedStep?: PlanStep };
+  | { type: "error"; message: string; isSourceEmpty: boolean; failedStep?: PlanStep; options: PlanOptions };
+
+/** What "Try Again" asks for again. */
+export type PlanOptions = Pick<PlanRequest, "replacesOld" | "skipImportanceFilter">;
 
 /** A run takes minutes. It belongs to the window, whatever is on screen there, and ends with it. */
 const statesBySource = new ReactiveMap<string, PlanRunState>("learnPdfPlanRuns");
@@ -27,11 +32,8 @@ const isAtWork = (zibId: string) => {
   return state !== undefined && state.type !== "error";
 };
 
-export async function startStudyPlan(
-  source: ZibObject,
-  options: Pick<PlanRequest, "replacesOld" | "skipImportanceFilter"> = {},
-): Promise<void> {
-  await runAlone(source, { type: "loading" }, () => {
+export async function startStudyPlan(source: ZibObject, options: PlanOptions = {}): Promise<void> {
+  await runAlone(source, { type: "loading" }, options, () => {
     return makeStudyPlan({
       ...options,
       source,
@@ -41,8 +43,34 @@ export async function startStudyPlan(
   });
 }
 
+/** Writes key topics and summaries anew. The plan stays as it is. */
+export async function startStudyGuides(source: ZibObject): Promise<void> {
+  await runAlone(source, { type: "regenerating" }, {}, async () =>
+    tellOfGuides(await regenerateLearnPdfStudyGuides(source)),
+  );
+}
+
+function tellOfGuides({ regenerated, skipped, failedSectionTitles }: RegeneratedGuides): void {
+  const failed = failedSectionTitles.length;
+  if (failed > 0) {
+    const text =
+      "{{failed, number}} of {{total, number}} sections failed to regenerate ({{names}}). The rest were updated successfully.";
+    const names = failedSectionTitles.join(", ");
+    toast.error(translate(text, { failed, total: regenerated + failed, names }), { autoClose: false });
+  } else if (regenerated === 0 && skipped > 0) {
+    toast.success(translate("No sections to refresh yet — they will regenerate the next time you open them."));
+  } else {
+    toast.success(translate("Regenerated the study guide for {{count, number}} section(s).", { count: regenerated }));
+  }
+}
+
 /** One run for each source, in all windows. */
-export async function runAlone(source: ZibObject, first: PlanRunState, run: () => Promise<void>): Promise<void> {
+async function runAlone(
+  source: ZibObject,
+  first: PlanRunState,
+  options: PlanOptions,
+  run: () => Promise<void>,
+): Promise<void> {
   const zibId = source._id;
   if (isAtWork(zibId)) return;
   statesBySource.set(zibId, first);
@@ -52,7 +80,10 @@ export async function runAlone(source: ZibObject, first: PlanRunState, run: () =
       await run();
       statesBySource.delete(zibId);
     } catch (error) {
-      statesBySource.set(zibId, toWorkflowErrorState(error, statesBySource.getNonReactive(zibId)));
+      statesBySource.set(zibId, {
+        ...toWorkflowErrorState(error, statesBySource.getNonReactive(zibId)),
+        options,
+      });
     }
   });
   if (statesBySource.getNonReactive(zibId) === first) await waitForOtherWindow(zibId);
@@ -81,12 +112,12 @@ async function askLanguage(zibId: string, detected: string): Promise<void> {
   await UserDataStore.overrideAiGenerationLanguage.set(chosen, NOT_FOR_UNDO);
 }
 
-function toWorkflowErrorState(error: unknown, failed: PlanRunState | undefined): PlanRunState {
+function toWorkflowErrorState(error: unknown, failed: PlanRunState | undefined) {
   const failedStep = failed && isStep(failed) ? failed.type : undefined;
   reportErrorToSentry("PDF study plan workflow failed", { extra: { failedStateType: failedStep } }, error);
   const ownMessage = error instanceof Error ? error.message : translate("Failed to generate outline");
   const message = isAiCallError(error) ? getStandardAiErrorMessage(error) : ownMessage;
-  return { type: "error", message, isSourceEmpty: error instanceof EmptySourceError, failedStep };
+  return { type: "error" as const, message, isSourceEmpty: error instanceof EmptySourceError, failedStep };
 }
 
 const isStep = (state: PlanRunState): state is { type: PlanStep } =>

@@ -12,6 +12,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { learningPlace } from "../needs.ts";
 import { buildNumberedOutlineForLinking } from "../outline/numbered_outline.ts";
 import { changeSection, learnPdfPageGetSectionById } from "../state/sections.ts";
 import { learnPdfPageGetState } from "../state/source_state.ts";
@@ -44,7 +45,8 @@ export async function runLearnPdfFlashcardsForSection({
 
 /** What is due, or everything when nothing is. */
 export async function practiseDeck(deck: ZibObject): Promise<void> {
-  const due = await deck.allCardsInDeck({ onlyDueCards: true });
+  const due = await deck.allCardIdsInDeck({ onlyDueCards: true });
+  learningPlace().hideUntilBack();
   if (due.length > 0) deck.practiceWithSRS();
   else deck.practiceAll();
 }

@@ -157,9 +157,7 @@ async function chaptersOf(
   if (words.count <= WORDS_OF_A_RUN || !source.hasPowerup(BuiltInPowerupCode.UploadedFile)) return [];
   const file = await withPdf(source, async (pdf) => ({
     pageCount: pdf.pageCount,
-    bookmarks: await pdf.readBookmarks().catch(() => []),
-    producer: await pdf.readProducer().catch(() => undefined),
-    pageLabels: await pdf.readPageLabels().catch(() => undefined),
+    ...(await pdf.readStructure().catch(() => ({ bookmarks: [] }))),
   }));
   return localizeChapterTitles(source, await findChapters({ source, text, words, dontReadCache, ...file }), language);
 }

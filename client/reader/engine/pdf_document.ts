@@ -9,7 +9,9 @@ import type {
   LinkAnnotation,
   PageTextBoxes,
   PageViewport,
+  PdfBookmark,
   PdfMetadata,
+  PdfStructure,
   SelectableTextBox,
   TextBox,
 } from "./pdf_types.ts";
@@ -97,6 +99,16 @@ export class PdfDocument {
         throw error;
       });
     return this.metadata;
+  }
+
+  getStructure(): Promise<PdfStructure> {
+    return this.queue.run(Urgency.LATER, async () => {
+      const pdf = await this.open();
+      return {
+        bookmarks: await readBookmarks(pdf, (await pdf.getOutline()) ?? []),
+        pageLabels: (await pdf.getPageLabels()) ?? undefined,
+      };
+    });
   }
 
   /** Parsed pages and their pictures: what is needed again is read again. */
@@ -306,4 +318,25 @@ function withKnownName(error: unknown): unknown {
   if (!(error instanceof Error) || error.name !== "ResponseException") return error;
   const name = (error as { missing?: boolean }).missing ? "MissingPDFException" : "UnexpectedResponseException";
   return Object.assign(new Error(error.message), { name });
+}
+
+type Outline = Awaited<ReturnType<PDFDocumentProxy["getOutline"]>>;
+
+async function readBookmarks(pdf: PDFDocumentProxy, outline: Outline): Promise<PdfBookmark[]> {
+  const bookmarks: PdfBookmark[] = [];
+  for (const { title, dest, items } of outline) {
+    bookmarks.push({ title, page: await pageOfDestination(pdf, dest), entries: await readBookmarks(pdf, items) });
+  }
+  return bookmarks;
+}
+
+/** Many files have entries that lead nowhere. */
+async function pageOfDestination(pdf: PDFDocumentProxy, dest: string | unknown[] | null): Promise<number | undefined> {
+  try {
+    const [place] = (typeof dest === "string" ? await pdf.getDestination(dest) : dest) ?? [];
+    if (typeof place === "number") return place + 1;
+    return place ? (await pdf.getPageIndex(place as Parameters<typeof pdf.getPageIndex>[0])) + 1 : undefined;
+  } catch {
+    return undefined;
+  }
 }

@@ -64,6 +64,21 @@ export interface PdfMetadata {
   metadata: Record<string, unknown> | null;
 }
 
+/** An entry of the file's own table of contents. */
+export interface PdfBookmark {
+  title: string;
+  /** From 1. Nothing where it leads to no page of the file. */
+  page?: number;
+  entries: PdfBookmark[];
+}
+
+/** How the file says that it is ordered. */
+export interface PdfStructure {
+  bookmarks: PdfBookmark[];
+  /** The printed number of each page. */
+  pageLabels?: string[];
+}
+
 /** A part of one page. */
 export interface PageClip {
   x: number;

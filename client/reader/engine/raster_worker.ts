@@ -57,6 +57,7 @@ function commandsOfRasterWorker(getPage: () => Gigalink<RasterWorkerEvents>) {
     getLinkAnnotationsOnPage: async (_page: LinkerRef, pageNumber: number) =>
       (await opened()).getLinkAnnotationsOnPage(pageNumber),
     getMetadata: async () => (await opened()).getMetadata(),
+    getStructure: async () => (await opened()).getStructure(),
     setPdfThemeState: async (_page: LinkerRef, theme: PdfThemeState) => (await opened()).pictures.setTheme(theme),
     cleanupPDFDocumentCaches: async () => (await opened()).cleanup(),
     destroy: async () => (await document)?.destroy(),

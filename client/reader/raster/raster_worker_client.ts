@@ -8,6 +8,7 @@ import type {
   PageTextBoxes,
   PageViewport,
   PdfMetadata,
+  PdfStructure,
   PdfThemeState,
   RenderAnswer,
   RenderRequest,
@@ -161,6 +162,10 @@ export class DrawingCanvasPDFRasterWorkerClient {
 
   getMetadata(): Promise<PdfMetadata> {
     return this.request(ENDED, (worker) => worker.getMetadata());
+  }
+
+  getStructure(): Promise<PdfStructure> {
+    return this.request(ENDED, (worker) => worker.getStructure());
   }
 
   setPdfThemeState(state: PdfThemeState): Promise<void> {

@@ -12,7 +12,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { lastPDFTheme, pdfThemeStateOf } from "../canvas/pdf_theme_choice.ts";
 import type { PdfReadingTools } from "../highlights/reading_tools.ts";
-import { flashcardWriting, notesBeside } from "../needs.ts";
+import { flashcardWriting, notesBeside, studyPlans } from "../needs.ts";
 import { hasOriginalBeforeOcr, pdfHasTextLayer, readSlot, writeSlots } from "../ocr/ocr_slots.ts";
 import { confirmReplaceWithOcrCopy, restoreOriginalPdf } from "../ocr/pdf_ocr.ts";
 import { autoHighlightPDFs, showAudioPlayback } from "../reader_settings.ts";
@@ -56,6 +56,7 @@ export function pdfMenuEntries(tools: PdfReadingTools, controller: DrawingCanvas
         ? [{ label: translate("Restore the original file"), action: () => void restoreOriginalPdf(pdfZib) }]
         : []),
       { label: translate("Store the file anew"), action: () => void reuploadPDF(pdfZib) },
+      ...studyPlans().menuEntries(pdfZib),
       "divider",
       ...canvasMenuEntries(controller),
     ];

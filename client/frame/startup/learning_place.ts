@@ -1,0 +1,146 @@
+import { learningPlace, type ReadablePdf, sourceReading } from "#client/learning/needs.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { studyPlans } from "#client/reader/needs.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { provide } from "#libs/shared/service.ts";
+import { findZib, openDocument } from "../documents/documents.ts";
+import { learning } from "../needs.ts";
+import {
+  closeRightSidebar,
+  openRightSidebar,
+  RightSidebarTabId,
+  registerRightSidebarTab,
+} from "../sidebar/right_sidebar_tabs.ts";
+import { panes } from "../tabs/window_tabs.ts";
+
+const { LearnTools } = RightSidebarTabId;
+const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;
+const { AudioRecording, Link, UploadedFile } = BuiltInPowerupCode;
+const { LEARN_PDF_GENERATION } = ZibFieldKeys;
+
+const loadPlanActions = () => import("#client/learning/panel/plan_actions.ts");
+
+/** What learning from a source asks of the window and of the readers. */
+export function provideLearningPlace(): void {
+  registerRightSidebarTab({
+    id: LearnTools,
+    title: () => translate("AI Tools"),
+    isListed: () => currentSource() !== undefined,
+    View: lazyComponent(async () => (await import("#client/learning/panel/learn_pdf_panel.tsx")).LearnPdfPanel),
+  });
+  provide(learning, {
+    ...learning(),
+    canTeachThis: () => currentSource() !== undefined && enableAIFeatures(AiFeature.LearnPDF),
+  });
+  provide(learningPlace, {
+    currentSource,
+    async open(sourceId) {
+      const source = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(sourceId);
+      if (source && !panes.findShowing(sourceId)) openDocument(source);
+      openRightSidebar(LearnTools);
+    },
+    close: closeRightSidebar,
+    hideUntilBack,
+  });
+  provide(studyPlans, {
+    menuEntries: (source) =>
+      hasPlan(source) && enableAIFeatures(AiFeature.LearnPDF)
+        ? [
+            {
+              label: translate("Regenerate Summaries and Key Topics"),
+              action: async () => (await loadPlanActions()).regenerateLearnPdfSummaries(source),
+            },
+            {
+              label: translate("Reset Entire Study Plan"),
+              action: async () => (await loadPlanActions()).resetLearnPdfStudyPlan(source),
+            },
+          ]
+        : [],
+  });
+  provide(sourceReading, {
+    openPdf,
+    recogniseText: async (source) =>
+      (await import("#client/reader/ocr/pdf_ocr.ts")).runPdfOcr(source, { forceOcr: true }),
+    async readTranscript(source) {
+      if (!source.hasPowerup(AudioRecording)) return "";
+      const { readRecordedWords } = await import("#client/audio/transcripts/written_words.ts");
+      const names = source.getPowerupPropertyJSON(AudioRecording, PowerupSlotCodes.AudioRecording.AudioFileNames);
+      const { files } = await readRecordedWords(source, names ?? []);
+      return files.map(({ outlineWithTimestampsStep2: words }) => words).join("\n");
+    },
+    async openAtPage({ owner: knowledgeBaseId, _id: sourceZibId }, page) {
+      const { openSourceAtPage } = await import("#client/reader/sources/open_source.ts");
+      await openSourceAtPage({ knowledgeBaseId, sourceZibId, page });
+    },
+  });
+}
+
+/** With a plan it has a panel for good. Without one only where AI can make it. */
+function currentSource(): ZibObject | undefined {
+  const focused = panes.focusedPane?.zibId;
+  const ids = [...(focused ? [focused] : []), ...panes.openDocumentIds];
+  return ids
+    .map(findZib)
+    .find((zib) => zib && (hasPlan(zib) || (enableAIFeatures(AiFeature.LearnPDF) && isReadable(zib))));
+}
+
+/** Practice needs the room. Whoever comes back to the source goes on where they were. */
+function hideUntilBack(): void {
+  const sourceId = Tracker.nonreactive(currentSource)?._id;
+  if (!sourceId || Tracker.nonreactive(() => rightSidebarCollapsed.get())) return;
+  closeRightSidebar();
+  let hasLeft = false;
+  Tracker.autorun((watch) => {
+    const isBack = currentSource()?._id === sourceId;
+    hasLeft ||= !isBack;
+    // They have opened it themselves, for something else.
+    if (!rightSidebarCollapsed.get()) watch.stop();
+    else if (hasLeft && isBack) {
+      watch.stop();
+      openRightSidebar(LearnTools);
+    }
+  }, "hideLearningPanelUntilBack");
+}
+
+const hasPlan = (zib: ZibObject) => (zib[LEARN_PDF_GENERATION]?.sectionOrder?.length ?? 0) > 0;
+
+function isReadable(zib: ZibObject): boolean {
+  return (
+    zib.hasPowerup(UploadedFile) ||
+    zib.getPowerupPropertyBoolean(Link, PowerupSlotCodes.Link.ShouldOpenInTextReader) ||
+    zib.getPowerupPropertyBoolean(AudioRecording, PowerupSlotCodes.AudioRecording.HasTranscript)
+  );
+}
+
+async function openPdf(source: ZibObject): Promise<ReadablePdf> {
+  const [{ createInitializedDrawingCanvasPDFRasterWorkerClient }, { textOfBoxes }] = await Promise.all([
+    import("#client/reader/raster/start_raster_client.ts"),
+    import("#client/reader/raster/pdf_text.ts"),
+  ]);
+  const client = await createInitializedDrawingCanvasPDFRasterWorkerClient({
+    knowledgeBaseId: source.owner,
+    rawPDFURL: source.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL) ?? "",
+  });
+  const { numPages: pageCount } = await client.getDocumentInfo();
+  return {
+    pageCount,
+    async readPages(pageNumbers) {
+      const pages = await client.getTextBoxesOnPage(pageNumbers, { cacheResults: false });
+      return pages.map(({ textBoxes }) => textOfBoxes(textBoxes));
+    },
+    async readStructure() {
+      const [structure, { info }] = await Promise.all([client.getStructure(), client.getMetadata()]);
+      const producer = info.Producer || info.Creator;
+      return { ...structure, producer: typeof producer === "string" ? producer : undefined };
+    },
+    close: () => client.destroy(),
+  };
+}

@@ -1,0 +1,111 @@
+import { type ReactElement, type ReactNode, useEffect } from "react";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { learningPlace } from "../needs.ts";
+import { noticeOtherWindow, planRunOf, startStudyPlan } from "../pipeline/plan_runs.ts";
+import {
+  getLearnPdfSectionsInDocumentOrder,
+  hasGeneratedLearnPdfContent,
+  learnPdfPageSetContentFamiliarity,
+  mergeLearnPdfState,
+} from "../state/source_state.ts";
+import { PlanView } from "./plan_view.tsx";
+import { RunStatus } from "./run_status.tsx";
+
+/** Beside a source: the way to learn it. */
+export function LearnPdfPanel(): ReactElement | null {
+  const source = useReactive(() => learningPlace().currentSource(), [], "learningSource");
+  return source ? <PanelOfSource key={source._id} source={source} /> : null;
+}
+
+function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
+  const { run, state, content, isPrivate, isAiOn } = useReactive(
+    () => ({
+      run: planRunOf(source._id),
+      state: mergeLearnPdfState(source._id, source.reactOnUpdates() ?? source),
+      content: getLearningContentReactive(source),
+      isPrivate: isAnyPrivate([source]),
+      isAiOn: enableAIFeatures(AiFeature.LearnPDF),
+    }),
+    [source],
+    "learnPdfPanel",
+  );
+  useEffect(() => void noticeOtherWindow(source._id), [source._id]);
+
+  const canUseAi = isAiOn && !isPrivate;
+  const sections = getLearnPdfSectionsInDocumentOrder(state, content.sections);
+  if (sections.length > 0)
+    return <PlanView {...{ source, state: state!, sections, exams: content.exams, canUseAi, run }} />;
+  if (run) {
+    return (
+      <Gate>
+        <RunStatus source={source} run={run} />
+      </Gate>
+    );
+  }
+  // Its sections are on their way from the disk.
+  if (hasGeneratedLearnPdfContent(state) && state!.sectionOrder.length > 0) return <CenteredSpinner />;
+  if (isPrivate) return <Gate title={translate("AI cannot use PDFs marked Super Private.")} />;
+  if (!state?.contentFamiliarity) return <FamiliarityQuestion source={source} />;
+  return (
+    <Gate
+      title={translate("Master Your {{sourceType}} for Exam Day", {
+        sourceType: source.getLearningSourceFileName() ?? "",
+      })}
+      text={translate("Kessaro divides it into sections, with summaries, flashcards and quizzes.")}
+    >
+      <Button kind="primary" size="large" onClick={() => void startStudyPlan(source)}>
+        {translate("Generate Study Plan")}
+      </Button>
+    </Gate>
+  );
+}
+
+interface GateProps {
+  title?: string;
+  text?: string;
+  children?: ReactNode;
+}
+
+/** One thing at a time, in the middle. */
+function Gate({ title, text, children }: GateProps): ReactElement {
+  return (
+    <div className="mx-auto flex h-full max-w-[340px] flex-col items-stretch justify-center gap-2 px-6 text-center">
+      {title && <h2 className="text-balance font-semibold text-base">{title}</h2>}
+      {text && <p className="mb-3 text-balance text-ui zq-clr-content-secondary">{text}</p>}
+      {children}
+    </div>
+  );
+}
+
+function FamiliarityQuestion({ source }: { source: ZibObject }): ReactElement {
+  const levels = [
+    { level: "not_learned", label: translate("It is new to me") },
+    { level: "know_some", label: translate("I know some of it") },
+    { level: "know_well", label: translate("I know it well") },
+  ];
+  const choose = async (level: string) => {
+    void recordUsage("LearnPDFPageClickedGenerateMaterials");
+    await learnPdfPageSetContentFamiliarity(source._id, level);
+    await startStudyPlan(source);
+  };
+  return (
+    <Gate
+      title={translate("How well do you know this already?")}
+      text={translate("Kessaro then divides it into sections, with summaries, flashcards and quizzes.")}
+    >
+      {levels.map(({ level, label }) => (
+        <Button key={level} size="large" onClick={() => void choose(level)}>
+          {label}
+        </Button>
+      ))}
+    </Gate>
+  );
+}

@@ -1,0 +1,139 @@
+import { type ReactElement, useEffect, useState } from "react";
+import type { LearningContent } from "#client/model/payloads/learning_content.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection, LearnPdfState } from "#client/records/learning_source.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { ensureLearnPdfSectionKeyTopics } from "../pipeline/key_topics.ts";
+import { type PlanRunState, startStudyPlan } from "../pipeline/plan_runs.ts";
+import { examProgressBySection } from "../quizzes/exam/exam_progress.ts";
+import { SectionCard } from "../sections/section_card.tsx";
+import { estimateMoreSections, progressOfSection } from "../sections/section_progress.ts";
+import { changeLearnPdfUserState } from "../state/source_state.ts";
+import { skippedBulletsOf } from "../state/topic_tree.ts";
+import { RunStatus } from "./run_status.tsx";
+
+interface PlanViewProps {
+  source: ZibObject;
+  state: LearnPdfState;
+  sections: readonly LearnPdfSection[];
+  exams: LearningContent["exams"];
+  canUseAi: boolean;
+  /** Somebody works on the plan: it grows, or is made anew. */
+  run?: PlanRunState;
+}
+
+/** The sections of a source, with how far one has come. The one that is next is open. */
+export function PlanView({ source, state, sections, exams, canUseAi, run }: PlanViewProps): ReactElement {
+  const quizzes = examProgressBySection(
+    Object.fromEntries(exams) as Parameters<typeof examProgressBySection>[0],
+    (id) => {
+      const section = sections.find(({ sectionId }) => sectionId === id);
+      return section ? skippedBulletsOf(section) : new Set();
+    },
+  );
+  const wanted = sections.filter(({ dontWantToLearn }) => !dontWantToLearn);
+  const progress = wanted.map((section) =>
+    progressOfSection(section, { quiz: quizzes.get(section.sectionId), hasFlashcardFeatures: true }),
+  );
+  const nextId = wanted.find((_, index) => progress[index]!.recommended !== undefined)?.sectionId;
+  const [chosenId, setChosenId] = useState<string | null | undefined>(state.lastOpenedSectionId);
+  const isListed = sections.some(({ sectionId }) => sectionId === chosenId);
+  const openId = chosenId === null || isListed ? chosenId : nextId;
+  useEffect(() => {
+    if (openId && canUseAi) void ensureLearnPdfSectionKeyTopics(source, openId);
+  }, [source, openId, canUseAi]);
+
+  const toggle = (sectionId: string) => {
+    const next = sectionId === openId ? null : sectionId;
+    setChosenId(next);
+    if (next) void changeLearnPdfUserState(source._id, { lastOpenedSectionId: next });
+  };
+  const total = progress.reduce((sum, { topics }) => sum + topics.length, 0);
+  const mastered = progress.reduce((sum, { masteredCount }) => sum + masteredCount, 0);
+  return (
+    <div className="h-full overflow-y-auto px-6 pt-5 pb-12">
+      <div className="mb-4 flex gap-10">
+        <StatTile
+          title={translate("Sections learned")}
+          count={progress.filter(({ recommended }) => recommended === undefined).length}
+          total={wanted.length}
+        />
+        <StatTile title={translate("Topics mastered")} count={mastered} total={total} />
+      </div>
+      {total > 0 && mastered === total && <MasteredCard />}
+      <ol>
+        {sections.map((section, index) => (
+          <SectionCard
+            key={section.sectionId}
+            source={source}
+            section={section}
+            number={index + 1}
+            quiz={quizzes.get(section.sectionId)}
+            canUseAi={canUseAi}
+            isOpen={section.sectionId === openId}
+            onToggle={() => toggle(section.sectionId)}
+          />
+        ))}
+      </ol>
+      {run ? (
+        <div className="mt-2 flex flex-col items-center gap-2 border-t pt-4 text-center">
+          <RunStatus source={source} run={run} />
+        </div>
+      ) : (
+        canUseAi && <RestOfSource source={source} state={state} sections={sections} />
+      )}
+    </div>
+  );
+}
+
+function StatTile({ title, count, total }: { title: string; count: number; total: number }): ReactElement {
+  const big = (text: string) => (
+    <strong className="me-1 font-semibold text-2xl tabular-nums zq-clr-content-primary">{text}</strong>
+  );
+  return (
+    <p className="text-ui zq-clr-content-secondary">
+      {title}
+      <br />
+      {translate<ReactElement>("<big>{{count, number}}</big> of {{total, number}}", { count, total, big })}
+    </p>
+  );
+}
+
+const MasteredCard = () => (
+  <section className="mb-4 rounded-md bg-(--success-soft) p-4 text-ui">
+    <h2 className="font-semibold text-base text-(--success)">{translate("You've mastered this content!")}</h2>
+    <p className="mt-1">
+      {translate(
+        "Incredible work! You've reached 100% mastery across every section. Keep reviewing to stay sharp, or move on to your next challenge.",
+      )}
+    </p>
+  </section>
+);
+
+type RestProps = Pick<PlanViewProps, "source" | "state" | "sections">;
+
+/** What no run has come to yet. */
+function RestOfSource({ source, state, sections }: RestProps): ReactElement | null {
+  const { totalWordCount = 0, consumedWordCount = 0, chapters = [], chapterProgress = {} } = state;
+  const next = chapters.find(
+    ({ chapterIndex, dontWantToLearn, startWordOffset, endWordOffset }) =>
+      !dontWantToLearn && (chapterProgress[chapterIndex] ?? startWordOffset) < endWordOffset,
+  );
+  const count = estimateMoreSections({
+    totalWordCount,
+    consumedWordCount: consumedWordCount - (chapters[0]?.startWordOffset ?? 0),
+    existingSectionCount: sections.length,
+  });
+  if (chapters.length > 0 ? !next : count === 0) return null;
+  return (
+    <div className="mt-2 flex items-center gap-3 border-t pt-3 ps-8 text-ui zq-clr-content-secondary">
+      <p className="min-w-0 flex-1">
+        {next
+          ? translate("Next chapter: {{title}}", { title: next.displayTitle ?? next.title })
+          : translate("About {{count, number}} more sections", { count })}
+      </p>
+      <Button onClick={() => void startStudyPlan(source)}>{translate("Analyze the Rest")}</Button>
+    </div>
+  );
+}

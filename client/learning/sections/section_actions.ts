@@ -1,0 +1,110 @@
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { type QuizOfSectionOptions, sectionActivities, sourceReading } from "../needs.ts";
+import { isAiCallError } from "../pipeline/learning_prompt.ts";
+import { runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
+import {
+  changeSection,
+  learnPdfPageClearSectionFlashcardsDocZibId,
+  learnPdfPageSetSectionDidOpenRead,
+  markTopicsRead,
+  skipTopics,
+} from "../state/sections.ts";
+import type { TopicEntry } from "../state/topic_tree.ts";
+import { changeTopics, topicTreeOf } from "../state/topic_tree.ts";
+
+/** What the buttons of a section do. A failure is told. */
+export class SectionActions {
+  constructor(
+    private readonly source: ZibObject,
+    private readonly section: LearnPdfSection,
+  ) {}
+
+  readSource = () =>
+    this.run("LearnPDFPageClickedReadPDF", async () => {
+      const page = this.section.pageNumbers?.find((each) => each >= 1);
+      await sourceReading().openAtPage(this.source, page ?? 1);
+      await learnPdfPageSetSectionDidOpenRead(this.source._id, this.section.sectionId);
+    });
+
+  readSummary = (focusedTopics?: readonly string[]) =>
+    this.run("LearnPDFPageClickedReadSummary", async () => {
+      await sectionActivities().readSummary?.(this.source, this.section, focusedTopics);
+      await learnPdfPageSetSectionDidOpenRead(this.source._id, this.section.sectionId);
+    });
+
+  openLesson = () =>
+    this.run("LearnPDFPageClickedInteractiveLearn", async () =>
+      sectionActivities().openLesson?.(this.source, this.section),
+    );
+
+  practise = () =>
+    this.run("LearnPDFPageClickedFlashcards", async () => {
+      await runLearnPdfFlashcardsForSection({ source: this.source, section: this.section });
+    });
+
+  /** All its cards were deleted. */
+  writeCardsAnew = () =>
+    this.run("LearnPDFPageClickedFlashcards", async () => {
+      await learnPdfPageClearSectionFlashcardsDocZibId(this.source._id, this.section.sectionId);
+      await runLearnPdfFlashcardsForSection({ source: this.source, section: this.section });
+    });
+
+  editCards = () =>
+    this.run("LearnPDFPageClickedEditFlashcards", async () => {
+      const deck = await getZibCollection(this.source.owner).findOneAsync(this.section.flashcardsDocZibId);
+      await deck?.zoomIntoZib();
+    });
+
+  takeQuiz = (options: QuizOfSectionOptions = {}) =>
+    this.run("LearnPDFPageClickedQuiz", async () => sectionActivities().takeQuiz?.(this.source, this.section, options));
+
+  resumeQuiz = (examId: string) =>
+    this.run("LearnPDFPageClickedQuiz", async () => sectionActivities().resumeQuiz?.(this.source, examId));
+
+  /** Of some topics only, on which questions were answered wrongly. */
+  readAbout = (topics: readonly TopicEntry[]) =>
+    this.run("LearnPDFPageClickedReadTargetedSummary", async () => {
+      const paths = topics.map(({ path }) => path);
+      await markTopicsRead(this.source._id, this.section.sectionId, paths);
+      const titles = topics.map(({ topic }) => topic.title);
+      const { readSummary } = sectionActivities();
+      if (readSummary) await readSummary(this.source, this.section, titles);
+      else await this.readSource();
+    });
+
+  skip = (topics: readonly TopicEntry[]) =>
+    this.run("LearnPDFPageClickedSkipTopics", () =>
+      skipTopics(
+        this.source._id,
+        this.section.sectionId,
+        topics.map(({ path }) => path),
+      ),
+    );
+
+  bringBackTopics = () =>
+    this.change((section) => ({
+      ...section,
+      topicProgressTree: changeTopics(topicTreeOf(section), (topic) => ({ ...topic, skipped: false })),
+    }));
+
+  toggleLeftOut = () => this.change((section) => ({ ...section, dontWantToLearn: !section.dontWantToLearn }));
+
+  private change(change: (section: LearnPdfSection) => LearnPdfSection): Promise<void> {
+    return this.run(undefined, () => changeSection(this.source._id, this.section.sectionId, change));
+  }
+
+  private async run(event: string | undefined, action: () => Promise<unknown>): Promise<void> {
+    if (event) void recordUsage(event);
+    try {
+      await action();
+    } catch (error) {
+      // The call itself has told of its failure.
+      if (!isAiCallError(error)) toast.error(messageOf(error));
+    }
+  }
+}

@@ -1,0 +1,60 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Application } from "../application.ts";
+import { dropPdf, writtenPdf } from "../written_pdf.ts";
+import { startSignedInApplication } from "./signed_in_application.ts";
+import { TestBackend } from "./test_backend.ts";
+
+let backend: TestBackend;
+let application: Application;
+let page: Page;
+let options: object;
+beforeAll(async () => {
+  backend = await TestBackend.start();
+  ({ application, page, options } = await startSignedInApplication(backend));
+});
+afterAll(async () => {
+  await application?.stop();
+  await backend?.stop();
+});
+
+const OUTLINE = "generate_markdown_outline_3_cheap";
+const FILTER = "learn_pdf_only_include_important_info_for_exam";
+const panel = () => page.getByRole("complementary", { name: "AI Tools" });
+const button = (name: string) => panel().getByRole("button", { name });
+
+test("a chapter becomes sections and cards; what a kill interrupts leaves nothing, and one press goes on", async () => {
+  const pages = ["What a membrane is made of.", "Proteins in the membrane.", "Diffusion and osmosis."];
+  await dropPdf(page, "Cells.pdf", await writtenPdf(...pages.map((line) => [line])));
+  await page.getByRole("button", { name: "Learn This" }).click();
+  backend.disturb(FILTER, { kind: "silent" });
+  await button("It is new to me").click();
+  await panel().getByText("Filtering the outline…").waitFor();
+  // It is stored that the question was answered.
+  await page.evaluate(() => (globalThis as any).waitUntilChangesAreStored("test"));
+
+  await application.restart(options);
+  backend.calm();
+  page = await application.window();
+  await button("Generate Study Plan").click();
+  await panel().getByText("Diffusion and osmosis").waitFor();
+  await panel().getByText("of 3").first().waitFor();
+  expect(backend.calls(OUTLINE)).toHaveLength(2);
+
+  // The second press of a double click asks for nothing more.
+  await button("Generate Cards").dblclick();
+  await page.locator(".queue-card", { hasText: "What is number" }).waitFor();
+  expect(backend.calls("learn_pdf_generate_flashcards")).toHaveLength(1);
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await panel().getByText("3 due · 3 total").waitFor();
+});
+
+test("a new plan that fails costs nothing of the old one", async () => {
+  backend.disturb(OUTLINE, { kind: "refuse", code: "rate-limited" });
+  await page.getByRole("button", { name: "More" }).last().click();
+  await page.getByText("Reset Entire Study Plan").click();
+  await page.getByRole("button", { name: "Reset" }).click();
+  await panel().getByText("The study plan failed while generating the outline.").waitFor();
+  await panel().getByText("3 due · 3 total").waitFor();
+  backend.calm();
+});
