@@ -1,6 +1,8 @@
 import { Suspense } from "react";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { toWindowString } from "../panes/window_string.ts";
 import { router } from "./page_router.ts";
 import { makeRouteDefinitionTable, type RouteDefinitionTable } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
@@ -60,6 +62,17 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
           <ReloadSearchCache />
         </Suspense>,
       ),
+  })
+  // Links name a summary by its key; on screen it is a pane of its source.
+  .route({
+    name: "LearnSummary",
+    path: "/learn_summary/:summaryId",
+    async action({ summaryId }) {
+      const { paneOfSummary } = await import("#client/learning/summary/summary_keys.ts");
+      const windowString = toWindowString({ ...paneOfSummary(summaryId), prefix: "summary" });
+      const knowledgeBaseId = getKnowledgeBaseOrGuestForURL() ?? "";
+      router.redirect(router.pathFor("WithoutTabIdDocumentTree.show", { knowledgeBaseId, windowString }));
+    },
   })
   .route({
     name: "MobileStartRecording",

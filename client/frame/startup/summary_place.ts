@@ -2,6 +2,7 @@ import { pagePictures, summaryWindow } from "#client/learning/summary/needs.ts";
 import { learnSummaryTutorSidebarState } from "#client/learning/summary/summary_states.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
@@ -9,6 +10,7 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { openDocument } from "../documents/documents.ts";
+import { learning } from "../needs.ts";
 import { openEditorForSourcesOnSide } from "../panes/notes_pane.ts";
 import { router } from "../routes/page_router.ts";
 import {
@@ -33,6 +35,8 @@ export function provideSummaryPlace(): void {
     openSource: (source, paneId) => void openDocument(source, { paneId }),
     openNotes(source, paneId) {
       const prefix = source.isLearningSourceFile() ? "editor" : undefined;
+      const shown = panes.findShowing(source._id, prefix);
+      if (shown) return panes.focus(shown);
       const newPaneIsFirst = openEditorForSourcesOnSide.getNonReactive() !== "right";
       openDocument(source, { paneId, prefix, inNewPane: true, isPaired: true, newPaneIsFirst });
       closeRightSidebar();
@@ -49,6 +53,10 @@ export function provideSummaryPlace(): void {
       router.go("LearnMCQ", { id }, cardIds.length > 0 ? { cardIds: cardIds.join(",") } : undefined),
   });
   provide(pagePictures, { open: openPagePictures });
+  provide(learning, {
+    ...learning(),
+    notesOfSummary: (source) => async (paneId) => summaryWindow().openNotes(source, paneId),
+  });
   if (!backendBaseUrl) return;
   registerRightSidebarTab({
     id: TestYourKnowledge,
@@ -63,16 +71,30 @@ export function provideSummaryPlace(): void {
 async function openPagePictures(source: ZibObject) {
   const rawPDFURL = source.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL);
   if (!rawPDFURL) return undefined;
+  const { pdfThemeStateOf } = await import("#client/reader/canvas/pdf_theme_choice.ts");
   const { createInitializedDrawingCanvasPDFRasterWorkerClient } = await import(
     "#client/reader/raster/start_raster_client.ts"
   );
   const client = await createInitializedDrawingCanvasPDFRasterWorkerClient({
     knowledgeBaseId: source.owner,
     rawPDFURL,
+    pdfThemeState: Tracker.nonreactive(() => pdfThemeStateOf(source)),
   });
+  const { pageViewports } = await client.getDocumentInfo();
   return {
     pictureOf: (page: number, width: number, height: number, jpegQuality?: number) =>
       client.getPageThumbnailDataUrl(page, width, height, { jpegQuality }),
+    async wordsOn(page: number) {
+      const { width, height } = pageViewports[page - 1]!;
+      const [found] = await client.getTextBoxesOnPage([page]);
+      return (found?.textBoxes ?? []).map((box) => ({
+        text: box.text,
+        left: box.left / width,
+        top: box.top / height,
+        width: box.width / width,
+        height: box.height / height,
+      }));
+    },
     close: () => client.destroy(),
   };
 }

@@ -16,8 +16,6 @@ export const summaryWindow = service<{
   areQuestionsOpen(): boolean;
   closeSidebar(): void;
   continueToQuiz(documentZibId: string, cardIds: readonly string[]): void;
-  /** A page of the source, large, on the words that it was asked about. */
-  openPage(source: ZibObject, page: number, text: string): void;
 }>("summaryWindow", {
   open: () => undefined,
   openSource() {},
@@ -27,13 +25,22 @@ export const summaryWindow = service<{
   areQuestionsOpen: () => false,
   closeSidebar() {},
   continueToQuiz() {},
-  openPage() {},
 });
+
+/** A piece of a line on a page. Its place and size are shares of those of the page. */
+export interface PageWords {
+  text: string;
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
 
 /** The pages of a PDF as pictures, until they are let go. */
 export interface PagePictures {
   /** Fitted into that size, as an address. */
   pictureOf(page: number, width: number, height: number, jpegQuality?: number): Promise<string | undefined>;
+  wordsOn(page: number): Promise<PageWords[]>;
   close(): void;
 }
 

@@ -1,11 +1,17 @@
-import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { isAiCallError } from "../pipeline/learning_prompt.ts";
+import { runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
 
-/** With the cards of the section that are there. */
-export async function practiseSection(source: ZibObject, { flashcardsDocZibId }: LearnPdfSection): Promise<void> {
+/** With its cards, which are written first where there are none. */
+export async function practiseSection(source: ZibObject, section: LearnPdfSection): Promise<void> {
   void recordUsage("LearnPDFPageClickedFlashcards");
-  const deck = flashcardsDocZibId && (await getZibCollection(source.owner).findOneAsync(flashcardsDocZibId));
-  if (deck) await deck.practiceWithSRS();
+  try {
+    await runLearnPdfFlashcardsForSection({ source, section });
+  } catch (error) {
+    // Whoever makes the call tells of its failure.
+    if (!isAiCallError(error)) toast.error((error as Error).message);
+  }
 }

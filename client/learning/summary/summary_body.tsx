@@ -22,6 +22,7 @@ import { summaryWindow } from "./needs.ts";
 import type { AfterReadAction } from "./open_summary.ts";
 import { ExplainFormula } from "./parts/explain_formula.tsx";
 import { KnownConceptsContext } from "./parts/marked_words.tsx";
+import { openSourcePdfPagePopup } from "./parts/source_page.tsx";
 import { LearnSummarySections } from "./parts/summary_sections.tsx";
 import { practiseSection } from "./practise_section.ts";
 import { SummaryControls } from "./summary_controls.tsx";
@@ -29,7 +30,7 @@ import { GeneratingSummary } from "./summary_loading.tsx";
 import { useLearnSummaryFromOutline } from "./summary_request.ts";
 import { summarySettings } from "./summary_settings.ts";
 import { normalizeConceptName } from "./text/concept_names.ts";
-import { narrowOutlineToTopics } from "./text/summary_markdown.ts";
+import { narrowOutlineToTopics, plainTextOfSummary } from "./text/summary_markdown.ts";
 import { useSummaryInWindow } from "./use_summary_in_window.ts";
 import { usePreparedSummary, useShownLines } from "./use_summary_text.ts";
 import { useSummaryTutor } from "./use_summary_tutor.ts";
@@ -165,8 +166,10 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
                   conceptNames={concepts?.names}
                   pages={pages}
                   imageUrlsByHeader={imageUrlsByHeader}
-                  onPageClick={(page, text) => summaryWindow().openPage(source, page, text)}
-                  onExplainMore={canExplain ? (text) => explainInChat(text) : undefined}
+                  onPageClick={(page, text) =>
+                    pages && openSourcePdfPagePopup({ pictures: pages.pictures, page, text })
+                  }
+                  onExplainMore={canExplain ? (text) => explainInChat(plainTextOfSummary(text)) : undefined}
                 />
               </ExplainFormula>
             </KnownConceptsContext>
@@ -178,7 +181,7 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
       {(written.done || obstacle) && (
         <AfterReading
           keyTopics={section.keyTopics}
-          onFlashcards={() => practiseSection(source, section)}
+          onFlashcards={obstacle && !section.flashcardsDocZibId ? undefined : () => practiseSection(source, section)}
           onQuiz={
             afterReadAction &&
             (() => summaryWindow().continueToQuiz(afterReadAction.documentZibId, afterReadAction.cardIds ?? []))

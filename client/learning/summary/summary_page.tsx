@@ -8,6 +8,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
+import { findLearningSource } from "../state/source_state.ts";
 import { summaryWindow } from "./needs.ts";
 import { afterReadActionOf } from "./open_summary.ts";
 import { TutorQuestionBar } from "./questions/question_bar.tsx";
@@ -25,7 +26,11 @@ export function LearnSummaryPage({ paneId, zibId, slug = "" }: SourceViewProps):
     [zibId],
     "sourceOfSummary",
   );
-  const loaded = useAsync(async () => ({ summaryId, subject: await learnSummaryPageGetData(summaryId) }), [summaryId]);
+  const loaded = useAsync(async () => {
+    // It knows whether the source stands below a private note.
+    await (await findLearningSource(zibId))?.getTinyGraphAsync();
+    return { summaryId, subject: await learnSummaryPageGetData(summaryId) };
+  }, [zibId, summaryId]);
   const isLoaded = source && loaded?.summaryId === summaryId;
   const title = loaded?.summaryId === summaryId ? loaded.subject?.section.title : undefined;
   useEffect(() => {
@@ -33,7 +38,7 @@ export function LearnSummaryPage({ paneId, zibId, slug = "" }: SourceViewProps):
   }, [zibId, slug, title]);
   return (
     <div className="flex h-full flex-col">
-      <div className="@container/summary min-h-0 flex-1 overflow-auto px-8 pt-7 pb-16 max-sm:px-4">
+      <div className="@container/summary min-h-0 flex-1 overflow-auto px-8 pt-7 pb-16 [scrollbar-gutter:stable] max-sm:px-4">
         {isLoaded && loaded.subject ? (
           <LoadedSummary key={summaryId} {...{ paneId, summaryId, source }} subject={loaded.subject} />
         ) : isLoaded ? (

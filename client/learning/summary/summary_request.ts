@@ -1,7 +1,6 @@
 import { useEffect, useState } from "react";
 import { type AiCallError, silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
-import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -25,13 +24,6 @@ const requestOf = ({ source, outline, summaryVariant }: SummaryRequest, language
   // The page shows the failure in the text's place.
   errorHandlers: silentAiErrors,
 });
-
-/** Nothing when the model has written nothing. */
-export async function runLearnSummaryFromOutline(request: SummaryRequest): Promise<string | null> {
-  const languageSpec = getLanguageSpecForConfiguredUserDataStoreLanguage();
-  const { output } = await runAIPromptCallAsync(requestOf(request, languageSpec));
-  return spaceAfterFormulas(tidySummary(output)) || null;
-}
 
 export interface WrittenSummary {
   /** So far, and only of this request: nothing that was on screen for another one. */

@@ -10,8 +10,7 @@ export interface SourcePages {
   /** By the keys of the summary's headers. */
   pagesByHeader: ReadonlyMap<string, readonly number[]>;
   thumbnails: ReadonlyMap<number, string>;
-  /** Large enough to be judged by a model. */
-  getFilterImage(page: number): Promise<string | undefined>;
+  pictures: PagePictures;
 }
 
 /** On which pages of its source each part of a summary stands. */
@@ -49,8 +48,7 @@ export function useSourcePages(
       if (isOver) return pictures?.close();
       if (!pictures) return;
       const thumbnails = await buildSummaryPageThumbnails(numbers, pictures);
-      const getFilterImage = async (page: number) => pictures?.pictureOf(page, 512, 512, 0.85);
-      if (!isOver) setPages({ pagesByHeader, thumbnails, getFilterImage });
+      if (!isOver) setPages({ pagesByHeader, thumbnails, pictures });
     };
     // Without its file the source has no pictures; its summary stands without them.
     load().catch((error) => isOver || console.warn("No pictures of the pages of a summary", error));

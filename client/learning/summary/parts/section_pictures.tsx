@@ -89,12 +89,14 @@ async function choosePages(
   source: ZibObject,
   text: string,
   candidates: readonly number[],
-  { getFilterImage }: SourcePages,
+  { pictures }: SourcePages,
 ): Promise<readonly number[]> {
   if (candidates.length > MOST_FILTERED) return candidates.slice(0, 2);
   const runDecision = async (positions: readonly number[]): Promise<ScreenshotAnswers | undefined> => {
     try {
-      const images = await Promise.all(positions.map((position) => getFilterImage(candidates[position]!)));
+      const images = await Promise.all(
+        positions.map((position) => pictures.pictureOf(candidates[position]!, 512, 512, 0.85)),
+      );
       if (!images.every((image) => image !== undefined)) throw new Error("A page has no image");
       const { answers } = await runAIDecisionCallAsync({
         promptName: "learn_summary_useful_screenshots",

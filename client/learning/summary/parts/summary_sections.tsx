@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { LightbulbOutlineIcon } from "#client/ui/icons/icons.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
+import type { ExplainedText } from "#client/ui/needs.ts";
 import type { SourcePages } from "../enrichments/use_source_pages.ts";
 import {
   insertCheckUnderstandingMarkers,
@@ -86,8 +87,13 @@ interface SummaryPartProps extends SummarySectionsProps {
 }
 
 function SummaryPart(props: SummaryPartProps): ReactElement {
-  const { part, conceptNames, textsByMarker, isFaded, hasBadge, isGrowing, onExplainMore } = props;
+  const { part, conceptNames, textsByMarker, isFaded, hasBadge, isGrowing, source, onExplainMore } = props;
   const { headerTitle, headerLine, isFocused, markdown } = part;
+  // The page underlines the terms itself. Any other word is explained when it is pressed.
+  const explained = useMemo(
+    (): ExplainedText => ({ surface: "queue", zib: source, contextText: markdown, conceptNames: [] }),
+    [source, markdown],
+  );
   const Heading = headerLine.startsWith("###") ? "h3" : "h2";
   const focus = "relative before:absolute before:inset-y-0 before:-start-4 before:w-1 before:rounded-full";
   return (
@@ -118,7 +124,7 @@ function SummaryPart(props: SummaryPartProps): ReactElement {
             : segment.markdown;
           return (
             // biome-ignore lint/suspicious/noArrayIndexKey: a text that grows keeps the order of its pieces
-            <ReplyView key={i} isGrowing={isGrowing} elements={elementsOfSummary}>
+            <ReplyView key={i} isGrowing={isGrowing} elements={elementsOfSummary} explained={explained}>
               {text}
             </ReplyView>
           );

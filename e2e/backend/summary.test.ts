@@ -1,0 +1,76 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import type { Application } from "../application.ts";
+import { dropPdf, writtenPdf } from "../written_pdf.ts";
+import { startSignedInApplication } from "./signed_in_application.ts";
+import { TestBackend } from "./test_backend.ts";
+
+// What every window offers on its console.
+declare const panes: typeof import("#client/frame/tabs/window_tabs.ts").panes;
+declare const q: (zibId: string) => ZibObject;
+
+const section: LearnPdfSection = {
+  sectionId: "0-plan-1",
+  title: "Pumps work against the gradient",
+  includedH1Sections: [1, 2],
+  outlineText: ["# What the pump does", "- It takes one ATP", "# Borrowed energy", "- Sodium flows back"],
+  outlineTextWithPages: ["# What the pump does", "- PAGES 1", "- It takes one ATP", "# Borrowed energy", "- PAGES 2"],
+  headers: ["What the pump does", "Borrowed energy"],
+  keyTopics: [{ term: "Pump", definition: "Moves ions" }],
+  progress: { hasLearned: false, didQuiz: false, didFlashcards: false, didOpenRead: false },
+};
+
+let backend: TestBackend;
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  backend = await TestBackend.start();
+  ({ application, page } = await startSignedInApplication(backend));
+  await dropPdf(page, "Cells.pdf", await writtenPdf(["The pump takes one ATP."], ["Sodium flows back."]));
+  await page.getByRole("tab", { name: "Cells" }).waitFor();
+  await page.evaluate(async (section) => {
+    const source = q(panes.focusedPane!.zibId);
+    await source.changeLearningContent((draft) => {
+      draft.sections.set(section.sectionId, section);
+      draft.fields.learn_pdf_generation = { sectionOrder: [section.sectionId] };
+    });
+    panes.open({ zibId: source._id, prefix: "summary", slug: "w0-1-2" });
+  }, section);
+});
+afterAll(async () => {
+  await application?.stop();
+  await backend?.stop();
+});
+
+const summary = () => page.getByRole("article", { name: section.title });
+const questions = () => page.getByRole("complementary", { name: "Test your knowledge" });
+
+test("a summary comes with its pages and terms, and a wrong answer marks the sentence with the right one", async () => {
+  await summary().getByRole("img", { name: "Page 1" }).waitFor();
+  await summary().locator("[data-key-concept]", { hasText: "sodium-potassium pump" }).waitFor();
+  backend.reply("grade_answer", "<GRADE>WRONG</GRADE>");
+  const field = questions().getByPlaceholder("Type Answer").first();
+  await field.fill("None");
+  await field.press("Enter");
+  await summary().locator("mark", { hasText: "As more charge leaves than enters" }).waitFor();
+  await questions().locator("[data-question-state=WRONG]").waitFor();
+});
+
+test("after a reload the same summary is there, with its answers", async () => {
+  await page.reload();
+  await summary().getByText("Borrowed energy").waitFor();
+  await questions().locator("[data-question-state=WRONG]", { hasText: "None" }).waitFor();
+});
+
+test("a text that fails gives way to a button that asks again", async () => {
+  const name = "learn_page_create_summary_to_read_from_outline_v2";
+  backend.disturb(name, { kind: "refuse", code: "content-blocked" });
+  await summary().getByRole("button", { name: "Detailed" }).click();
+  await summary().getByRole("alert").waitFor();
+  backend.calm();
+  await summary().getByRole("button", { name: "Try Again" }).click();
+  await summary().getByText("This is the long form.").waitFor();
+  expect(application.pageErrors).toEqual([]);
+});
