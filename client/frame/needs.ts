@@ -51,6 +51,9 @@ export const learningScreens = service<{
   StartLearningSessionPage?: ComponentType;
   LearningSessionPage?: ComponentType;
   FeynmanPdfSectionPage?: ComponentType<SourceSection>;
+  InteractiveLearnPage?: ComponentType<SourceSection>;
+  /** Where a lesson has its own controls in the window's bar. */
+  LessonBarPlace?: ComponentType;
   OralExamPage?: ComponentType<OralExam>;
   /** The question of a quiz that a letter has asked. */
   openStudyEmailQuestionFromEmail?(

@@ -26,11 +26,16 @@ type Screens = ReturnType<typeof learningScreens>;
 interface LearningRoute {
   name: string;
   path: string;
+  title?: string;
   screen: keyof Screens;
   isOn(): boolean;
   /** Nothing for parameters that lead nowhere. */
   draw(Screen: ComponentType<any>, params: RouteParams, query: RouteParams): ReactElement | undefined;
+  /** Otherwise the screen has no right sidebar. */
+  options?(): ScreenOptions;
 }
+
+type ScreenOptions = Parameters<typeof showScreen>[1];
 
 const plain = (Screen: ComponentType) => <Screen />;
 const usesTutor = { isOn: enableOct2026PDFAITutorRightSidebar };
@@ -67,11 +72,18 @@ const screens: readonly LearningRoute[] = [
     path: "/next/feynman",
     screen: "FeynmanPdfSectionPage",
     ...usesTutor,
-    draw(Screen, _, query) {
-      const section = readSourceSection(query);
-      if (!section) return undefined;
-      const key = `${section.zibId}:${section.sectionId}`;
-      return <Screen key={key} knowledgeBaseId={currentKnowledgeBaseId()} {...section} />;
+    draw: drawSection,
+  },
+  {
+    name: "Next.interactiveLesson",
+    path: "/next/lesson",
+    title: "Lesson",
+    screen: "InteractiveLearnPage",
+    isOn: isInteractiveLearnOn,
+    draw: drawSection,
+    options() {
+      const { LessonBarPlace } = learningScreens();
+      return { actions: LessonBarPlace && <LessonBarPlace /> };
     },
   },
   {
@@ -110,16 +122,33 @@ export const routes = makeRouteDefinitionTable()
   });
 for (const screen of screens) routes.route(toDefinition(screen));
 
-function toDefinition({ draw, isOn, name, path, screen }: LearningRoute): RouteDefinition {
+function drawSection(Screen: ComponentType<any>, _: RouteParams, query: RouteParams): ReactElement | undefined {
+  const section = readSourceSection(query);
+  if (!section) return undefined;
+  const key = `${section.zibId}:${section.sectionId}`;
+  return <Screen key={key} knowledgeBaseId={currentKnowledgeBaseId()} {...section} />;
+}
+
+const withoutTutor = (): ScreenOptions => ({ hideRightSidebar: true });
+
+function toDefinition({
+  draw,
+  isOn,
+  name,
+  options = withoutTutor,
+  path,
+  screen,
+  title = "Courses",
+}: LearningRoute): RouteDefinition {
   return {
     name,
     path,
-    title: "Courses",
+    title,
     disabled: () => !learningScreens()[screen],
     action(params, query) {
       if (checkRedirects()) return;
       const main = isOn() && draw(learningScreens()[screen] as ComponentType<any>, params, query);
-      if (main) showScreen(main, { hideRightSidebar: true });
+      if (main) showScreen(main, options());
       else router.redirect(router.pathFor("Notes"));
     },
   };

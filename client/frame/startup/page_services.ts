@@ -32,6 +32,7 @@ import { router } from "../routes/page_router.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { tellOfRefusedChanges } from "../trouble/refused_changes.ts";
+import { provideLessonPlaces } from "./lesson_places.ts";
 
 const loadDebugReport = () => import("../debug_report/debug_info.ts");
 const loadStorageTrouble = () => import("../trouble/storage_trouble.tsx");
@@ -68,6 +69,7 @@ export function providePageServices(): void {
       return unlessMissing((await import("#client/courses/page/course_page.tsx")).NextCoursePage);
     }),
   });
+  provideLessonPlaces();
   provide(notices, { info: (text) => void toast.info(text), warn: (text) => void toast.warning(text) });
   loadFinderAtIdle();
   provideNoteQuestions();

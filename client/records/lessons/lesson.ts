@@ -151,6 +151,12 @@ const BackgroundTerm = z.object({
 });
 export type BackgroundTerm = z.infer<typeof BackgroundTerm>;
 
+/** Something to be said in one's own words. It goes with the slide that teaches it. */
+const RepeatBackPoint = z.union([
+  z.string().transform((point) => ({ text: point, blockId: undefined })),
+  z.object({ text: z.string(), blockId: text }),
+]);
+
 const Slide = z.object({
   kind: z.enum(lessonSlideKinds),
   title: z.string().catch(""),
@@ -171,7 +177,7 @@ const Slide = z.object({
   backgroundKnowledgeData: orNothing(z.object({ terms: lenientListOf(BackgroundTerm) })),
   /** The term of the lesson that it explains once more. */
   backgroundRefresher: orNothing(z.object({ termId: z.string() })),
-  repeatBackData: orNothing(z.object({ points: lenientListOf(z.string()) })),
+  repeatBackData: orNothing(z.object({ points: lenientListOf(RepeatBackPoint) })),
   occlusionFigure: orNothing(OcclusionFigure),
   confusionData: orNothing(Confusion),
   wayOfThinking: orNothing(WayOfThinking),
@@ -200,8 +206,6 @@ const Lesson = z.object({
   /** Grows with each change that is worth keeping. */
   revision: z.number().catch(0),
   runId: text,
-  /** What it was made of. */
-  sourceKey: text,
   /** By the id of the slide's block. What somebody has asked for counts before what came by itself. */
   videoScriptsBySlideId: lenientMapOf(VideoScript),
   requestedVideoScriptsBySlideId: lenientMapOf(VideoScript),
@@ -221,7 +225,11 @@ export interface InteractiveLearnLesson extends z.infer<typeof Lesson> {
 }
 
 /** The lesson as a run has made it so far, with all that is not for the page. */
-export type StoredLesson = Readonly<Record<string, unknown>> & { generationId: string; revision?: number };
+export type StoredLesson = Readonly<Record<string, unknown>> & {
+  generationId: string;
+  revision?: number;
+  runId?: string;
+};
 
 /** Slides as they were read before: what has not changed stays the same object. */
 const readSlides = new WeakMap<object, LessonSlide | null>();

@@ -1,0 +1,153 @@
+import { type ReactElement, useEffect, useMemo, useState } from "react";
+import { studySession } from "#client/cards/needs.ts";
+import { learnPdfPageSetSectionHasLearned } from "#client/learning/state/sections.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { failures } from "#client/runtime/needs.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { LessonContext, type LessonInPlay } from "../player/lesson_in_play.tsx";
+import { InteractiveLearnLessonPlayer } from "../player/lesson_player.tsx";
+import { readLessonStats, withLessonActivity } from "../player/session_stats.ts";
+import { KeptCards } from "../review/kept_cards.tsx";
+import { getLessonErrorMessage } from "../run/lesson_errors.ts";
+import { WritingPlaceholder } from "../slides/writing_placeholder.tsx";
+import { OpenedLesson } from "./opened_lesson.ts";
+import { LessonSetUp } from "./set_up.tsx";
+
+interface LessonPageProps {
+  knowledgeBaseId: string;
+  /** The source, and the section of its plan that the lesson teaches. */
+  zibId: string;
+  sectionId: string;
+}
+
+export function InteractiveLearnPage({ knowledgeBaseId, zibId, sectionId }: LessonPageProps): ReactElement {
+  const [attempt, setAttempt] = useState(0);
+  const [opened, setOpened] = useState<OpenedLesson | { error: unknown }>();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads everything anew
+  useEffect(() => {
+    let isLatest = true;
+    const opening = OpenedLesson.open(knowledgeBaseId, zibId, sectionId);
+    opening.then(
+      (lesson) => isLatest && setOpened(lesson),
+      (error) => {
+        if (!isLatest) return;
+        failures().report(error, "Lesson source load failed");
+        setOpened({ error });
+      },
+    );
+    return () => {
+      isLatest = false;
+      setOpened(undefined);
+      opening.then(
+        (lesson) => lesson.close(),
+        () => {},
+      );
+    };
+  }, [knowledgeBaseId, zibId, sectionId, attempt]);
+  if (!opened) return <CenteredSpinner label={translate("Loading...")} />;
+  if (opened instanceof OpenedLesson) return <LessonView opened={opened} />;
+  return (
+    <EmptyState
+      title={translate("Could not open the lesson")}
+      action={<Button onClick={() => setAttempt(attempt + 1)}>{translate("Try again")}</Button>}
+    >
+      {getLessonErrorMessage(opened.error)}
+    </EmptyState>
+  );
+}
+
+const STATS = "stats";
+
+function LessonView({ opened }: { opened: OpenedLesson }): ReactElement {
+  const { source, storage, run, lessonKey } = opened;
+  const { state, progress, canAsk } = useReactive(
+    () => {
+      const current = run.state.get();
+      return {
+        state: current,
+        progress: current.lesson && storage.getProgress(current.lesson.generationId),
+        canAsk: enableAIFeatures(AiFeature.LearnPDF),
+      };
+    },
+    [opened],
+    "LessonView",
+  );
+  const { lesson, status, error, canContinue } = state;
+  const generationId = lesson?.generationId;
+  const inPlay = useMemo<LessonInPlay | undefined>(() => {
+    if (!lesson || !progress) return undefined;
+    return {
+      source,
+      lesson,
+      isFinished: status !== "running",
+      progress,
+      setProgress: (change) => storage.setProgress(lesson.generationId, change),
+      noteActivity({ isRight } = {}) {
+        const stats = readLessonStats(Tracker.nonreactive(() => storage.getItem(STATS)));
+        const next = withLessonActivity(stats, { answer: isRight, xp: isRight === undefined ? 0 : 1 }, currentTimeMs());
+        storage.setItem(STATS, JSON.stringify(next));
+      },
+      stats: readLessonStats(storage.getItem(STATS)),
+      trigger: canAsk ? (name, args) => run.trigger(name, args) : undefined,
+    };
+  }, [source, lesson, progress, status, storage, run, canAsk]);
+
+  if (!inPlay || inPlay.lesson.slides.length === 0) {
+    if (status === "running") return <Waiting />;
+    return (
+      <LessonSetUp
+        source={source}
+        lessonKey={lessonKey}
+        settings={opened.settings}
+        error={error}
+        onStart={(settings) => opened.generate(settings)}
+      />
+    );
+  }
+  const regenerate = async () => {
+    const question = translate("Regenerate this lesson and reset your progress?");
+    if (await confirmUser(question, { acceptButtonLabel: translate("Regenerate") })) opened.generate(opened.settings);
+  };
+  return (
+    <LessonContext value={inPlay}>
+      <KeptCards storage={storage} />
+      <InteractiveLearnLessonPlayer
+        key={generationId}
+        menu={canAsk ? [{ label: translate("Regenerate lesson"), action: () => void regenerate() }] : []}
+        notice={
+          error === undefined
+            ? undefined
+            : {
+                text: error,
+                action: canContinue
+                  ? { label: translate("Continue"), run: () => run.continue() }
+                  : { label: translate("Try again"), run: () => opened.generate(opened.settings) },
+              }
+        }
+        onEnded={() => {
+          void learnPdfPageSetSectionHasLearned(source.zib._id, source.section.sectionId);
+          const { title } = source.section;
+          studySession().appendActivity(translate("Lesson: {{title}}", { title }), {
+            sectionId: source.section.sectionId,
+          });
+        }}
+        onClose={() => void source.zib.zoomIntoZib()}
+      />
+    </LessonContext>
+  );
+}
+
+function Waiting(): ReactElement {
+  return (
+    <div className="mx-auto max-w-[560px] px-6 py-16">
+      <WritingPlaceholder label={translate("Your lesson is being written…")} />
+    </div>
+  );
+}

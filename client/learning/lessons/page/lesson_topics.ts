@@ -1,0 +1,43 @@
+import { getHeaderLevel, getLearnPdfOutlineBulletText, titleOfHeader } from "#client/learning/outline/outline_lines.ts";
+import { skippedBulletsOf } from "#client/learning/state/topic_tree.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+
+/** Part of a section that can be left out of its lesson. */
+export interface LessonTopic {
+  /** The title. A second one of the same name has that of the heading above it in front. */
+  key: string;
+  title: string;
+  /** Of the section's outline. */
+  lines: readonly string[];
+  /** How much of it the plan leaves out already. */
+  coverage: "none" | "partly" | "known";
+}
+
+/** The headings of the outline that have something of their own to say, or its bullets where it has no headings. */
+export function buildLessonTopics(section: Pick<LearnPdfSection, "outlineText" | "topicProgressTree">): LessonTopic[] {
+  const { outlineText } = section;
+  const skipped = skippedBulletsOf(section);
+  const hasHeadings = outlineText.some((line) => getHeaderLevel(line.trim()) > 0);
+  const topics: { path: string[]; lines: string[]; bullets: number[] }[] = [];
+  let path: string[] = [];
+  let number = 0;
+  for (const line of outlineText) {
+    const level = getHeaderLevel(line.trim());
+    const bullet = level === 0 ? getLearnPdfOutlineBulletText(line) : null;
+    if (level > 0) path = [...path.slice(0, level - 1), titleOfHeader(line)];
+    if (level > 0 || (!hasHeadings && bullet)) topics.push({ path: bullet ? [bullet] : path, lines: [], bullets: [] });
+    topics.at(-1)?.lines.push(line);
+    if (bullet) topics.at(-1)?.bullets.push(++number);
+  }
+  const keys = new Set<string>();
+  return topics
+    .filter(({ bullets }) => bullets.length > 0)
+    .map((topic) => {
+      const title = topic.path.at(-1)!;
+      const key = keys.has(title) ? topic.path.slice(-2).join(" › ") : title;
+      keys.add(key);
+      const known = topic.bullets.filter((each) => skipped.has(each)).length;
+      const coverage = known === 0 ? "none" : known === topic.bullets.length ? "known" : "partly";
+      return { key, title, lines: topic.lines, coverage };
+    });
+}

@@ -1,0 +1,50 @@
+import { z } from "zod";
+import { parseIfJson } from "#libs/shared/http_request.ts";
+import { InteractiveLearnLessonRun } from "../run/lesson_run.ts";
+import { type LessonSettings, type LessonSource, loadLessonSource } from "../run/lesson_source.ts";
+import { InteractiveLearnLessonStorage } from "../saved/lesson_storage.ts";
+
+/** Names a lesson to the backend. */
+export const getLessonKey = (lesson: { knowledgeBaseId: string; zibId: string; sectionId?: string }): string =>
+  [lesson.knowledgeBaseId, lesson.zibId, lesson.sectionId ?? ""].join(":");
+
+const SETTINGS = "set-up";
+const Settings = z.object({ simpleEnglish: z.boolean(), skippedLines: z.array(z.string()) });
+const noSettings: LessonSettings = { simpleEnglish: false, skippedLines: [] };
+
+/** A lesson while it is on screen. */
+export class OpenedLesson {
+  private constructor(
+    readonly source: LessonSource,
+    readonly storage: InteractiveLearnLessonStorage,
+    readonly run: InteractiveLearnLessonRun,
+    readonly lessonKey: string,
+  ) {}
+
+  static async open(knowledgeBaseId: string, zibId: string, sectionId: string): Promise<OpenedLesson> {
+    const source = await loadLessonSource(knowledgeBaseId, zibId, sectionId);
+    const storage = await InteractiveLearnLessonStorage.open(source.zib, sectionId);
+    const lessonKey = getLessonKey({ knowledgeBaseId, zibId, sectionId });
+    const upload = async () => ({ pdfPages: [], occlusionPages: [] });
+    const run = new InteractiveLearnLessonRun({ source, storage, settings: readSettings(storage), lessonKey, upload });
+    await run.open();
+    return new OpenedLesson(source, storage, run, lessonKey);
+  }
+
+  get settings(): LessonSettings {
+    return readSettings(this.storage);
+  }
+
+  generate(settings: LessonSettings): void {
+    this.storage.setItem(SETTINGS, JSON.stringify(settings));
+    void this.run.generate(settings);
+  }
+
+  close(): void {
+    this.run.close();
+    void this.storage.close();
+  }
+}
+
+const readSettings = (storage: InteractiveLearnLessonStorage): LessonSettings =>
+  Settings.safeParse(parseIfJson(storage.getItem(SETTINGS) ?? "")).data ?? noSettings;

@@ -1,0 +1,184 @@
+import { type ReactElement, useRef, useState } from "react";
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { failures } from "#client/runtime/needs.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { CalloutBox } from "#client/ui/controls/banner.tsx";
+import { Button } from "#client/ui/controls/button.tsx";
+import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
+import { TextArea } from "#client/ui/controls/text_field.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { type LessonPreferences, lessonPreferences } from "../player/lesson_settings.ts";
+import { callForLesson, LessonFocus } from "../run/lesson_calls.ts";
+import { getLessonErrorMessage } from "../run/lesson_errors.ts";
+import type { LessonSettings, LessonSource } from "../run/lesson_source.ts";
+import { buildLessonTopics } from "./lesson_topics.ts";
+
+interface LessonSetUpProps {
+  source: LessonSource;
+  lessonKey: string;
+  /** What was chosen the last time. */
+  settings: LessonSettings;
+  /** Why there is no lesson. */
+  error?: string;
+  onStart(settings: LessonSettings): void;
+}
+
+/** What comes before a lesson: its wording, and what the student knows already. */
+export function LessonSetUp({ source, lessonKey, settings, error, onStart }: LessonSetUpProps): ReactElement {
+  const { section } = source;
+  const [topics] = useState(() => buildLessonTopics(section));
+  const [skipped, setSkipped] = useState(
+    () =>
+      new Set(
+        topics
+          .filter(
+            ({ lines, coverage }) =>
+              coverage === "known" || lines.every((line) => settings.skippedLines.includes(line)),
+          )
+          .map(({ key }) => key),
+      ),
+  );
+  const canWrite = useReactive(() => enableAIFeatures(AiFeature.LearnPDF), [], "canWriteLessons");
+  const wording = useReactive(() => lessonPreferences.get("wording"), [], "wording");
+  const start = () => {
+    const left = topics.filter(({ key }) => skipped.has(key)).flatMap(({ lines }) => lines);
+    onStart({ simpleEnglish: wording === "clear", skippedLines: left });
+  };
+  return (
+    <div className="mx-auto flex max-w-[560px] flex-col gap-8 px-6 py-16" data-test="Interactive Learn Set Up">
+      <header>
+        <h1 className="text-balance font-bold text-3xl">{section.title}</h1>
+        <p className="mt-2 text-base zq-clr-content-secondary">
+          {translate("A lesson with a tutor who draws, asks, and comes back to what you did not get.")}
+        </p>
+      </header>
+      {error && (
+        <CalloutBox theme="error" label={translate("There is no lesson yet")}>
+          {error}
+        </CalloutBox>
+      )}
+      {canWrite ? (
+        <>
+          <section>
+            <h2 className="mb-2 font-semibold text-md">{translate("Wording")}</h2>
+            <SegmentedControl<LessonPreferences["wording"]>
+              theme="pill"
+              aria-label={translate("Wording")}
+              value={wording}
+              onSelect={(chosen) => lessonPreferences.set("wording", chosen)}
+              segments={[
+                {
+                  value: "technical",
+                  label: translate("Technical"),
+                  tooltip: translate("Precise wording, like your textbook. Uses the field’s terms freely."),
+                },
+                {
+                  value: "clear",
+                  label: translate("Simplified"),
+                  tooltip: translate(
+                    "Shorter sentences and everyday words. Technical terms are kept and explained the first time.",
+                  ),
+                },
+              ]}
+            />
+          </section>
+          {topics.length > 1 && (
+            <section>
+              <h2 className="mb-2 font-semibold text-md">{translate("What it covers")}</h2>
+              <ul className="flex flex-col gap-1.5">
+                {topics.map(({ key, title }) => (
+                  <li key={key}>
+                    <Checkbox
+                      label={title}
+                      checked={!skipped.has(key)}
+                      onChange={(isWanted) => {
+                        const next = new Set(skipped);
+                        if (isWanted) next.delete(key);
+                        else next.add(key);
+                        setSkipped(next);
+                      }}
+                    />
+                  </li>
+                ))}
+              </ul>
+              <PriorKnowledgeNote source={source} lessonKey={lessonKey} skipped={skipped} onSkip={setSkipped} />
+            </section>
+          )}
+          <Button
+            kind="primary"
+            size="large"
+            className="self-start"
+            disabled={topics.length > 0 && topics.every(({ key }) => skipped.has(key))}
+            data-test="Interactive Learn Start"
+            onClick={start}
+          >
+            {error ? translate("Retry preparing the lesson") : translate("Start the lesson")}
+          </Button>
+        </>
+      ) : (
+        <CalloutBox>{translate("This needs a server, and none is set up.")}</CalloutBox>
+      )}
+    </div>
+  );
+}
+
+/** In the student's own words what they know. A second note takes the place of the first. */
+function PriorKnowledgeNote({
+  source,
+  lessonKey,
+  skipped,
+  onSkip,
+}: Pick<LessonSetUpProps, "source" | "lessonKey"> & {
+  skipped: ReadonlySet<string>;
+  onSkip(skipped: Set<string>): void;
+}): ReactElement {
+  const [note, setNote] = useState("");
+  const [check, setCheck] = useState<{ isRunning?: boolean; error?: string; missing?: readonly string[] }>({});
+  /** Before the last note. */
+  const before = useRef<ReadonlySet<string>>(undefined);
+  const send = async () => {
+    if (!note.trim() || check.isRunning) return;
+    before.current ??= skipped;
+    setCheck({ isRunning: true });
+    try {
+      const topics = buildLessonTopics(source.section).map(({ key, title }) => ({ key, title, pages: [] }));
+      const languageSpec = Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage());
+      const args = { topics, note, languageSpec };
+      const focus = await callForLesson("lessonFocus", { lessonKey, args, result: LessonFocus });
+      onSkip(new Set([...before.current, ...focus.skip].filter((key) => !focus.focus.includes(key))));
+      setCheck({ missing: focus.missing });
+    } catch (error) {
+      failures().report(error, "Prior knowledge note update failed");
+      setCheck({ error: getLessonErrorMessage(error) });
+    }
+  };
+  return (
+    <form
+      className="mt-4 flex flex-col items-start gap-2"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void send();
+      }}
+    >
+      <TextArea
+        rows={2}
+        className="w-full"
+        label={translate("What do you know already?")}
+        value={note}
+        onChange={setNote}
+        error={check.error}
+        hint={
+          check.missing?.length
+            ? translate("Not in this section: {{topics}}", { topics: check.missing.join(", ") })
+            : undefined
+        }
+      />
+      <Button type="submit" size="small" isLoading={check.isRunning} disabled={!note.trim()}>
+        {translate("Leave that out")}
+      </Button>
+    </form>
+  );
+}

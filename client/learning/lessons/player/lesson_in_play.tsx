@@ -1,0 +1,68 @@
+import { createContext, type RefObject, useContext, useLayoutEffect } from "react";
+import type { InteractiveLearnLesson, LessonSlide } from "#client/records/lessons/lesson.ts";
+import type { LessonProgress } from "#client/records/lessons/lesson_zib.ts";
+import { getCompletionKey } from "#client/records/lessons/slide_keys.ts";
+import type { LessonSource } from "../run/lesson_source.ts";
+import type { LessonSessionStats } from "./session_stats.ts";
+
+/** The lesson on screen, for everything inside it. */
+export interface LessonInPlay {
+  source: LessonSource;
+  lesson: InteractiveLearnLesson;
+  /** Nothing more comes by itself. */
+  isFinished: boolean;
+  progress: LessonProgress;
+  setProgress(change: (progress: LessonProgress) => LessonProgress): void;
+  stats: LessonSessionStats;
+  /** Counts what the student does. `isRight` only for an answer. */
+  noteActivity(activity?: { isRight?: boolean }): void;
+  /** Asks the backend for more. Absent without one. */
+  trigger?(name: string, args: unknown): Promise<unknown>;
+}
+
+export const LessonContext = createContext<LessonInPlay | undefined>(undefined);
+
+export function useLessonInPlay(): LessonInPlay {
+  const lesson = useContext(LessonContext);
+  if (!lesson) throw new Error("This view belongs into a lesson.");
+  return lesson;
+}
+
+/** What a view of a slide keeps: it is there again when the lesson is opened the next time. */
+export function useActivity<State>(key: string, initial: State): [State, (next: State) => void] {
+  const { progress, setProgress } = useLessonInPlay();
+  const state = (progress.activityByKey[key] as State | undefined) ?? initial;
+  const set = (next: State) =>
+    setProgress((before) => ({ ...before, activityByKey: { ...before.activityByKey, [key]: next } }));
+  return [state, set];
+}
+
+/** Marks a slide as done. */
+export function useCompletion(slide: LessonSlide): { isDone: boolean; complete(): void } {
+  const { progress, setProgress } = useLessonInPlay();
+  const key = getCompletionKey(slide);
+  return { isDone: progress.completedSlideKeys.includes(key), complete: () => setProgress(withCompleted(key)) };
+}
+
+export const withCompleted =
+  (key: string) =>
+  (progress: LessonProgress): LessonProgress =>
+    progress.completedSlideKeys.includes(key)
+      ? progress
+      : { ...progress, completedSlideKeys: [...progress.completedSlideKeys, key] };
+
+/** What "Next" does first. Answers whether it was that, and the lesson stays where it is. */
+type TakeNext = () => boolean;
+export const NextContext = createContext<RefObject<TakeNext | undefined>>({ current: undefined });
+
+/** For the slide on screen: a press on "Next" may first lead through its questions. */
+export function useTakeNext(isActive: boolean, takeNext: TakeNext): void {
+  const current = useContext(NextContext);
+  useLayoutEffect(() => {
+    if (!isActive) return;
+    current.current = takeNext;
+    return () => {
+      if (current.current === takeNext) current.current = undefined;
+    };
+  });
+}

@@ -1,0 +1,224 @@
+import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { openAIChat } from "#client/ai_agent/opening.ts";
+import type { LessonSlide } from "#client/records/lessons/lesson.ts";
+import { getLessonSlideKey, getPracticeSlideKey, getReadSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
+import { Banner } from "#client/ui/controls/banner.tsx";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { BookFilledIcon, DrawingPenIcon, ExplainAiTutorIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { LessonSlideView } from "../slides/slide_view.tsx";
+import { InLessonBar } from "./lesson_bar_place.tsx";
+import {
+  buildLessonSlides,
+  findLessonResumePoint,
+  isLessonSlideSkippable,
+  nextIndex,
+  withSkipped,
+} from "./lesson_flow.ts";
+import { NextContext, useLessonInPlay, withCompleted } from "./lesson_in_play.tsx";
+import { type LessonFormat, lessonPreferences } from "./lesson_settings.ts";
+import { playLessonSound } from "./lesson_sounds.ts";
+
+interface LessonPlayerProps {
+  /** Further entries of the lesson's menu. */
+  menu: readonly MenuEntry[];
+  /** Why there is no more of the lesson, and what can be done about it. */
+  notice?: { text: string; action: { label: string; run(): void } };
+  /** Told once, when the student has come to the end. */
+  onEnded(): void;
+  onClose(): void;
+}
+
+/** Leads through the slides of a lesson. Where the student is, and what they have done, is there again the next time. */
+export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }: LessonPlayerProps): ReactElement {
+  const { lesson, progress, setProgress, noteActivity, isFinished } = useLessonInPlay();
+  const { skippedSlideIds } = progress;
+  const slides = useMemo(
+    () => buildLessonSlides(lesson, { skippedIds: new Set(skippedSlideIds) }).slides,
+    [lesson, skippedSlideIds],
+  );
+  const [shownKey, setShownKey] = useState(progress.position?.slideId);
+  const index = Math.max(
+    0,
+    slides.findIndex((slide) => getLessonSlideKey(slide) === shownKey),
+  );
+  const slide = slides[index] as LessonSlide | undefined;
+  const format = useReactive(() => lessonPreferences.get("format"), [], "lessonFormat");
+  const hasTutor = useReactive(() => isAiTutorEnabled(), [], "hasTutor");
+  const takeNext = useRef<(() => boolean) | undefined>(undefined);
+  const isFinishing = useRef(false);
+  const page = useRef<HTMLDivElement>(null);
+
+  const select = (next: number) => {
+    const key = slides[next] && getLessonSlideKey(slides[next]);
+    if (!key) return;
+    setShownKey(key);
+    setProgress((before) => ({ ...before, position: { slideId: key } }));
+    page.current?.scrollTo({ top: 0 });
+  };
+  const finish = () => {
+    if (isFinishing.current) return;
+    if (progress.ended) return onClose();
+    isFinishing.current = true;
+    setProgress((before) => ({ ...before, ended: true }));
+    playLessonSound("lessonDone");
+    onEnded();
+    // A second press that was meant for the same end must not lead out of the lesson.
+    requestAnimationFrame(() =>
+      setTimeout(() => {
+        isFinishing.current = false;
+      }),
+    );
+  };
+  const next = () => {
+    if (!slide || takeNext.current?.()) return;
+    noteActivity();
+    const key = getLessonSlideKey(slide);
+    setProgress(withCompleted(getReadSlideKey(key)));
+    if (isDoneByReading(slide)) setProgress(withCompleted(getPracticeSlideKey(key)));
+    if (slide.kind === "lesson-complete") finish();
+    else select(nextIndex(slides, progress, index));
+  };
+  const back = () => select(index - 1);
+  const skip = () => {
+    setProgress((before) => withSkipped(lesson, before, getLessonSlideKey(slide!), true));
+    select(index + 1);
+  };
+  const changeFormat = async (chosen: LessonFormat) => {
+    if (chosen === "whiteboard" && format !== chosen && slide?.kind !== "intro") {
+      const place = await askWhereToStart(slides, findLessonResumePoint(slides, progress, 0), index);
+      if (place !== index) select(place);
+    }
+    lessonPreferences.set("format", chosen);
+  };
+
+  const press = useLatestRef((event: KeyboardEvent) => {
+    const { target } = event;
+    const isElsewhere = target !== document.body && !(target instanceof Node && page.current?.contains(target));
+    const isUsed = (target as Element).closest("input, textarea, select, button, a, [contenteditable], [role=dialog]");
+    if (isElsewhere || isUsed || event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return;
+    const act = { Enter: next, ArrowRight: next, ArrowLeft: back }[event.key];
+    if (!act) return;
+    event.preventDefault();
+    act();
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => press.current(event);
+    addEventListener("keydown", listen);
+    return () => removeEventListener("keydown", listen);
+  }, [press]);
+
+  const isLast = slide?.kind === "lesson-complete";
+  const isWaiting = !isFinished && index === slides.length - 1;
+  const options: MenuEntry[] = [
+    ...(slide && isLessonSlideSkippable(slide) ? [{ label: translate("Skip this page"), action: skip }] : []),
+    ...menu,
+  ];
+  return (
+    <NextContext value={takeNext}>
+      <InLessonBar>
+        <span className="me-3 tabular-nums" data-test="Interactive Learn Place">
+          <b className="font-semibold zq-clr-content-primary">{index + 1}</b>{" "}
+          {translate("of {{count, number}}", { count: slides.length })}
+        </span>
+        <SegmentedControl<LessonFormat>
+          theme="pill"
+          aria-label={translate("How the lesson is shown")}
+          segments={[
+            { value: "read", label: translate("Read"), icon: <BookFilledIcon size={16} /> },
+            { value: "whiteboard", label: translate("Whiteboard"), icon: <DrawingPenIcon size={16} /> },
+          ]}
+          value={format}
+          onSelect={(chosen) => void changeFormat(chosen)}
+        />
+        <Menu options={options}>
+          <IconButton icon={SidebarMoreIcon} label={translate("More")} />
+        </Menu>
+      </InLessonBar>
+      <div className="flex h-full flex-col">
+        <ProgressBar
+          className="shrink-0 rounded-none!"
+          aria-label={translate("Progress of the lesson")}
+          percentage={slides.length < 2 ? 0 : (index / (slides.length - 1)) * 100}
+        />
+        {notice && (
+          <Banner
+            theme="error"
+            text={notice.text}
+            action={
+              <Button size="small" onClick={notice.action.run}>
+                {notice.action.label}
+              </Button>
+            }
+          />
+        )}
+        <div ref={page} className="min-h-0 flex-1 overflow-y-auto" data-test="Interactive Learn Page">
+          <div className="mx-auto max-w-[720px] px-6 py-12">
+            {slide && <LessonSlideView key={getLessonSlideKey(slide)} slide={slide} isActive />}
+          </div>
+        </div>
+        <footer className="flex h-16 shrink-0 items-center gap-2 border-t ps-6 pe-3">
+          <Button kind="quiet" disabled={index === 0} onClick={back}>
+            {translate("Back")}
+          </Button>
+          <span className="flex-1" />
+          {hasTutor && (
+            <Button kind="quiet" startEnhancer={ExplainAiTutorIcon} onClick={openAIChat}>
+              {translate("Ask Zibby")}
+            </Button>
+          )}
+          <Button
+            kind="primary"
+            shortcut="Enter"
+            data-test="Interactive Learn Next"
+            disabled={isWaiting && !isLast}
+            onClick={next}
+          >
+            {isLast ? (progress.ended ? translate("Close") : translate("Finish")) : translate("Next")}
+          </Button>
+        </footer>
+      </div>
+    </NextContext>
+  );
+}
+
+/** A slide that asks for nothing is done once it was read. */
+function isDoneByReading({ kind, inlineCardData, wayOfThinking, thoughtExperiment, specialist }: LessonSlide): boolean {
+  if (kind === "repeat-back-intro") return true;
+  const hasQuestions = inlineCardData?.structure?.items.some(({ fields }) => fields.length > 0);
+  return kind === "inline-card" && !hasQuestions && !wayOfThinking && !thoughtExperiment && !specialist;
+}
+
+/** The whiteboard teaches in order. Who has jumped ahead may want to go back first. */
+async function askWhereToStart(
+  slides: readonly LessonSlide[],
+  { resumeIndex, unfinishedIndex }: ReturnType<typeof findLessonResumePoint>,
+  index: number,
+): Promise<number> {
+  const target = slides[resumeIndex] as LessonSlide | undefined;
+  if (!target || unfinishedIndex === undefined || (index >= resumeIndex && index <= unfinishedIndex)) return index;
+  const { title } = target;
+  const isBefore = resumeIndex < index;
+  const isAccepted = await confirmUser(
+    isBefore
+      ? translate(
+          "You skipped over parts of this lesson that are not done yet. Go back and learn it all from there, or stay on this slide?",
+        )
+      : translate("The lesson picks up further on. Go there, or stay on this slide?"),
+    {
+      title: translate("Where should the whiteboard start?"),
+      acceptButtonLabel: isBefore
+        ? translate("Go back to “{{title}}”", { title })
+        : translate("Go to “{{title}}”", { title }),
+      cancelButtonLabel: translate("Stay on this slide"),
+    },
+  );
+  return isAccepted ? resumeIndex : index;
+}

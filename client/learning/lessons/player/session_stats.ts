@@ -1,0 +1,42 @@
+import { z } from "zod";
+import { parseIfJson } from "#libs/shared/http_request.ts";
+
+const Stats = z.object({
+  xp: z.number().min(0),
+  /** Answers given, and how many of them were right. */
+  answered: z.int().min(0),
+  correct: z.int().min(0),
+  activeMs: z.number().min(0),
+  lastActiveAt: z.number().optional(),
+});
+export type LessonSessionStats = z.infer<typeof Stats>;
+
+const none: LessonSessionStats = { xp: 0, answered: 0, correct: 0, activeMs: 0 };
+/** Whoever does nothing for longer has done something else. */
+const LONGEST_PAUSE_MS = 300_000;
+
+export const readLessonStats = (stored: string | undefined): LessonSessionStats =>
+  Stats.safeParse(parseIfJson(stored ?? "")).data ?? none;
+
+export interface LessonActivity {
+  xp?: number;
+  /** Whether an answer was right. Absent for anything else. */
+  answer?: boolean;
+  /** The lesson has just been opened. */
+  start?: boolean;
+}
+
+export function withLessonActivity(
+  stats: LessonSessionStats,
+  { xp = 0, answer, start = false }: LessonActivity,
+  now: number,
+): LessonSessionStats {
+  const since = start || stats.lastActiveAt === undefined ? 0 : now - stats.lastActiveAt;
+  return {
+    xp: stats.xp + xp,
+    answered: stats.answered + (answer === undefined ? 0 : 1),
+    correct: stats.correct + (answer ? 1 : 0),
+    activeMs: stats.activeMs + Math.min(LONGEST_PAUSE_MS, Math.max(0, since)),
+    lastActiveAt: now,
+  };
+}

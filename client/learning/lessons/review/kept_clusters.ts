@@ -1,0 +1,41 @@
+import type { InteractiveLearnLesson, LessonCardCluster, LessonSlide } from "#client/records/lessons/lesson.ts";
+import type { LessonProgress } from "#client/records/lessons/lesson_zib.ts";
+import { getLessonSlideIdeaId, getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { isDoneOrSkipped } from "../player/lesson_flow.ts";
+import { fieldsOfCard } from "../slides/card_fields.ts";
+import { plainWords } from "../slides/grade_answer.ts";
+
+/** Whether the questions of a slide become cards: as the lesson has it, unless the student has chosen. */
+export function isKept(slide: LessonSlide, { makeCardsByIdeaId }: Pick<LessonProgress, "makeCardsByIdeaId">): boolean {
+  return makeCardsByIdeaId[getLessonSlideIdeaId(slide)] ?? slide.inlineCardData?.makeCards === true;
+}
+
+/** The cards of what was learnt so far. At the end of the lesson these are all that were not skipped. */
+export function clustersToKeep(lesson: InteractiveLearnLesson, progress: LessonProgress): LessonCardCluster[] {
+  const written = [lesson.requestedKnowledgeCardsByKey, lesson.knowledgeCardsByKey]
+    .flatMap((collections) => Object.values(collections))
+    .flatMap((collection) => collection?.clusters ?? []);
+  return lesson.slides
+    .filter((slide) => slide.kind === "inline-card" && isKept(slide, progress))
+    .filter((slide) => !progress.skippedSlideIds.includes(getLessonSlideKey(slide)))
+    .filter((slide) => progress.ended || isDoneOrSkipped(slide, progress))
+    .flatMap((slide) => {
+      const { blockId, title, inlineCardData } = slide;
+      if (!blockId) return [];
+      const cluster = written.find((each) => each.blockId === blockId) ?? {
+        blockId,
+        title,
+        questions: fieldsOfCard(inlineCardData).map(({ question, answer }) => ({ question, answer })),
+      };
+      return cluster.questions.length > 0 ? [cluster] : [];
+    });
+}
+
+/** Whether who reads the name of the card knows an answer already. */
+export function titleGivesAway({ title, questions }: LessonCardCluster): boolean {
+  const name = plainWords(title);
+  return questions.some(({ answer }) => {
+    const words = plainWords(answer);
+    return words !== "" && (name.includes(words) || words.includes(name));
+  });
+}

@@ -1,0 +1,147 @@
+import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
+import { learnPdfPageGetSectionById, learnPdfPageSetSectionDidFlashcards } from "#client/learning/state/sections.ts";
+import { createChildZib } from "#client/model/zib/new_zib.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { LessonCardCluster } from "#client/records/lessons/lesson.ts";
+import type { SavedLessonCard } from "#client/records/lessons/lesson_zib.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
+import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { waitForWorkerWrites } from "#client/storage/worker/wait_for_worker_writes.ts";
+import type { LessonSource } from "../run/lesson_source.ts";
+import { titleGivesAway } from "./kept_clusters.ts";
+
+const { INTERACTIVE_LEARN_SAVED_CARD: MARK, KEY, VALUE } = ZibFieldKeys;
+/** The lesson writes them by itself: Ctrl+Z is for what somebody has typed. */
+const unseen = { dontAddToUndoRedo: true };
+
+const clusterNodeId = (generationId: string, blockId: string) => `cluster:${generationId}:${blockId}`;
+export const questionNodeId = (generationId: string, blockId: string, index: number) =>
+  `question:${generationId}:${blockId}:${index}`;
+
+/**
+ * Keeps the cards of a lesson as notes, in the deck of its section: one line for each slide, its questions below. What is there already
+ * is not made again, also after a kill or by a second window. Cards of an earlier lesson go, unless somebody has practised or edited
+ * them.
+ */
+export async function saveLessonCards(
+  source: LessonSource,
+  generationId: string,
+  clusters: readonly LessonCardCluster[],
+): Promise<void> {
+  if (clusters.length === 0) return;
+  const { sectionId } = source.section;
+  await alone(sectionId, async () => {
+    await waitForWorkerWrites();
+    const deck = (await findDeck(source)) ?? (await makeDeck(source));
+    const lines = await deck.childrenZibAsync();
+    for (const cluster of clusters) {
+      const nodeId = clusterNodeId(generationId, cluster.blockId);
+      const saved = lines.find((line) => line[MARK]?.nodeId === nodeId);
+      if (!saved?.[MARK]?.complete) await saveCluster(source, deck, generationId, cluster, saved);
+    }
+    await removeStale(lines, sectionId, generationId);
+    await waitUntilFinishedAllWriteGuarantees("saveLessonCards");
+  });
+  await makeCardsOfNewLines(source.zib.owner);
+}
+
+/** The note of one question, once it is there. */
+export async function findSavedClusterQuestionZib(
+  source: LessonSource,
+  generationId: string,
+  blockId: string,
+  index: number,
+): Promise<ZibObject | undefined> {
+  const lines = (await (await findDeck(source))?.childrenZibAsync()) ?? [];
+  const cluster = lines.find((line) => line[MARK]?.nodeId === clusterNodeId(generationId, blockId));
+  const questions = (await cluster?.childrenZibAsync()) ?? [];
+  return questions.find((zib) => zib[MARK]?.nodeId === questionNodeId(generationId, blockId, index));
+}
+
+const alone = <T>(sectionId: string, run: () => Promise<T>): Promise<T> =>
+  navigator.locks.request(`lessonCards.${sectionId}`, run) as Promise<T>;
+
+export async function findDeck({ zib, section }: LessonSource): Promise<ZibObject | undefined> {
+  const stored = await learnPdfPageGetSectionById(zib._id, section.sectionId);
+  return getZibCollection(zib.owner).findOneAsync(stored?.flashcardsDocZibId);
+}
+
+/** Among the notes on the source, where it has some. */
+async function makeDeck({ zib, section }: LessonSource): Promise<ZibObject> {
+  const [notes = zib] = await zib.documentsThisIsASourceOfAsync();
+  const deck = await writeGuarantee("makeLessonDeck", { pauseUndoRedo: true }, async () => {
+    const made = await createChildZib(
+      notes,
+      {
+        [KEY]: [translate("Flashcards for {{title}}", { title: section.title })],
+        [ZibFieldKeys.APPLIED_POWERUPS]: { [BuiltInPowerupCode.AIGeneratedFlashcardSection]: { v: true } },
+      },
+      undefined,
+      unseen,
+    );
+    await made.setIsDocument(true);
+    return made;
+  });
+  await learnPdfPageSetSectionDidFlashcards(zib._id, section.sectionId, deck._id);
+  return deck;
+}
+
+async function saveCluster(
+  { section }: LessonSource,
+  deck: ZibObject,
+  generationId: string,
+  cluster: LessonCardCluster,
+  begun: ZibObject | undefined,
+): Promise<void> {
+  const { blockId, title, questions } = cluster;
+  const { sectionId } = section;
+  const mark: SavedLessonCard = { sectionId, nodeId: clusterNodeId(generationId, blockId), cluster: true };
+  const name = titleGivesAway(cluster) ? section.title : title;
+  await writeGuarantee("saveLessonCard", { pauseUndoRedo: true }, async () => {
+    const zib =
+      begun ??
+      (await createChildZib(
+        deck,
+        {
+          [KEY]: richTextOfReply(name),
+          [ZibFieldKeys.APPLIED_POWERUPS]: { [BuiltInPowerupCode.CardCluster]: { v: true } },
+          [MARK]: mark,
+        },
+        undefined,
+        unseen,
+      ));
+    const before = await zib.childrenZibAsync();
+    for (const [index, { question, answer }] of questions.entries()) {
+      const nodeId = questionNodeId(generationId, blockId, index);
+      if (before.some((child) => child[MARK]?.nodeId === nodeId)) continue;
+      const texts = { [KEY]: richTextOfReply(question), [VALUE]: richTextOfReply(answer) };
+      await createChildZib(zib, { ...texts, [MARK]: { sectionId, nodeId, complete: true } }, undefined, unseen);
+    }
+    const generatedContentHash = await contentHashOf(zib);
+    await zib.update({ [MARK]: { ...mark, generatedContentHash, complete: true } }, unseen);
+  });
+}
+
+/** Changes with every word of the note and of all below it. */
+export async function contentHashOf(zib: ZibObject): Promise<string> {
+  const all = [zib, ...(await zib.allDescendantsAsync())];
+  return murmurHash3(JSON.stringify(all.map((each) => [each[KEY], each[VALUE]]))).toString(36);
+}
+
+async function removeStale(lines: readonly ZibObject[], sectionId: string, generationId: string): Promise<void> {
+  for (const line of lines) {
+    const { cluster, generatedContentHash, nodeId = "", sectionId: ofSection } = line[MARK] ?? {};
+    const isOlder = cluster && ofSection === sectionId && !nodeId.startsWith(`cluster:${generationId}:`);
+    if (!isOlder || generatedContentHash !== (await contentHashOf(line))) continue;
+    const notes = [line, ...(await line.allDescendantsAsync())];
+    const cards = await Promise.all(notes.map((note) => note.getCards({ includeDisabled: true })));
+    if (cards.flat().every(({ history }) => history.length === 0))
+      await line.remove(RemoveReason.INTERACTIVE_LEARN_STALE_CARDS);
+  }
+}

@@ -1,0 +1,22 @@
+import { z } from "zod";
+import { pipelinePath, requestFromPipeline } from "#client/ai_calls/runs/pipeline_requests.ts";
+import { LESSON_PIPELINE } from "./lesson_run.ts";
+
+/** Small questions about a lesson, outside of its runs. */
+export async function callForLesson<Schema extends z.ZodType>(
+  name: string,
+  { lessonKey, args, result, signal }: { lessonKey: string; args: unknown; result: Schema; signal?: AbortSignal },
+): Promise<z.output<Schema>> {
+  const headers = { "x-kessaro-lesson": lessonKey, "x-kessaro-lesson-mode": "lesson" };
+  const request = { data: { lessonKey, args }, headers, signal };
+  const answer = await requestFromPipeline(pipelinePath(LESSON_PIPELINE, "calls", name), request);
+  return result.parse(z.object({ result: z.unknown() }).parse(answer).result);
+}
+
+export const LessonFocus = z.object({
+  /** Keys of topics. */
+  skip: z.array(z.string()),
+  focus: z.array(z.string()),
+  /** What was asked for and is not in the section. */
+  missing: z.array(z.string()),
+});

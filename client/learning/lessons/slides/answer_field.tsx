@@ -1,0 +1,128 @@
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
+import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { gradeLessonAnswer, type GradeVerdict as Verdict } from "./grade_answer.ts";
+import { LessonText } from "./lesson_text.tsx";
+import { GradeVerdict } from "./verdict.tsx";
+
+/** An answer in the student's own words, and what became of it. */
+export interface LessonFieldResult {
+  studentAnswer: string;
+  /** Absent while nobody has judged it. */
+  isRight?: boolean;
+  verdict?: Verdict;
+  /** What the grader said. */
+  text?: string;
+  skipped?: boolean;
+}
+
+interface AnswerFieldProps {
+  question: string;
+  correctAnswer: string;
+  acceptedAnswers?: readonly string[];
+  /** Several lines. */
+  isLong?: boolean;
+  /** Takes the focus. */
+  isActive: boolean;
+  onResult(result: LessonFieldResult): void;
+  /** Called with a wrong answer in place of `onResult`, as long as it answers true. */
+  onMistake?(result: LessonFieldResult): boolean;
+}
+
+/**
+ * Asks for an answer and has it judged. Where nobody can judge it, the right one is shown and the student does. The caller shows the
+ * question, and the result once there is one.
+ */
+export function AnswerField(props: AnswerFieldProps): ReactElement {
+  const { question, correctAnswer, acceptedAnswers, isLong, isActive, onResult, onMistake } = props;
+  const { source, noteActivity } = useLessonInPlay();
+  const [typed, setTyped] = useState("");
+  const [stage, setStage] = useState<"typing" | "checking" | "judging">("typing");
+  const request = useRef<AbortController>(undefined);
+  useEffect(() => () => request.current?.abort(), []);
+
+  const finish = (result: LessonFieldResult) => {
+    noteActivity({ isRight: result.isRight === true });
+    setStage("typing");
+    if (result.isRight || !onMistake?.(result)) onResult(result);
+  };
+  const check = async () => {
+    const studentAnswer = typed.trim();
+    if (!studentAnswer || stage !== "typing") return;
+    setStage("checking");
+    const { signal } = (request.current = new AbortController());
+    const grade = await gradeLessonAnswer({
+      ...{ question, correctAnswer, acceptedAnswers, studentAnswer, signal },
+      source: source.zib,
+    }).catch(() => undefined);
+    if (signal.aborted) return;
+    if (grade) finish({ studentAnswer, isRight: grade.verdict === "correct", ...grade });
+    else setStage("judging");
+  };
+  const judge = (isRight: boolean) =>
+    finish({ studentAnswer: typed.trim(), isRight, verdict: isRight ? "correct" : "incorrect" });
+
+  if (stage === "judging") {
+    return (
+      <div className="flex flex-col gap-3">
+        <p className="text-base zq-clr-content-secondary">{typed}</p>
+        <p className="text-base">
+          <LessonText inline>{correctAnswer}</LessonText>
+        </p>
+        <div className="flex items-center gap-2">
+          <span className="text-ui zq-clr-content-secondary">{translate("Did you have it right?")}</span>
+          <Button data-autofocus onClick={() => judge(true)}>
+            {translate("Yes")}
+          </Button>
+          <Button onClick={() => judge(false)}>{translate("Not quite")}</Button>
+        </div>
+      </div>
+    );
+  }
+  const field = {
+    "aria-label": translate("Your answer"),
+    placeholder: translate("Your answer"),
+    autoFocus: isActive,
+    value: typed,
+    onChange: setTyped,
+    disabled: stage === "checking",
+  };
+  return (
+    <form
+      className="flex flex-col gap-2"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void check();
+      }}
+    >
+      {isLong ? <TextArea rows={4} {...field} /> : <TextField size="large" {...field} />}
+      <div className="flex gap-2">
+        <Button type="submit" isLoading={stage === "checking"} disabled={!typed.trim()}>
+          {translate("Check")}
+        </Button>
+        <Button kind="quiet" onClick={() => onResult({ studentAnswer: "", isRight: false, verdict: "incorrect" })}>
+          {translate("Show answer")}
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+/** The verdict, with the right answer where the student's was another one. */
+export function AnswerResult({
+  result: { studentAnswer, verdict = "incorrect", text },
+  correctAnswer,
+}: {
+  result: LessonFieldResult;
+  correctAnswer: string;
+}): ReactElement {
+  return (
+    <GradeVerdict verdict={verdict}>
+      {studentAnswer && verdict !== "correct" && <p className="zq-clr-content-secondary">{studentAnswer}</p>}
+      <LessonText inline>{correctAnswer}</LessonText>
+      {text && <p className="mt-1 text-ui zq-clr-content-secondary">{text}</p>}
+    </GradeVerdict>
+  );
+}

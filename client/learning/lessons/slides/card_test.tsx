@@ -1,0 +1,151 @@
+import { type ReactElement, useState } from "react";
+import type { InlineCardData, LessonCardField } from "#client/records/lessons/lesson.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { useActivity } from "../player/lesson_in_play.tsx";
+import { AnswerField, AnswerResult, type LessonFieldResult } from "./answer_field.tsx";
+import { fieldsOfCard } from "./card_fields.ts";
+import { LessonText } from "./lesson_text.tsx";
+
+/** A card of a lesson being asked, one question after the other. */
+export interface LessonCardTest {
+  fields: readonly LessonCardField[];
+  /** "reading": the card is still shown to be learnt. */
+  phase: "reading" | "testing" | "done";
+  activeField?: LessonCardField;
+  resultsByFieldId: Readonly<Record<string, LessonFieldResult>>;
+  startTest(): void;
+  /** Back to reading. What was answered stays. */
+  cancelTest(): void;
+  recordResult(fieldId: string, result: LessonFieldResult): void;
+  next(): void;
+}
+
+interface TestState {
+  isStarted: boolean;
+  results: Readonly<Record<string, LessonFieldResult>>;
+}
+
+export function useLessonCardTest({
+  storageKey,
+  data,
+  startsAtOnce = false,
+  onDone,
+  onResult,
+}: {
+  storageKey: string;
+  data: InlineCardData | undefined;
+  startsAtOnce?: boolean;
+  /** All questions have their results. */
+  onDone(): void;
+  onResult?(fieldId: string, result: LessonFieldResult): void;
+}): LessonCardTest {
+  const fields = fieldsOfCard(data);
+  const [{ isStarted, results }, set] = useActivity<TestState>(`test:${storageKey}`, { isStarted: false, results: {} });
+  /** Its result stays on screen until the student goes on. */
+  const [shownId, setShownId] = useState<string>();
+  const open = fields.find(({ id }) => !results[id]);
+  const isTesting = isStarted || startsAtOnce;
+  const activeField = isTesting ? (fields.find(({ id }) => id === shownId) ?? open) : undefined;
+  return {
+    fields,
+    phase: activeField ? "testing" : open || fields.length === 0 ? "reading" : "done",
+    activeField,
+    resultsByFieldId: results,
+    startTest: () => set({ isStarted: true, results }),
+    cancelTest: () => set({ isStarted: false, results }),
+    recordResult(fieldId, result) {
+      const next = { ...results, [fieldId]: result };
+      setShownId(fieldId);
+      onResult?.(fieldId, result);
+      set({ isStarted: true, results: next });
+      if (fields.every(({ id }) => next[id])) onDone();
+    },
+    next: () => setShownId(undefined),
+  };
+}
+
+/** It comes below what was read. */
+const bringIntoView = (element: HTMLElement | null) =>
+  element?.scrollIntoView({ block: "nearest", behavior: "smooth" });
+
+export function LessonCardTestView({
+  test,
+  isActive,
+  canSkip = false,
+}: {
+  test: LessonCardTest;
+  isActive: boolean;
+  /** Offers not to be asked this again. */
+  canSkip?: boolean;
+}): ReactElement | null {
+  const { fields, phase, activeField, resultsByFieldId } = test;
+  if (phase === "reading") return null;
+  if (!activeField) {
+    return (
+      <div className="flex flex-col gap-3" data-test="Interactive Learn Card Results">
+        {fields.map((field) => (
+          <div key={field.id}>
+            <p className="mb-1.5 font-semibold text-md">
+              <LessonText inline>{field.question}</LessonText>
+            </p>
+            {resultsByFieldId[field.id].skipped ? (
+              <p className="text-ui zq-clr-content-tertiary">{translate("Skipped")}</p>
+            ) : (
+              <AnswerResult result={resultsByFieldId[field.id]} correctAnswer={field.answer} />
+            )}
+          </div>
+        ))}
+      </div>
+    );
+  }
+  const result = resultsByFieldId[activeField.id];
+  const hasMore = fields.some(({ id }) => !resultsByFieldId[id]);
+  return (
+    <section
+      ref={bringIntoView}
+      className="rounded-lg border p-6 shadow-10 zq-clr-background-elevated"
+      data-test="Interactive Learn Card Test"
+    >
+      {fields.length > 1 && (
+        <p className="mb-1 text-sm zq-clr-content-tertiary">
+          {translate("{{place, number}} of {{count, number}}", {
+            place: fields.indexOf(activeField) + 1,
+            count: fields.length,
+          })}
+        </p>
+      )}
+      <h3 className="mb-4 font-semibold text-lg">
+        <LessonText inline>{activeField.question}</LessonText>
+      </h3>
+      {result ? (
+        <div className="flex flex-col gap-3">
+          <AnswerResult result={result} correctAnswer={activeField.answer} />
+          {hasMore && (
+            <Button className="self-start" data-autofocus onClick={test.next}>
+              {translate("Next question")}
+            </Button>
+          )}
+        </div>
+      ) : (
+        <AnswerField
+          key={activeField.id}
+          question={activeField.question}
+          correctAnswer={activeField.answer}
+          isActive={isActive}
+          onResult={(given) => test.recordResult(activeField.id, given)}
+        />
+      )}
+      {canSkip && !result && (
+        <Button
+          kind="quiet"
+          size="small"
+          className="mt-3"
+          onClick={() => test.recordResult(activeField.id, { studentAnswer: "", skipped: true })}
+        >
+          {translate("I don't need to know this")}
+        </Button>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,69 @@
+import { type ReactElement, type ReactNode, useState } from "react";
+import { openAIChatWithPrompt } from "#client/ai_agent/opening.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { TextArea } from "#client/ui/controls/text_field.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useActivity, useLessonInPlay } from "../player/lesson_in_play.tsx";
+
+/** The student writes what they think, and then sees how the lesson answers it. Nobody grades it. */
+export function Comparison({
+  activityKey,
+  lens,
+  isActive,
+  onCompare,
+  promptForTutor,
+}: {
+  activityKey: string;
+  /** What the lesson says. */
+  lens: ReactNode;
+  isActive: boolean;
+  onCompare(): void;
+  /** Makes of the answer what the tutor is asked. Without it there is no way to the tutor. */
+  promptForTutor?(answer: string): string;
+}): ReactElement {
+  const { noteActivity } = useLessonInPlay();
+  const [answer, setAnswer] = useActivity<string | null>(activityKey, null);
+  const [typed, setTyped] = useState("");
+  const hasTutor = useReactive(() => isAiTutorEnabled(), [], "hasTutor");
+  if (answer === null) {
+    return (
+      <div className="my-4 flex flex-col gap-2">
+        <TextArea
+          rows={4}
+          autoFocus={isActive}
+          aria-label={translate("Your answer")}
+          placeholder={translate("What do you think?")}
+          value={typed}
+          onChange={setTyped}
+        />
+        <Button
+          className="self-start"
+          onClick={() => {
+            setAnswer(typed.trim());
+            noteActivity();
+            onCompare();
+          }}
+        >
+          {typed.trim() ? translate("Compare") : translate("Show answer")}
+        </Button>
+      </div>
+    );
+  }
+  return (
+    <div className="my-4 flex flex-col gap-3 text-base">
+      {answer && <p className="border-s-2 ps-3 zq-clr-content-secondary">{answer}</p>}
+      {lens}
+      {hasTutor && promptForTutor && (
+        <Button
+          kind="quiet"
+          className="self-start"
+          onClick={() => openAIChatWithPrompt({ prompt: promptForTutor(answer), submitImmediately: true })}
+        >
+          {translate("Talk about my answer")}
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,362 @@
+import { type ReactElement, type ReactNode, useState } from "react";
+import type {
+  ConfusionData,
+  LessonSlide,
+  SpecialistContent,
+  WayOfThinkingContent,
+} from "#client/records/lessons/lesson.ts";
+import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { SafeSvgView } from "#client/ui/safe_svg/safe_svg_view.tsx";
+import { useActivity } from "../player/lesson_in_play.tsx";
+import { Comparison } from "./comparison.tsx";
+import { colourOf } from "./item_colours.ts";
+import { LessonText } from "./lesson_text.tsx";
+
+interface ExerciseProps<Content> {
+  content: Content;
+  slideKey: string;
+  isActive: boolean;
+  onComplete(): void;
+}
+
+/** Whether the slide has an exercise of its own, beside its questions. */
+export const hasExercise = ({ wayOfThinking, thoughtExperiment, specialist }: LessonSlide): boolean =>
+  !!(wayOfThinking || thoughtExperiment || specialist);
+
+/** The student's part of a slide that is no question. */
+export function SlideExercise({
+  slide,
+  isActive,
+  onComplete,
+}: {
+  slide: LessonSlide;
+  isActive: boolean;
+  onComplete(): void;
+}): ReactElement | null {
+  const { wayOfThinking, thoughtExperiment, specialist } = slide;
+  const given = { slideKey: getLessonSlideKey(slide), isActive, onComplete };
+  if (wayOfThinking) return <WayOfThinking content={wayOfThinking} {...given} />;
+  if (thoughtExperiment) return <ThoughtExperiment content={thoughtExperiment} {...given} />;
+  return specialist ? <SpecialistActivity content={specialist} {...given} /> : null;
+}
+
+function WayOfThinking({ content, slideKey, isActive, onComplete }: ExerciseProps<WayOfThinkingContent>): ReactElement {
+  const { applyCase, applyQuestion, caseSvg, points } = content;
+  return (
+    <Card title={translate("Try it on a new case")}>
+      <LessonText>{applyCase}</LessonText>
+      {caseSvg && <SafeSvgView markup={caseSvg} className="my-3 max-h-60" />}
+      <p className="font-semibold">
+        <LessonText inline>{applyQuestion}</LessonText>
+      </p>
+      <Comparison
+        activityKey={`way:${slideKey}`}
+        isActive={isActive}
+        onCompare={onComplete}
+        promptForTutor={(answer) => discussWayOfThinkingAnswer(content, answer)}
+        lens={
+          <ol className="flex flex-col gap-2">
+            {points.map(({ idea, text }, i) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: points keep their places
+              <li key={i} className="flex gap-2">
+                <span className="zq-clr-content-tertiary">{i + 1}</span>
+                <span>
+                  {idea && <b>{idea}: </b>}
+                  <LessonText inline>{text}</LessonText>
+                </span>
+              </li>
+            ))}
+          </ol>
+        }
+      />
+    </Card>
+  );
+}
+
+function ThoughtExperiment({
+  content: { prompt, lens = "" },
+  slideKey,
+  isActive,
+  onComplete,
+}: ExerciseProps<NonNullable<LessonSlide["thoughtExperiment"]>>): ReactElement {
+  return (
+    <Card title={translate("Think about it")}>
+      <LessonText>{prompt}</LessonText>
+      <Comparison
+        activityKey={`thought:${slideKey}`}
+        isActive={isActive}
+        onCompare={onComplete}
+        lens={<LessonText>{lens}</LessonText>}
+        promptForTutor={(answer) => discussThoughtExperiment({ answer, lens, prompt })}
+      />
+    </Card>
+  );
+}
+
+// What follows is read by the tutor: its prompts know these words.
+
+export function discussThoughtExperiment({
+  answer,
+  lens,
+  prompt,
+}: {
+  answer: string;
+  lens: string;
+  prompt: string;
+}): string {
+  return `Talk through my answer to this thought experiment with me: what did I see, and what did I miss?
+
+Thought experiment (not graded): ${prompt}
+
+Student answer:
+${answer.trim() || "(none; the student asked to see the answer)"}
+
+How the lesson answers it:
+${lens}`;
+}
+
+export function discussWayOfThinkingAnswer(
+  { applyCase, applyQuestion, points }: WayOfThinkingContent,
+  answer: string,
+): string {
+  return `Talk through my answer with me: what did I see, and what did I miss?
+
+Case: ${applyCase}
+
+Question: ${applyQuestion}
+
+Student answer:
+${answer.trim() || "(none)"}
+
+What a good answer finds:
+${points.map(({ idea, text }) => `- ${idea ? `${idea}: ` : ""}${text}`).join("\n")}`;
+}
+
+export function SpecialistActivity({ content, ...given }: ExerciseProps<SpecialistContent>): ReactElement {
+  switch (content.kind) {
+    case "worked_solution":
+      return <WorkedSolution content={content} {...given} />;
+    case "estimate_first":
+      return <EstimateFirst content={content} {...given} />;
+    case "two_perspectives":
+      return <TwoPerspectives content={content} {...given} />;
+    case "analogy_bridge":
+      return <AnalogyBridgeActivity content={content} {...given} />;
+  }
+}
+
+type Kind<Name extends SpecialistContent["kind"]> = Extract<SpecialistContent, { kind: Name }>;
+
+/** Line by line, at the student's pace. */
+function WorkedSolution({ content, slideKey, onComplete }: ExerciseProps<Kind<"worked_solution">>): ReactElement {
+  const { lines, quantities } = content;
+  const [shown, setShown] = useActivity(`worked:${slideKey}`, 1);
+  return (
+    <Card>
+      <ol className="-mx-3">
+        {lines.slice(0, shown).map(({ action, expression, reason, quantityId }, i) => {
+          const quantity = quantities.findIndex(({ id }) => id === quantityId);
+          return (
+            <li
+              // biome-ignore lint/suspicious/noArrayIndexKey: lines keep their places
+              key={i}
+              data-test="Interactive Learn Worked Line"
+              data-current={i === shown - 1 || undefined}
+              className="grid grid-cols-[minmax(0,1fr)_minmax(0,2fr)] gap-4 border-transparent border-s-2 px-3 py-2 data-current:zq-clr-border-accent data-current:zq-clr-background-accent"
+            >
+              <span className="text-ui tabular-nums zq-clr-content-secondary">
+                {i + 1} · <LessonText inline>{action}</LessonText>
+              </span>
+              <span>
+                {expression.trim() && (
+                  <span
+                    className="font-semibold"
+                    data-test={quantity < 0 ? undefined : "Interactive Learn Worked Quantity"}
+                    style={quantity < 0 ? undefined : { color: colourOf(quantity).ink }}
+                  >
+                    <LessonText inline>{`$${expression}$`}</LessonText>
+                  </span>
+                )}
+                <span className="block text-ui zq-clr-content-secondary">
+                  <LessonText inline>{reason}</LessonText>
+                </span>
+              </span>
+            </li>
+          );
+        })}
+      </ol>
+      {shown < lines.length && (
+        <Button
+          className="mt-3"
+          onClick={() => {
+            setShown(shown + 1);
+            if (shown + 1 === lines.length) onComplete();
+          }}
+        >
+          {translate("Next step")}
+        </Button>
+      )}
+    </Card>
+  );
+}
+
+function EstimateFirst({ content, slideKey, onComplete }: ExerciseProps<Kind<"estimate_first">>): ReactElement {
+  const { question, unit, lowest, highest, answer, explanation = "" } = content;
+  const [estimate, setEstimate] = useActivity<number | null>(`estimate:${slideKey}`, null);
+  const [value, setValue] = useState((lowest + highest) / 2);
+  const inUnit = (number: number) => `${Number(number.toPrecision(3)).toLocaleString()} ${unit}`.trim();
+  return (
+    <Card>
+      <p className="mb-3 font-semibold text-lg">
+        <LessonText inline>{question}</LessonText>
+      </p>
+      {estimate === null ? (
+        <div className="flex flex-col gap-3">
+          <input
+            type="range"
+            aria-label={question}
+            aria-valuetext={inUnit(value)}
+            min={lowest}
+            max={highest}
+            step={(highest - lowest) / 100 || 1}
+            value={value}
+            onChange={(event) => setValue(Number(event.target.value))}
+          />
+          <div className="flex items-center justify-between">
+            <span className="tabular-nums">{inUnit(value)}</span>
+            <Button
+              onClick={() => {
+                setEstimate(value);
+                onComplete();
+              }}
+            >
+              {translate("That's my guess")}
+            </Button>
+          </div>
+        </div>
+      ) : (
+        <div className="flex flex-col gap-2">
+          <p>
+            {translate("You said {{estimate}}. It is {{answer}}.", {
+              estimate: inUnit(estimate),
+              answer: inUnit(answer),
+            })}
+          </p>
+          <LessonText>{explanation}</LessonText>
+        </div>
+      )}
+    </Card>
+  );
+}
+
+function TwoPerspectives({
+  content,
+  slideKey,
+  isActive,
+  onComplete,
+}: ExerciseProps<Kind<"two_perspectives">>): ReactElement {
+  const { perspectives, exercise } = content;
+  return (
+    <Card>
+      <div className="mb-4 grid gap-3 sm:grid-cols-2">
+        {perspectives.map(({ name, text }, i) => (
+          <div key={name} className="rounded-md p-3" style={{ background: colourOf(i).fill }}>
+            <p className="font-semibold">{name}</p>
+            <LessonText>{text}</LessonText>
+          </div>
+        ))}
+      </div>
+      <p className="font-semibold text-ui zq-clr-content-secondary">{translate("New evidence")}</p>
+      <LessonText>{exercise.case}</LessonText>
+      <p className="mt-2 font-semibold">
+        <LessonText inline>{exercise.question}</LessonText>
+      </p>
+      <Comparison
+        activityKey={`perspectives:${slideKey}`}
+        isActive={isActive}
+        onCompare={onComplete}
+        lens={<LessonText>{exercise.answer ?? ""}</LessonText>}
+      />
+    </Card>
+  );
+}
+
+function AnalogyBridgeActivity({ content, slideKey, onComplete }: ExerciseProps<Kind<"analogy_bridge">>): ReactElement {
+  const { target, analogy, mappings, limits } = content;
+  const [isCompleted, setCompleted] = useActivity(`analogy:${slideKey}`, false);
+  return (
+    <Card data-test="Interactive Learn Analogy Bridge">
+      <p className="font-semibold text-xl">{target}</p>
+      <LessonText>{analogy}</LessonText>
+      <ul className="my-4 flex flex-col gap-2">
+        {mappings.map(({ source, target: meant, why }) => (
+          <li key={source} className="rounded-md border px-3 py-2">
+            <p className="font-semibold">
+              {source} → {meant}
+            </p>
+            <LessonText>{why}</LessonText>
+          </li>
+        ))}
+      </ul>
+      {isCompleted ? (
+        <div className="rounded-md bg-(--warning-soft) px-4 py-3">
+          <p className="font-semibold">{translate("Where the analogy breaks")}</p>
+          <ul className="list-disc ps-5">
+            {limits.map((limit) => (
+              <li key={limit}>
+                <LessonText inline>{limit}</LessonText>
+              </li>
+            ))}
+          </ul>
+        </div>
+      ) : (
+        <Button
+          data-test="Interactive Learn Analogy Limits"
+          onClick={() => {
+            setCompleted(true);
+            onComplete();
+          }}
+        >
+          {translate("Where does the analogy break?")}
+        </Button>
+      )}
+    </Card>
+  );
+}
+
+/** Two things that are easily taken for each other. */
+export function ConfusionAnswer({ data }: { data: ConfusionData }): ReactElement {
+  const { mixUp, answer, example, takeaway } = data;
+  const main = [mixUp.replaceAll("**", ""), answer].filter((part) => part.trim()).join(" ");
+  const text = [main, example].filter((part) => part.trim()).join("\n\n");
+  return (
+    <div data-test="Interactive Learn Confusion Answer" className="text-base">
+      <LessonText>{text}</LessonText>
+      {takeaway && (
+        <div className="mt-3 rounded-md bg-(--success-soft) px-4 py-3">
+          <p className="font-semibold text-(--success) text-ui">{translate("Remember")}</p>
+          <LessonText>{takeaway.replaceAll("**", "")}</LessonText>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function Card({
+  title,
+  children,
+  ...rest
+}: {
+  title?: string;
+  children: ReactNode;
+  "data-test"?: string;
+}): ReactElement {
+  return (
+    <section className="rounded-lg border p-6 text-base shadow-10 zq-clr-background-elevated" {...rest}>
+      {title && <h3 className="mb-2 font-semibold text-ui zq-clr-content-secondary">{title}</h3>}
+      {children}
+    </section>
+  );
+}

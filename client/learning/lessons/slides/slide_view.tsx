@@ -1,0 +1,150 @@
+import type { ReactElement, ReactNode } from "react";
+import type { LessonSlide } from "#client/records/lessons/lesson.ts";
+import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { SafeSvgView } from "#client/ui/safe_svg/safe_svg_view.tsx";
+import { getLessonSlideVisualStatus } from "../player/lesson_flow.ts";
+import { useCompletion, useLessonInPlay, useTakeNext } from "../player/lesson_in_play.tsx";
+import { recordReviewResult } from "../review/first_repetition.ts";
+import { BackgroundTerms } from "./background_terms.tsx";
+import { InlineCardContent } from "./card_content.tsx";
+import { LessonCardTestView, useLessonCardTest } from "./card_test.tsx";
+import { Comparison } from "./comparison.tsx";
+import { ConfusionAnswer, hasExercise, SlideExercise } from "./exercises.tsx";
+import { LessonEnd } from "./lesson_end.tsx";
+import { LessonText } from "./lesson_text.tsx";
+import { LessonQuestion } from "./question.tsx";
+import { WritingPlaceholder } from "./writing_placeholder.tsx";
+
+export interface SlideProps {
+  slide: LessonSlide;
+  /** It is the one that the student is at. */
+  isActive: boolean;
+}
+
+/** A slide as a page to read, with what the student does on it. */
+export function LessonSlideView({ slide, isActive }: SlideProps): ReactElement {
+  const { isFinished, lesson } = useLessonInPlay();
+  const status = getLessonSlideVisualStatus(slide, lesson.figureRequestsByBlockId, {
+    mainVisualsSettled: isFinished,
+    showTextBeforeDiagrams: true,
+  });
+  return (
+    <article className="flex flex-col gap-6" data-test="Interactive Learn Slide" data-kind={slide.kind}>
+      {slide.kind !== "check" && (
+        <header>
+          <h1 className={`text-balance font-bold ${slide.kind === "intro" ? "text-3xl" : "text-2xl"}`}>
+            <LessonText inline>{slide.title}</LessonText>
+          </h1>
+        </header>
+      )}
+      {status === "writing" ? (
+        <WritingPlaceholder label={translate("Writing this page…")} />
+      ) : (
+        <>
+          <LessonText className="text-base" isGrowing={slide.isStreaming}>
+            {slide.markdown}
+          </LessonText>
+          {slide.svg && !slide.isStreaming && (
+            <SafeSvgView
+              markup={slide.svg}
+              label={slide.title}
+              className="max-h-[360px] rounded-lg border p-4 zq-clr-background-primary"
+            />
+          )}
+          <SlideActivity slide={slide} isActive={isActive} />
+        </>
+      )}
+    </article>
+  );
+}
+
+/** The student's part of a slide. */
+export function SlideActivity({ slide, isActive }: SlideProps): ReactNode {
+  switch (slide.kind) {
+    case "check":
+      return <LessonQuestion slide={slide} isActive={isActive} />;
+    case "inline-card":
+      return <InlineCard slide={slide} isActive={isActive} />;
+    case "inline-card-review":
+      return <CardReview slide={slide} isActive={isActive} />;
+    case "repeat-back":
+      return <OwnWords slide={slide} isActive={isActive} />;
+    case "background-knowledge":
+      return <BackgroundTerms slide={slide} />;
+    case "lesson-complete":
+      return <LessonEnd />;
+    default:
+      return null;
+  }
+}
+
+function InlineCard({ slide, isActive }: SlideProps): ReactElement {
+  const { complete } = useCompletion(slide);
+  const data = slide.inlineCardData ?? {};
+  const test = useLessonCardTest({ storageKey: getLessonSlideKey(slide), data, onDone: complete });
+  useTakeNext(isActive, () => {
+    if (test.phase === "reading" && test.fields.length > 0) {
+      test.startTest();
+      return true;
+    }
+    const isAnswered = test.activeField && test.resultsByFieldId[test.activeField.id];
+    const hasMore = test.fields.some(({ id }) => !test.resultsByFieldId[id]);
+    if (isAnswered && hasMore) test.next();
+    return !!isAnswered && hasMore;
+  });
+  return (
+    <>
+      <InlineCardContent data={data} test={test} />
+      {slide.confusionData && <ConfusionAnswer data={slide.confusionData} />}
+      {hasExercise(slide) && (
+        <SlideExercise slide={slide} isActive={isActive} onComplete={() => test.fields.length === 0 && complete()} />
+      )}
+      <LessonCardTestView test={test} isActive={isActive} />
+    </>
+  );
+}
+
+/** Asks once more what an earlier slide has taught. */
+function CardReview({ slide, isActive }: SlideProps): ReactElement {
+  const { lesson, source } = useLessonInPlay();
+  const { complete } = useCompletion(slide);
+  const { cardBlockId } = slide.inlineCardData ?? {};
+  const test = useLessonCardTest({
+    storageKey: `review:${slide.blockId}`,
+    data: slide.inlineCardData,
+    startsAtOnce: true,
+    onDone: complete,
+    onResult(fieldId, result) {
+      const card = cardBlockId && { generationId: lesson.generationId, blockId: cardBlockId, fieldId };
+      if (card) void recordReviewResult(source, card, result);
+    },
+  });
+  return <LessonCardTestView test={test} isActive={isActive} canSkip />;
+}
+
+function OwnWords({ slide, isActive }: SlideProps): ReactElement {
+  const { complete } = useCompletion(slide);
+  return (
+    <section className="rounded-lg border p-6 shadow-10 zq-clr-background-elevated">
+      <p className="font-semibold text-lg">{translate("Explain it in your own words")}</p>
+      <Comparison
+        activityKey={`own-words:${getLessonSlideKey(slide)}`}
+        isActive={isActive}
+        onCompare={complete}
+        lens={
+          <div>
+            <p className="font-semibold text-ui zq-clr-content-secondary">{translate("Did you say this?")}</p>
+            <ul className="list-disc ps-5">
+              {slide.repeatBackData?.points.map(({ text }) => (
+                <li key={text}>
+                  <LessonText inline>{text}</LessonText>
+                </li>
+              ))}
+            </ul>
+          </div>
+        }
+      />
+    </section>
+  );
+}

@@ -1,0 +1,23 @@
+import { type ReactElement, useMemo } from "react";
+import { type SafeSvgOptions, toSafeSvg } from "./safe_svg.ts";
+
+/** A drawing of a model, as wide as its place allows. Nothing for what is no drawing. In the dark its colours turn light. */
+export function SafeSvgView({
+  markup,
+  label,
+  className = "",
+  ...options
+}: SafeSvgOptions & { markup: string; label?: string; className?: string }): ReactElement | null {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the other options don't change while it is shown
+  const svg = useMemo(() => toSafeSvg(markup, options), [markup]);
+  if (!svg) return null;
+  return (
+    <div
+      role="img"
+      aria-label={label}
+      className={`[&>svg]:mx-auto [&>svg]:h-auto [&>svg]:max-h-[inherit] [&>svg]:max-w-full dark:[&>svg]:hue-rotate-180 dark:[&>svg]:invert-90 ${className}`}
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: cleaned by the one door for such drawings
+      dangerouslySetInnerHTML={{ __html: svg }}
+    />
+  );
+}
