@@ -85,6 +85,7 @@ const textsByPrompt: Record<string, unknown> = {
       "concept/definition": "CONCEPT: Nucleus DEFINITION: The core of a cell",
       "question/answer": "CONCEPT: Nucleus QUESTION: What holds the DNA? ANSWER: The nucleus",
     })[body.args.flashcard_type as string],
+  session_quiz_results_recap: '{"line":"You know your water."}',
   quick_classify_is_question_answer_pairs: "NO",
 };
 

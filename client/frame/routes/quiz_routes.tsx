@@ -16,7 +16,7 @@ export const routes = makeRouteDefinitionTable()
   .route({ name: "OneByOneTextPracticeExamPDF", path: "/practice_exam/:examId", title: "Quiz", action: showExam });
 
 function showExam({ examId = "" }: RouteParams, query: RouteParams): void {
-  const { forceInitialQuestionIndex, fromEmail, initialQuestionIndex, learnPdfZibId } = query;
+  const { forceInitialQuestionIndex, fromEmail, initialQuestionIndex, learnPdfZibId, session } = query;
   if (!learnPdfZibId) {
     router.redirect(router.pathFor("Notes"));
     return;
@@ -28,6 +28,7 @@ function showExam({ examId = "" }: RouteParams, query: RouteParams): void {
     initialQuestionIndex: readIndex(initialQuestionIndex),
     forceInitialQuestionIndex: forceInitialQuestionIndex === "1",
     fromEmail: fromEmail === "1",
+    isSession: session === "1",
   };
   showScreen(<ExamScreen key={examId} {...page} />, {
     actions: <span className="flex items-center gap-2" ref={(element) => place.set(element)} />,
@@ -40,6 +41,7 @@ interface ExamScreenProps {
   initialQuestionIndex: number;
   forceInitialQuestionIndex: boolean;
   fromEmail: boolean;
+  isSession: boolean;
   place: ReactiveVar<Element | null>;
 }
 

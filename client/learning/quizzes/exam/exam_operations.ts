@@ -89,7 +89,7 @@ export function withoutAttempt(exam: PracticeExam): PracticeExam {
   return {
     ...exam,
     questions: exam.questions.map((question) => withoutAnswer(question, keepsAnswers)),
-    attempt: { kind: "study", ...exam.attempt, number: attemptNumberOf(exam) + 1 },
+    attempt: { kind: "study", number: attemptNumberOf(exam) + 1 },
     currentQuestionIndex: 0,
     completedAt: now,
     updatedAt: now,

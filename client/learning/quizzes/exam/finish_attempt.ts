@@ -55,7 +55,7 @@ export async function finishAttempt(examId: string, sourceId: string): Promise<P
         const { needToUpdateMainMasteryTracking, ...counted } = question;
         return isComplete ? { ...counted, answerRevealed: true } : counted;
       }),
-      ...(isComplete && { completedAt: now }),
+      ...(isComplete && { completedAt: now, ...(exam.mode === "test" && { testSubmittedAt: now }) }),
       updatedAt: now,
     };
   });

@@ -1,40 +1,52 @@
-import { type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
-import { createPortal } from "react-dom";
+import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { studySession } from "#client/cards/needs.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import type { PracticeExam } from "#client/records/practice_exam.ts";
+import { DONT_KNOW_ANSWER_ID, type PracticeExam, type PracticeExamQuestion } from "#client/records/practice_exam.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
-import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ExamPadFilledIcon, ReplayIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import {
-  registerAIAgentContextProvider,
-  unregisterAIAgentContextProvider,
-} from "#client/ui/registries/agent_contexts.ts";
+import { courseScope } from "#client/ui/registries/course_scope.ts";
 import { skipTopics } from "../../state/sections.ts";
-import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../../state/source_state.ts";
-import { ExamAttempt } from "../exam/exam_attempt.ts";
+import type { ExamAttempt } from "../exam/exam_attempt.ts";
 import {
   attemptNumberOf,
   getPracticeExamGenerationErrorText,
   learnPdfPageClearPracticeExamAttemptState,
+  withoutAttempt,
 } from "../exam/exam_operations.ts";
 import { areResultsShown, isQuestionDone, isQuestionSkipped } from "../exam/exam_progress.ts";
-import { examScore } from "../exam/exam_score.ts";
+import { type ExamScore, examScore } from "../exam/exam_score.ts";
 import { examStore } from "../exam/exam_store.ts";
 import { finishAttempt, type ProgressUpdateSummary } from "../exam/finish_attempt.ts";
-import { graderFor } from "../exam/grade_answer.ts";
 import { quizTopicsOf, topicsOfQuestion } from "../exam/section_topics.ts";
-import { normalizePracticeExamQuestions } from "../questions/exam_questions.ts";
+import { normalizePracticeExamQuestions, resultOf } from "../questions/exam_questions.ts";
+import { plainQuestion } from "../questions/plain_question.ts";
+import {
+  anchorOfFollowUp,
+  type FollowUpAnchors,
+  questionOrder,
+  reachableQuestion,
+} from "../questions/question_order.ts";
+import { requestFollowUpQuestion } from "../session/follow_ups.ts";
+import { limitOfMockExam, SessionMockExamTimer } from "../session/mock_exam.tsx";
+import { QuestionSetFrame } from "../session/question_set_frame.tsx";
+import { SessionRecap } from "../session/session_recap.tsx";
+import {
+  InTopBar,
+  useExamAttempt,
+  useExamClock,
+  useResumedWriting,
+  useSectionOfExam,
+  useTutorContext,
+} from "./exam_hooks.tsx";
 import {
   EmptyPracticeExamView,
   GeneratingPracticeExamView,
@@ -42,9 +54,9 @@ import {
   PracticeExamAnswerDot,
   PracticeExamModeSwitcher,
 } from "./exam_views.tsx";
-import { askTutorToExplain, buildPracticeExamQuestionContext } from "./question_context.ts";
+import { askTutorToExplain } from "./question_context.ts";
 import { QuestionView } from "./question_view.tsx";
-import { PracticeExamResultsScreen, type ProgressUpdateState } from "./results_screen.tsx";
+import { PracticeExamResultsScreen, type ProgressUpdateState, SectionMastery } from "./results_screen.tsx";
 
 export interface PracticeExamPageProps {
   examId: string;
@@ -52,6 +64,8 @@ export interface PracticeExamPageProps {
   initialQuestionIndex?: number;
   forceInitialQuestionIndex?: boolean;
   fromEmail?: boolean;
+  /** Guided: with questions that go into what was missed, mock exams, and the tutor's words at the end. */
+  isSession?: boolean;
   /** Where the window's bar has room for this page's buttons. */
   actionsPlace?: Element | null;
   onClose(): void;
@@ -60,16 +74,11 @@ export interface PracticeExamPageProps {
 /** Taking a stored exam: one question at a time, in study or test mode, and then its results. */
 export function PracticeExamPage(props: PracticeExamPageProps): ReactElement {
   const { examId, learnPdfZibId: sourceId } = props;
-  const attempt = useExamAttempt(examId, sourceId);
+  const attempt = useExamAttempt(examId, sourceId, !!props.isSession);
   const exam = useReactive(() => attempt.exam(), [attempt], "PracticeExamPage");
   const isMissing = useAsync(async () => !(await examStore.read(examId, sourceId)), [examId, sourceId]);
   const isBeingWritten = exam?.generationStatus === "streaming";
-  useEffect(() => {
-    if (!isBeingWritten) return;
-    const isOpen = new AbortController();
-    void resumeWriting(examId, sourceId, isOpen.signal);
-    return () => isOpen.abort();
-  }, [isBeingWritten, examId, sourceId]);
+  useResumedWriting(examId, sourceId, isBeingWritten);
 
   if (!exam) return isMissing ? <EmptyPracticeExamView onClose={props.onClose} /> : <CenteredSpinner />;
   if (exam.questions.length > 0) return <OpenExam {...props} attempt={attempt} exam={exam} />;
@@ -77,41 +86,59 @@ export function PracticeExamPage(props: PracticeExamPageProps): ReactElement {
   return <EmptyPracticeExamView reason={getPracticeExamGenerationErrorText(exam)} onClose={props.onClose} />;
 }
 
-/** The window in which it was begun may be gone. */
-async function resumeWriting(examId: string, sourceId: string, signal: AbortSignal): Promise<void> {
-  const { resumeIfNobodyWrites } = await import("../writing/quiz_runner.ts");
-  await resumeIfNobodyWrites(examId, sourceId, signal);
-}
-
-function useExamAttempt(examId: string, sourceId: string): ExamAttempt {
-  const attempt = useMemo(() => new ExamAttempt(examId, sourceId, graderFor(sourceId)), [examId, sourceId]);
-  useEffect(() => {
-    const close = attempt.open();
-    return () => {
-      // Who has seen the results and comes again begins anew.
-      void close().then(async () => {
-        const exam = await examStore.read(examId, sourceId);
-        if (exam && areResultsShown(exam)) await learnPdfPageClearPracticeExamAttemptState(examId, sourceId);
-      });
-    };
-  }, [attempt, examId, sourceId]);
-  return attempt;
-}
-
 interface OpenExamProps extends PracticeExamPageProps {
   attempt: ExamAttempt;
   exam: PracticeExam;
 }
 
+/** What was done goes into the log of a study session that runs. */
+function noteInSession({ examName, questions }: PracticeExam, score: ExamScore, elapsedMs: number): void {
+  if (!Tracker.nonreactive(() => studySession().current())) return;
+  const missed = questions
+    .filter((_, i) => score.results[i] === "wrong")
+    .map(({ question }) => plainQuestion(question));
+  const text = translate("{{name}}: {{correct, number}}/{{total, number}} in {{minutes, number}} min.", {
+    ...{ name: examName, correct: score.correctCount, total: score.totalQuestions },
+    minutes: Math.max(1, Math.round(elapsedMs / 60_000)),
+  });
+  const detail = translate("Missed: {{questions}}", { questions: missed.slice(0, 3).join(" | ") });
+  studySession().appendActivity(text, missed.length > 0 ? { detail } : {});
+}
+
+/** A new attempt with a limit, and all answers at its end. */
+function asMockExam(exam: PracticeExam): PracticeExam {
+  const { completedAt, ...begun } = withoutAttempt(exam);
+  return {
+    ...begun,
+    mode: "test",
+    attempt: { kind: "mock", number: attemptNumberOf(begun), limitMs: limitOfMockExam(exam) },
+  };
+}
+
+/** A follow-up that comes when the student has gone on stands where they are, not behind them. */
+function useQuestionOrder(stored: readonly PracticeExamQuestion[], index: number): number[] {
+  const [anchors, setAnchors] = useState<FollowUpAnchors>(new Map());
+  const known = useRef(stored.length);
+  const order = useMemo(() => questionOrder(stored, anchors), [stored, anchors]);
+  useEffect(() => {
+    for (let added = known.current; added < stored.length; added++) {
+      const anchor = anchorOfFollowUp(stored, order, added, index);
+      if (anchor !== undefined) setAnchors((before) => new Map(before).set(added, anchor));
+    }
+    known.current = stored.length;
+  }, [stored, order, index]);
+  return order;
+}
+
 function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const { examId, learnPdfZibId: sourceId } = props;
   const { mode = "study", questions: stored } = exam;
-  const { nextSection, section } = useSection(sourceId, exam.learnPdfSectionId);
+  const { nextSection, section } = useSectionOfExam(sourceId, exam.learnPdfSectionId);
   const questions = useMemo(() => normalizePracticeExamQuestions(stored), [stored]);
   const topics = useMemo(() => quizTopicsOf(section), [section]);
   const skipped = topics.skippedBullets;
   const score = useMemo(() => examScore(exam, skipped), [exam, skipped]);
-  const isShown = (index: number) => !stored[index]!.removedByCourseRule && !isQuestionSkipped(stored[index]!, skipped);
+  const isShown = (index: number) => !isQuestionSkipped(stored[index]!, skipped);
   const isDone = (index: number) => isQuestionDone(stored[index]!, skipped) && score.results[index] !== "ungraded";
 
   const [index, setIndex] = useState(() => {
@@ -120,13 +147,16 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     const open = stored.findIndex((question) => !isQuestionDone(question, skipped));
     return open < 0 ? given : open;
   });
+  const order = useQuestionOrder(stored, index);
+  const shown = order.filter(isShown);
+  const isMock = exam.attempt?.kind === "mock";
   const [stage, setStage] = useState<"answering" | "grading" | "finished">("answering");
   const [toGrade, setToGrade] = useState(0);
   const [progress, setProgress] = useState<{ state: ProgressUpdateState; summary?: ProgressUpdateSummary }>({
     state: "idle",
   });
   const showsResults = stage === "finished" || (stage === "answering" && areResultsShown(exam));
-  const isClockLoaded = useClock(attempt, exam, !showsResults);
+  const isClockLoaded = useExamClock(attempt, exam, !showsResults);
   const hasTutor = useReactive(isAiTutorEnabled, [], "OpenExam");
   const gradings = useReactive(() => stored.map((_, i) => attempt.isBeingGraded(i)), [stored, attempt], "OpenExam");
   const question = questions[index]!;
@@ -148,6 +178,16 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
       needToUpdateMainMasteryTracking: true,
       ...(isStudy && { answerRevealed: true }),
     });
+    const chosen = question.answers.find(({ id }) => id === selectedAnswerId);
+    if (isStudy) react(chosen?.isCorrect === true, chosen?.text);
+  };
+
+  /** In a guided quiz an answer earns something, or leads to a question that goes into it. */
+  const react = (isRight: boolean, answer = "I don't know") => {
+    if (!props.isSession) return;
+    void recordUsage(isRight ? "LearnPDFQuizAnsweredCorrectly" : "LearnPDFQuizAnsweredIncorrectly");
+    if (isRight) studySession().awardXP();
+    else void requestFollowUpQuestion(examId, exam, index, answer);
   };
 
   const submitOrGiveUp = async () => {
@@ -156,6 +196,8 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     recordAnswer();
     if (freeResponseAnswer.trim()) await attempt.gradeTyped([index], false);
     await attempt.answer(index, { answerRevealed: true, needToUpdateMainMasteryTracking: true });
+    const result = resultOf(attempt.examNow()?.questions[index] ?? stored[index]!, index);
+    if (result !== "ungraded") react(result === "right", freeResponseAnswer.trim() || undefined);
   };
 
   const changeMode = async (next: "study" | "test") => {
@@ -167,7 +209,10 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     }
   };
 
-  const finish = async () => {
+  /** `isSubmission`: what is still open is given up. */
+  const finish = async (isSubmission = false) => {
+    if (isSubmission) for (const i of shown) if (score.results[i] === "open") void giveUp(i);
+    await attempt.flush();
     const ungraded = attempt.ungraded();
     setToGrade(ungraded.length);
     if (ungraded.length > 0) setStage("grading");
@@ -178,6 +223,9 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
       setStage("finished");
     }
     if (score.openCount === 0) void recordUsage("LearnPDFFinishedQuiz");
+    if (isMock) void recordUsage("LearnPDFMockExamSubmitted");
+    const taken = attempt.examNow();
+    if (props.isSession && taken) noteInSession(taken, examScore(taken, skipped), attempt.clock.elapsedMs());
     setProgress({ state: section ? "loading" : "idle" });
     try {
       const summary = await finishAttempt(examId, sourceId);
@@ -186,6 +234,17 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
       reportErrorToSentry("Practice exam progress update failed", { extra: { error, examId } });
       setProgress({ state: "idle" });
     }
+  };
+
+  const giveUp = (of: number) => {
+    const isChoice = stored[of]!.type === "multiple_choice";
+    const isTyped = attempt.examNow()?.questions[of]?.freeResponseAnswer?.trim();
+    if (isTyped) return undefined;
+    return attempt.answer(of, {
+      ...(isChoice && { selectedAnswerId: DONT_KNOW_ANSWER_ID }),
+      answerRevealed: true,
+      needToUpdateMainMasteryTracking: true,
+    });
   };
 
   const finishNow = async () => {
@@ -203,18 +262,26 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
       acceptButtonLabel: translate("Yes, finish now"),
       cancelButtonLabel: translate("Keep practicing"),
     };
-    if (score.openCount === 0 || (await confirmUser(question, buttons))) await finish();
+    if (score.openCount === 0 || (await confirmUser(question, buttons))) await finish(isMock);
   };
 
-  const next = () => {
-    const after = stored.findIndex((_, i) => i > index && isShown(i));
-    if (after >= 0) setIndex(after);
-    else void finishNow();
+  const goTo = (to: number) => {
+    const target = reachableQuestion(stored, to, (each) => score.results[each] !== "open");
+    const { answerLocked, questionSet, selectedAnswerId } = stored[index]!;
+    // Who leaves a stage of a case in a test has decided.
+    if (mode === "test" && questionSet?.kind === "case" && selectedAnswerId && !answerLocked && target !== index) {
+      void attempt.answer(index, { answerLocked: true });
+    }
+    setIndex(target);
   };
 
   const move = (by: 1 | -1) => {
-    for (let i = index + by; i >= 0 && i < stored.length; i += by) if (isShown(i)) return setIndex(i);
+    const target = shown[shown.indexOf(index) + by];
+    if (target !== undefined) goTo(target);
   };
+
+  const isLast = shown.at(-1) === index || shown.length === 0;
+  const next = () => (isLast ? void finishNow() : move(1));
 
   const skipTopicOf = async (of: number) => {
     const asked = topicsOfQuestion(stored[of]!, topics);
@@ -228,8 +295,8 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     if (of !== index || showsResults) return;
     const isLeft = (i: number) =>
       isShown(i) && !topicsOfQuestion(stored[i]!, topics).some(({ path }) => paths.includes(path));
-    const left = stored.map((_, i) => i).filter(isLeft);
-    const target = left.find((i) => i > index) ?? left.findLast((i) => i < index);
+    const left = order.filter(isLeft);
+    const target = left.find((i) => order.indexOf(i) > order.indexOf(index)) ?? left.at(-1);
     if (target === undefined) await finish();
     else setIndex(target);
   };
@@ -243,9 +310,17 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   };
 
   const resume = () => {
-    const open = stored.findIndex((_, i) => isShown(i) && !isDone(i));
-    setIndex(Math.max(0, open));
+    setIndex(shown.find((i) => !isDone(i)) ?? 0);
     setStage("answering");
+  };
+
+  const startMockExam = async () => {
+    const text = translate("Start a mock exam? Its time runs at once, and your answers so far go.");
+    const hasAnswers = score.openCount < shown.length;
+    if (hasAnswers && !(await confirmUser(text, { acceptButtonLabel: translate("Start mock exam") }))) return;
+    await attempt.flush();
+    await examStore.change(examId, sourceId, asMockExam);
+    setIndex(0);
   };
 
   const writeNewQuiz = async () => {
@@ -262,9 +337,11 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
           <Button kind="quiet" startEnhancer={ReplayIcon} onClick={hasRemaining ? resume : () => void startAgain()}>
             {hasRemaining ? translate("Resume test") : translate("Take test again")}
           </Button>
-          <Button startEnhancer={ExamPadFilledIcon} onClick={() => void writeNewQuiz()}>
-            {translate("New practice quiz")}
-          </Button>
+          {section && (
+            <Button startEnhancer={ExamPadFilledIcon} onClick={() => void writeNewQuiz()}>
+              {translate("New practice quiz")}
+            </Button>
+          )}
         </InTopBar>
         <PracticeExamResultsScreen
           exam={exam}
@@ -278,64 +355,102 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
           topicTitleOf={topicTitleOf}
           onSkipTopic={(of) => void skipTopicOf(of)}
           onResumeTest={resume}
-          onTryMoreQuestions={() => void writeNewQuiz()}
+          onTryMoreQuestions={section && (() => void writeNewQuiz())}
           onClose={props.onClose}
+          recap={
+            props.isSession && (
+              <SessionRecap
+                {...{ examId, exam, questions, score, topics }}
+                masteryCard={<SectionMastery summary={progress.summary} />}
+                onMoreQuestions={() => {
+                  setIndex(stored.length);
+                  setStage("answering");
+                }}
+                onDone={props.onClose}
+              />
+            )
+          }
         />
       </>
     );
   }
-  const isLast = !stored.some((_, i) => i > index && isShown(i));
+  const { Menu: CourseScopeMenu } = courseScope();
   return (
     <div className="@container h-full overflow-y-auto zq-clr-background-secondary">
       <InTopBar place={props.actionsPlace}>
-        <PracticeExamModeSwitcher mode={mode} onModeChange={(next) => void changeMode(next)} />
+        {isMock && isClockLoaded ? (
+          <SessionMockExamTimer
+            clock={attempt.clock}
+            limitMs={exam.attempt?.limitMs ?? 0}
+            onTimeUp={() => void finish(true)}
+          />
+        ) : (
+          <PracticeExamModeSwitcher mode={mode} onModeChange={(next) => void changeMode(next)} />
+        )}
+        {props.isSession && !isMock && exam.generationStatus !== "streaming" && (
+          <Button kind="quiet" onClick={() => void startMockExam()}>
+            {translate("Mock exam")}
+          </Button>
+        )}
         <Button onClick={() => void finishNow()}>{translate("Finish now")}</Button>
       </InTopBar>
-      <QuestionView
-        question={question}
-        stored={stored[index]!}
-        mode={mode}
-        isGrading={!!gradings[index]}
-        progress={
-          <div className="mb-4 flex items-center justify-between gap-4 px-9 text-ui zq-clr-content-secondary @max-[560px]:px-1">
-            <div className="flex flex-wrap gap-0.5">
-              {questions.map(({ id }, i) =>
-                stored[i]!.removedByCourseRule ? null : (
+      <QuestionSetFrame questions={questions} stored={stored} index={index}>
+        <QuestionView
+          question={question}
+          stored={stored[index]!}
+          mode={mode}
+          isGrading={!!gradings[index]}
+          progress={
+            <div className="mb-4 flex items-center justify-between gap-4 px-9 text-ui zq-clr-content-secondary @max-[560px]:px-1">
+              <div className="flex flex-wrap gap-0.5">
+                {order.map((i, n) => (
                   <PracticeExamAnswerDot
-                    key={id}
-                    label={translate("Question {{number, number}}", { number: i + 1 })}
+                    key={questions[i]!.id}
+                    label={translate("Question {{number, number}}", { number: n + 1 })}
                     isCurrent={i === index}
                     isSkipped={!isShown(i)}
                     isAnswered={isQuestionDone(stored[i]!, skipped)}
                     isLoading={!!gradings[i]}
-                    onClick={() => setIndex(i)}
+                    onClick={() => goTo(i)}
                   />
-                ),
-              )}
+                ))}
+              </div>
+              <span className="shrink-0">
+                {translate("<current>{{index, number}}</current> of {{total, number}}", {
+                  index: order.indexOf(index) + 1,
+                  total: order.length,
+                  current: (text) => (
+                    <strong key="current" className="font-semibold zq-clr-content-primary">
+                      {text}
+                    </strong>
+                  ),
+                })}
+              </span>
             </div>
-            <span className="shrink-0">
-              {translate("<current>{{index, number}}</current> of {{total, number}}", {
-                index: index + 1,
-                total: stored.length,
-                current: (text) => (
-                  <strong key="current" className="font-semibold zq-clr-content-primary">
-                    {text}
-                  </strong>
-                ),
-              })}
-            </span>
-          </div>
-        }
-        topicTitle={topicTitleOf(index)}
-        onSkipTopic={topicTitleOf(index) ? () => void skipTopicOf(index) : undefined}
-        onSelect={select}
-        onType={(text) => attempt.type(index, text)}
-        onSubmitOrGiveUp={() => void submitOrGiveUp()}
-        onMove={move}
-        onExplain={hasTutor ? () => explain() : undefined}
-        nextLabel={isLast ? translate("Finish") : translate("Next")}
-        onNext={next}
-      />
+          }
+          topicTitle={topicTitleOf(index)}
+          onSkipTopic={topicTitleOf(index) ? () => void skipTopicOf(index) : undefined}
+          courseMenu={
+            CourseScopeMenu && (
+              <CourseScopeMenu
+                {...{ sourceId, question: question.questionText, answer: question.sampleAnswer, ruleSource: "quiz" }}
+                compact
+                onSkip={() => {
+                  void attempt.answer(index, { removedByCourseRule: true });
+                  next();
+                }}
+              />
+            )
+          }
+          onSelect={select}
+          onType={(text) => attempt.type(index, text)}
+          onSubmitOrGiveUp={() => void submitOrGiveUp()}
+          onMove={move}
+          onExplain={hasTutor ? () => explain() : undefined}
+          nextLabel={isLast ? translate("Finish") : translate("Next")}
+          onNext={next}
+        />
+      </QuestionSetFrame>
     </div>
   );
 
@@ -343,50 +458,4 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     void recordUsage("LearnPDFPageClickedShowExplanation");
     askTutorToExplain(question, stored[index]!.freeResponseAnswer);
   }
-}
-
-function InTopBar({ place, children }: { place?: Element | null; children: ReactNode }): ReactNode {
-  return place ? createPortal(children, place) : null;
-}
-
-/** Runs while questions are in front. Answers whether it knows how long that was. */
-function useClock({ clock }: ExamAttempt, exam: PracticeExam, isRunning: boolean): boolean {
-  const number = attemptNumberOf(exam);
-  const loaded = useAsync(async () => {
-    await clock.load(number);
-    return number;
-  }, [clock, number]);
-  const isLoaded = loaded === number;
-  useEffect(() => {
-    if (isLoaded && isRunning) clock.start();
-    else if (isLoaded) void clock.stop();
-  }, [clock, isLoaded, isRunning]);
-  return isLoaded;
-}
-
-function useSection(sourceId: string, sectionId: string) {
-  return useReactive(
-    () => {
-      const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(sourceId);
-      const stored = source && getLearningContentReactive(source).sections;
-      const order =
-        source && stored ? getLearnPdfSectionsInDocumentOrder(mergeLearnPdfState(sourceId, source), stored) : [];
-      const section = stored?.get(sectionId);
-      return { section, nextSection: section && order[order.indexOf(section) + 1] };
-    },
-    [sourceId, sectionId],
-    "useSection",
-  );
-}
-
-/** While a question is on screen, the tutor chat knows it. */
-function useTutorContext(exam: PracticeExam, question: Parameters<typeof buildPracticeExamQuestionContext>[1]): void {
-  const latest = useLatestRef({ exam, question });
-  const id = useRef(`practiceExam.${exam.learnPdfZibId}`);
-  useEffect(() => {
-    const name = id.current;
-    const capture = () => buildPracticeExamQuestionContext(latest.current.exam, latest.current.question);
-    registerAIAgentContextProvider(name, capture, 10);
-    return () => unregisterAIAgentContextProvider(name);
-  }, [latest]);
 }

@@ -17,6 +17,8 @@ interface QuestionViewProps {
   progress: ReactNode;
   topicTitle?: string;
   onSkipTopic?(): void;
+  /** "Don't need to know this for my course". */
+  courseMenu?: ReactNode;
   onSelect(answerId: string): void;
   onType(text: string): void;
   onSubmitOrGiveUp(): void;
@@ -63,9 +65,10 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
     >
       {props.progress}
       <div className="rounded-lg border px-9 pt-7 pb-6 shadow-10 zq-clr-background-primary @max-[560px]:px-5">
-        {(props.topicTitle || props.onSkipTopic) && (
+        {(props.topicTitle || props.courseMenu) && (
           <div className="mb-2 flex items-baseline justify-between gap-4 text-sm zq-clr-content-secondary">
-            <span className="truncate">{props.topicTitle}</span>
+            <span className="min-w-0 flex-1 truncate">{props.topicTitle}</span>
+            {props.courseMenu}
             {props.onSkipTopic && (
               <button
                 type="button"

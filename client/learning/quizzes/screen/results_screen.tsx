@@ -1,4 +1,4 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, type ReactNode, useState } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
@@ -31,8 +31,11 @@ interface PracticeExamResultsScreenProps {
   topicTitleOf(index: number): string | undefined;
   onSkipTopic(index: number): void;
   onResumeTest(): void;
-  onTryMoreQuestions(): void;
+  /** Not there for an exam that belongs to no section. */
+  onTryMoreQuestions?(): void;
   onClose(): void;
+  /** What a guided quiz says in place of the changes in topics. */
+  recap?: ReactNode;
 }
 
 export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps): ReactElement {
@@ -88,20 +91,23 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
               {isWide ? translate("Focused Summary on Missed Quizzes - 2 min") : translate("Focused Summary - 2 min")}
             </Button>
           )}
-          <Button
-            kind={showsFocusedSummary || showsNextSection ? "outline" : "primary"}
-            size="large"
-            onClick={remaining > 0 ? props.onResumeTest : props.onTryMoreQuestions}
-          >
-            {remaining > 0
-              ? translate("Resume Test ({{count,number}} more questions)", { count: remaining })
-              : translate("More Quiz Questions")}
-          </Button>
+          {(remaining > 0 || props.onTryMoreQuestions) && (
+            <Button
+              kind={showsFocusedSummary || showsNextSection ? "outline" : "primary"}
+              size="large"
+              onClick={remaining > 0 ? props.onResumeTest : props.onTryMoreQuestions}
+            >
+              {remaining > 0
+                ? translate("Resume Test ({{count,number}} more questions)", { count: remaining })
+                : translate("More Quiz Questions")}
+            </Button>
+          )}
           <Button kind="quiet" size="large" onClick={props.onClose}>
-            {translate("Back To Sections")}
+            {section ? translate("Back To Sections") : translate("Back")}
           </Button>
         </div>
-        {progressUpdateState !== "idle" && (
+        {props.recap}
+        {!props.recap && progressUpdateState !== "idle" && (
           <ResultsLearningProgress isLoading={progressUpdateState === "loading"} summary={summary} />
         )}
         <QuestionReviewList
@@ -165,22 +171,13 @@ interface ResultsLearningProgressProps {
 }
 
 function ResultsLearningProgress({ isLoading, summary }: ResultsLearningProgressProps): ReactElement {
-  const { masteredTopicsInSection: mastered = 0, totalTopicsInSection: total = 0, wrongTopics = [] } = summary ?? {};
+  const { wrongTopics = [] } = summary ?? {};
   const improved = summary?.improvedTopics ?? [];
   const right = improved.length > 0 ? improved : (summary?.correctTopics ?? []);
   return (
     <section className="mt-7 border-t pt-6">
       <h2 className="font-semibold text-ui">{translate("Learning Progress")}</h2>
-      {total > 0 && (
-        <p className="text-ui zq-clr-content-secondary">
-          {mastered === total
-            ? translate("You've mastered all {{count,number}} topics in this section.", { count: total })
-            : translate(
-                "You've mastered {{mastered,number}} out of {{total,number}} topics in this section. We'll help you learn the rest.",
-                { mastered, total },
-              )}
-        </p>
-      )}
+      <SectionMastery summary={summary} />
       {isLoading ? (
         <p role="status" className="mt-3 text-ui zq-clr-content-secondary">
           {translate("Analyzing your answers...")}
@@ -204,6 +201,21 @@ function ResultsLearningProgress({ isLoading, summary }: ResultsLearningProgress
         </div>
       )}
     </section>
+  );
+}
+
+export function SectionMastery({ summary }: { summary?: ProgressUpdateSummary }): ReactElement | null {
+  const { masteredTopicsInSection: mastered = 0, totalTopicsInSection: total = 0 } = summary ?? {};
+  if (total === 0) return null;
+  return (
+    <p className="text-ui zq-clr-content-secondary">
+      {mastered === total
+        ? translate("You've mastered all {{count,number}} topics in this section.", { count: total })
+        : translate(
+            "You've mastered {{mastered,number}} out of {{total,number}} topics in this section. We'll help you learn the rest.",
+            { mastered, total },
+          )}
+    </p>
   );
 }
 

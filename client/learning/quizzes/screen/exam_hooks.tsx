@@ -1,0 +1,95 @@
+import { type ReactNode, useEffect, useMemo, useRef } from "react";
+import { createPortal } from "react-dom";
+import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { PracticeExam } from "#client/records/practice_exam.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import {
+  registerAIAgentContextProvider,
+  unregisterAIAgentContextProvider,
+} from "#client/ui/registries/agent_contexts.ts";
+import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../../state/source_state.ts";
+import { ExamAttempt } from "../exam/exam_attempt.ts";
+import { attemptNumberOf, learnPdfPageClearPracticeExamAttemptState } from "../exam/exam_operations.ts";
+import { areResultsShown } from "../exam/exam_progress.ts";
+import { examStore } from "../exam/exam_store.ts";
+import { graderFor } from "../exam/grade_answer.ts";
+import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
+import { buildPracticeExamQuestionContext } from "./question_context.ts";
+
+/** `keepsAnswers`: who comes again finds the results, else a fresh exam. */
+export function useExamAttempt(examId: string, sourceId: string, keepsAnswers: boolean): ExamAttempt {
+  const attempt = useMemo(() => new ExamAttempt(examId, sourceId, graderFor(sourceId)), [examId, sourceId]);
+  useEffect(() => {
+    const close = attempt.open();
+    return () => {
+      void close().then(async () => {
+        const exam = keepsAnswers ? undefined : await examStore.read(examId, sourceId);
+        if (exam && areResultsShown(exam)) await learnPdfPageClearPracticeExamAttemptState(examId, sourceId);
+      });
+    };
+  }, [attempt, examId, sourceId, keepsAnswers]);
+  return attempt;
+}
+
+/** Goes on with the writing when the window in which it was begun is gone. */
+export function useResumedWriting(examId: string, sourceId: string, isBeingWritten: boolean): void {
+  useEffect(() => {
+    if (!isBeingWritten) return;
+    const isOpen = new AbortController();
+    void import("../writing/quiz_runner.ts").then(({ resumeIfNobodyWrites }) =>
+      resumeIfNobodyWrites(examId, sourceId, isOpen.signal),
+    );
+    return () => isOpen.abort();
+  }, [isBeingWritten, examId, sourceId]);
+}
+
+/** Runs while questions are in front. Answers whether it knows how long that was. */
+export function useExamClock({ clock }: ExamAttempt, exam: PracticeExam, isRunning: boolean): boolean {
+  const number = attemptNumberOf(exam);
+  const loaded = useAsync(async () => {
+    await clock.load(number);
+    return number;
+  }, [clock, number]);
+  const isLoaded = loaded === number;
+  useEffect(() => {
+    if (isLoaded && isRunning) clock.start();
+    else if (isLoaded) void clock.stop();
+  }, [clock, isLoaded, isRunning]);
+  return isLoaded;
+}
+
+/** The section that the exam is about, and the one after it. */
+export function useSectionOfExam(sourceId: string, sectionId: string) {
+  return useReactive(
+    () => {
+      const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(sourceId);
+      const stored = source && getLearningContentReactive(source).sections;
+      const state = source && mergeLearnPdfState(sourceId, source);
+      const order = stored ? getLearnPdfSectionsInDocumentOrder(state, stored) : [];
+      const section = stored?.get(sectionId);
+      return { section, nextSection: section && order[order.indexOf(section) + 1] };
+    },
+    [sourceId, sectionId],
+    "useSectionOfExam",
+  );
+}
+
+/** While a question is on screen, the tutor chat knows it. */
+export function useTutorContext(exam: PracticeExam, question: NormalizedExamQuestion): void {
+  const latest = useLatestRef({ exam, question });
+  const id = useRef(`practiceExam.${exam.learnPdfZibId}`);
+  useEffect(() => {
+    const name = id.current;
+    const capture = () => buildPracticeExamQuestionContext(latest.current.exam, latest.current.question);
+    registerAIAgentContextProvider(name, capture, 10);
+    return () => unregisterAIAgentContextProvider(name);
+  }, [latest]);
+}
+
+export function InTopBar({ place, children }: { place?: Element | null; children: ReactNode }): ReactNode {
+  return place ? createPortal(children, place) : null;
+}

@@ -1,0 +1,59 @@
+import type { GeneratedQuizQuestion, PracticeExam } from "#client/records/practice_exam.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { withWrittenQuestions } from "../exam/exam_operations.ts";
+import { examStore, findSource } from "../exam/exam_store.ts";
+import { mayWriteQuiz } from "../writing/may_write_quiz.ts";
+import { generateRecallExamQuestions } from "../writing/question_writers.ts";
+
+interface MoreQuestions {
+  count: number;
+  /** What the student wants to be asked about. */
+  focus?: string;
+}
+
+/** Adds questions to a quiz that is there, on the same matters as its own. Answers whether there are some. */
+export async function writeMoreSessionQuizQuestions(
+  examId: string,
+  { generationOptions, learnPdfZibId, questions }: PracticeExam,
+  { count, focus }: MoreQuestions,
+): Promise<boolean> {
+  const source = await findSource(learnPdfZibId);
+  if (!source || !(await mayWriteQuiz([source]))) return false;
+  const asked = questions.filter(({ followUpOf }) => followUpOf === undefined);
+  if (asked.length === 0) throw new Error(translate("This quiz has no questions yet."));
+  const title = source.getKeyAsString() || "this material";
+  const written = await generateRecallExamQuestions(
+    {
+      outline: asked
+        .map((question, n) => `- [${n + 1}] ${question.question} Correct answer: ${answerOf(question)}`)
+        .join("\n"),
+      questionsAlreadyWritten: questions.map(({ question }) => `- ${question}`).join("\n"),
+      priorRejectedQuestions: "",
+      withSource: false,
+      count,
+    },
+    { ...generationOptions, questionCountMode: "exact_number" },
+    {
+      ...{ source, text: "", imageUrls: [] },
+      examDescription: `More practice questions for a student studying ${title}, asked for during a practice quiz.`,
+      topicScopeInstruction: focus && `The student asked for questions about: ${focus}`,
+    },
+  );
+  if (written.length === 0) throw new Error(translate("No questions were written."));
+  // They cite the questions they come from, which have the bullets of the outline.
+  const incomingQuestions = written.slice(0, count).map((question) => ({
+    ...question,
+    outlineBulletNumbers: question.outlineBulletNumbers?.flatMap((n) => asked[n - 1]?.outlineBulletNumbers ?? []),
+  }));
+  await examStore.change(examId, learnPdfZibId, (exam) => {
+    const { completedAt, testSubmittedAt, ...open } = withWrittenQuestions(exam, {
+      incomingQuestions,
+      generationStatus: exam.generationStatus,
+    });
+    return { ...open, updatedAt: currentTimeMs() };
+  });
+  return true;
+}
+
+const answerOf = ({ correct_answer, sample_answer }: GeneratedQuizQuestion) => correct_answer ?? sample_answer ?? "";

@@ -1,0 +1,128 @@
+import { type ReactElement, type ReactNode, useRef, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { trackClick } from "#client/settings/usage/click_counts.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { BookFilledIcon, CheckIcon, CloseIcon, ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
+
+interface SessionQuizRecapCardProps {
+  /** What the tutor says. Nothing while it is being written. */
+  zibbyLine?: string;
+  /** Too few questions to say anything of a topic. */
+  tooShort: boolean;
+  mastered: readonly { name: string; fixedOnFollowUp: boolean }[];
+  missed: readonly string[];
+  masteryCard?: ReactNode;
+  onTargetedLesson?(): Promise<void>;
+  onAnotherQuiz?(): Promise<void>;
+  anotherQuizLabel?: string;
+  onDone(): void;
+  doneLabel: string;
+  hideDone?: boolean;
+}
+
+const count = (label: string, handler: () => void) => trackClick("quiz", "SessionQuizRecapCard", label, handler);
+
+/** How the quiz went by topics, and what to do next. */
+export function SessionQuizRecapCard(props: SessionQuizRecapCardProps): ReactElement {
+  const { mastered, missed, onAnotherQuiz, onTargetedLesson, tooShort, zibbyLine } = props;
+  const isWaiting = zibbyLine === undefined && !tooShort;
+  const [running, setRunning] = useState<"quiz" | "lesson">();
+  const isRunning = useRef(false);
+  const run = async (kind: "quiz" | "lesson", action: () => Promise<void>) => {
+    if (isRunning.current) return;
+    isRunning.current = true;
+    setRunning(kind);
+    try {
+      await action();
+    } finally {
+      isRunning.current = false;
+      setRunning(undefined);
+    }
+  };
+  return (
+    <section className="mt-7 border-t pt-6">
+      <p role="status" className="text-base">
+        {tooShort
+          ? translate("Too few questions to call anything mastered yet. A few more will tell us.")
+          : (zibbyLine ?? translate("Sorting your answers by topic…"))}
+      </p>
+      {!tooShort && (isWaiting || mastered.length > 0 || missed.length > 0) && (
+        <div className="mt-4 grid grid-cols-[repeat(auto-fit,minmax(260px,1fr))] gap-10 gap-y-5">
+          {isWaiting ? (
+            ["left", "right"].map((side) => (
+              <div key={side} aria-hidden className="flex animate-pulse flex-col gap-2.5">
+                {["70%", "50%", "60%"].map((width) => (
+                  <span key={width} className="h-3 rounded-xs zq-clr-background-tertiary" style={{ width }} />
+                ))}
+              </div>
+            ))
+          ) : (
+            <>
+              <Topics
+                title={translate("What you've mastered")}
+                isGood
+                names={mastered.map(({ fixedOnFollowUp, name }) =>
+                  fixedOnFollowUp ? translate("{{topic}} (fixed on the follow-up)", { topic: name }) : name,
+                )}
+              />
+              <Topics title={translate("What you got wrong")} names={missed} />
+            </>
+          )}
+        </div>
+      )}
+      {props.masteryCard}
+      {onTargetedLesson && (
+        <h3 className="mt-6 font-semibold text-ui">{translate("Next: practice what you missed")}</h3>
+      )}
+      <div className="mt-3 flex flex-wrap gap-2">
+        {onAnotherQuiz && (
+          <Button
+            kind="primary"
+            size="large"
+            startEnhancer={props.anotherQuizLabel ? undefined : ExamPadFilledIcon}
+            isLoading={running === "quiz"}
+            disabled={running === "lesson"}
+            onClick={count("Session Quiz Another Quiz", () => void run("quiz", onAnotherQuiz))}
+          >
+            {props.anotherQuizLabel ?? translate("Do another targeted quiz")}
+          </Button>
+        )}
+        {onTargetedLesson && (
+          <Button
+            kind={onAnotherQuiz ? "outline" : "primary"}
+            size="large"
+            startEnhancer={BookFilledIcon}
+            isLoading={running === "lesson"}
+            disabled={running === "quiz"}
+            onClick={count("Session Quiz Targeted Lesson", () => void run("lesson", onTargetedLesson))}
+          >
+            {translate("Do targeted tutoring session")}
+          </Button>
+        )}
+        {!props.hideDone && (
+          <Button kind="quiet" size="large" onClick={count("Session Quiz Done", props.onDone)}>
+            {props.doneLabel}
+          </Button>
+        )}
+      </div>
+    </section>
+  );
+}
+
+function Topics({ title, names, isGood }: { title: string; names: readonly string[]; isGood?: boolean }) {
+  if (names.length === 0) return null;
+  const Icon = isGood ? CheckIcon : CloseIcon;
+  return (
+    <div>
+      <div className={`mb-1 font-semibold text-sm ${isGood ? "zq-clr-content-success" : "zq-clr-content-danger"}`}>
+        {title}
+      </div>
+      {names.map((name) => (
+        <div key={name} className="flex min-h-7 items-center gap-2 text-ui">
+          <Icon size={14} className={isGood ? "zq-clr-content-success" : "zq-clr-content-danger"} />
+          {name}
+        </div>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,90 @@
+import { type ReactElement, type ReactNode, useEffect, useMemo, useState } from "react";
+import type { PracticeExam } from "#client/records/practice_exam.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { enableAIFeatures } from "#client/settings/ai_features.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { AddFlashcardsIcon } from "#client/ui/icons/icons.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import type { ExamScore } from "../exam/exam_score.ts";
+import { findSource } from "../exam/exam_store.ts";
+import type { QuizTopics } from "../exam/section_topics.ts";
+import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
+import { saveMissedQuestionFlashcards } from "./missed_cards.ts";
+import { writeMoreSessionQuizQuestions } from "./more_questions.ts";
+import { isTooShortForRecap, recapTopics, writeSessionQuizRecap } from "./recap.ts";
+import { SessionQuizRecapCard } from "./recap_card.tsx";
+
+interface SessionRecapProps {
+  examId: string;
+  exam: PracticeExam;
+  questions: readonly NormalizedExamQuestion[];
+  score: ExamScore;
+  topics: QuizTopics;
+  masteryCard?: ReactNode;
+  /** Questions were added to this quiz. */
+  onMoreQuestions(): void;
+  onDone(): void;
+}
+
+const MORE_QUESTIONS = 5;
+
+/** The end of a guided quiz: the tutor's words, and the way on to what was missed. */
+export function SessionRecap({ exam, examId, questions, score, topics, ...props }: SessionRecapProps): ReactElement {
+  const byTopic = useMemo(() => recapTopics(exam, score, topics), [exam, score, topics]);
+  const hasTutor = useReactive(enableAIFeatures, [], "SessionRecap");
+  const [line, setLine] = useState<string>();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: said once, of the result as it was
+  useEffect(() => {
+    let isShown = true;
+    const ask = async () => {
+      const source = hasTutor && !isTooShortForRecap(score) ? await findSource(exam.learnPdfZibId) : undefined;
+      const result = `${score.correctCount}/${score.totalQuestions}`;
+      return source ? writeSessionQuizRecap(source, result, byTopic) : "";
+    };
+    void ask()
+      .catch(() => "")
+      .then((said) => isShown && setLine(said));
+    return () => {
+      isShown = false;
+    };
+  }, []);
+  const missed = questions.filter(({ index }) => score.results[index] === "wrong");
+  const saveCards = async () => {
+    const count = await saveMissedQuestionFlashcards(exam.learnPdfZibId, missed);
+    toast.success(
+      count > 0
+        ? translate("{{count, number}} flashcards were made", { count })
+        : translate("These questions are flashcards already."),
+    );
+  };
+  const askMore = async () => {
+    try {
+      const focus = byTopic.filter((topic) => topic.missed).map(({ name }) => name);
+      const request = { count: MORE_QUESTIONS, focus: focus.join("; ") || undefined };
+      if (await writeMoreSessionQuizQuestions(examId, exam, request)) props.onMoreQuestions();
+    } catch (error) {
+      toast.error(messageOf(error));
+    }
+  };
+  return (
+    <>
+      <SessionQuizRecapCard
+        zibbyLine={line}
+        tooShort={isTooShortForRecap(score)}
+        mastered={byTopic.filter((topic) => !topic.missed)}
+        missed={byTopic.filter((topic) => topic.missed).map(({ name }) => name)}
+        masteryCard={props.masteryCard}
+        onAnotherQuiz={hasTutor ? askMore : undefined}
+        onDone={props.onDone}
+        doneLabel={translate("Done")}
+      />
+      {missed.length > 0 && (
+        <Button className="mt-3" startEnhancer={AddFlashcardsIcon} onClick={() => void saveCards()}>
+          {translate("Make flashcards of what I missed")}
+        </Button>
+      )}
+    </>
+  );
+}
