@@ -1,7 +1,7 @@
 import { type Answers, type Call, textEvents } from "./answers.ts";
+import { decisionsForLearning, textsForLearning } from "./learning_answers.ts";
 import { writtenQuestions } from "./quiz_answers.ts";
 import { summaryDecisions, summaryTexts } from "./summary_answers.ts";
-import { decisionsForLearning, textsForLearning } from "./learning_answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
 /** Cards of the kinds that were asked for. */
