@@ -196,7 +196,8 @@ async function zipFile(file: string, nameInZip: string, target: string): Promise
   const zip = new ZipFile();
   const output = zip.outputStream as Readable;
   zip.on("error", (error) => output.destroy(error));
-  zip.addFile(file, nameInZip, { compressionLevel: 9, forceZip64Format: true });
+  // Nine would take twice as long for three per cent: minutes after the application has closed.
+  zip.addFile(file, nameInZip, { compressionLevel: 4, forceZip64Format: true });
   zip.end({ forceZip64Format: true, comment: "" });
   try {
     await pipeline(output, createWriteStream(unfinished));
