@@ -17,6 +17,8 @@ export const agentWindow = service<{
   showChatFullScreen(): void;
   /** With everything around it: panes that show the document, and the way back. */
   deleteDocument(document: ZibObject): Promise<void>;
+  /** Opens a message that begins with this text. The user sends it. */
+  messageSupport(text: string): Promise<void>;
 }>("agentWindow", {
   openDocumentIds: () => [],
   selectedZibIds: () => [],
@@ -25,6 +27,7 @@ export const agentWindow = service<{
   toggleChat() {},
   showChatFullScreen() {},
   async deleteDocument() {},
+  async messageSupport() {},
 });
 
 /** The words of PDFs. */
@@ -53,3 +56,17 @@ export const tutorVoice = service<{
   readsContentAloud: () => false,
   setReadsContentAloud() {},
 });
+
+/** Where studying begins that a press on a card leads to. What is missing is not offered. */
+export const studyPlaces = service<{
+  /** For notes, or for a text with its name. */
+  setUpPracticeExam?(source: { zibs: readonly ZibObject[] } | { title: string; text: string }): Promise<void>;
+  /** Without a deck the user chooses one. */
+  openExamSetup?(deck?: ZibObject): Promise<void>;
+  openStudyGuide?(source: ZibObject): Promise<void>;
+  /** All that can be learnt from a source, beside it. */
+  openLearnMode?(source: ZibObject): Promise<void>;
+  /** What can be done with a source, by the name that the model uses. */
+  activities?: readonly { name: string; label: string }[];
+  startActivity?(source: ZibObject, activity: string): Promise<void>;
+}>("studyPlaces", {});

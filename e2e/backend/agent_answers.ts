@@ -15,6 +15,7 @@ interface Session {
   events: any[];
   updatedAtMs: number;
   aiAgentZibIdToZibId: Record<string, string>;
+  allowAdminSupportAccess?: boolean;
 }
 
 /** Where a tutor's microphone sends its sound. */
@@ -82,6 +83,28 @@ export class AgentAnswers {
         this.sessions.delete(sessionId);
         return { body: {} };
       }),
+    "/ai_agent/share_support_access": (call) =>
+      this.withSession(call, (session) => {
+        session.allowAdminSupportAccess = true;
+        return { body: { allowAdminSupportAccess: true, sessionId: session.sessionId } };
+      }),
+    // Support reads chats of others, once they are shared.
+    "/ai_agent/load_support_session": ({ body }) => {
+      const session = this.sessions.get(body.sessionId);
+      return session?.allowAdminSupportAccess ? { body: session } : { refuse: "NOT_FOUND" };
+    },
+    "/intercom/list_help_articles": () => ({
+      body: { ok: true, total_articles: 1, articles: [{ article_id: "h1", title: "Flashcards", description: "How" }] },
+    }),
+    "/intercom/get_help_articles": ({ body }) => ({
+      body: {
+        ok: true,
+        articles: body.ids.map((article_id: string) => {
+          const texts = { title: "Flashcards", summary: "How to make them", content: "Type >> between both sides." };
+          return { article_id, ...texts, url: "https://help.example/flashcards" };
+        }),
+      },
+    }),
     "/ai_agent/append_local_action": (call) =>
       this.withSession(call, (session) => {
         const { kind, toolName, modelResult, userMessage, assistantMessage } = call.body;

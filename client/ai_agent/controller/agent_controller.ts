@@ -11,6 +11,7 @@ import { AddedImages } from "./added_images.ts";
 import { AgentConversation, type Submission } from "./agent_conversation.ts";
 import { failureOf } from "./answer_stream.ts";
 import { isGone } from "./conversation_state.ts";
+import { confirmSupportReviewNoticeIfNeeded } from "./support.ts";
 
 /** One entry of the history, as the backend lists it. */
 export interface AIAgentSessionSummary {
@@ -91,6 +92,7 @@ export class AIAgentController {
     const conversation = this.conversation.getNonReactive();
     if (this.isStreaming) return;
     const text = given ? given.text : this.input.getNonReactive();
+    if (text.trim() !== "" && !(await confirmSupportReviewNoticeIfNeeded())) return;
     const images = await this.images.waitForUploads();
     if (!images || (text.trim() === "" && images.length === 0)) return;
     const voice = this.voice.getNonReactive();

@@ -122,6 +122,13 @@ export class AgentConversation {
     return conversation;
   }
 
+  /** One of another account, for support. */
+  static async loadShared(sessionId: string): Promise<AgentConversation> {
+    const conversation = new AgentConversation(() => "");
+    await conversation.loadSession(sessionId, "load_support_session");
+    return conversation;
+  }
+
   get current(): AgentConversationState {
     return this.state.getNonReactive();
   }
@@ -416,9 +423,9 @@ export class AgentConversation {
     return done;
   }
 
-  private async loadSession(sessionId: string): Promise<void> {
+  private async loadSession(sessionId: string, route = "load_session"): Promise<void> {
     const seen = turnsSeen(sessionId);
-    const reply = await callServerApi("/ai_agent/load_session", { method: "POST", data: { sessionId } });
+    const reply = await callServerApi(`/ai_agent/${route}`, { method: "POST", data: { sessionId } });
     if (typeof reply?.sessionId !== "string") throw new Error("The answer holds no session.");
     const cards = await keptCards(sessionId);
     const events = readStoredEvents(reply.events)

@@ -17,14 +17,60 @@ export type AgentCard = AgentProposal & {
   tagZibId?: string;
 };
 
-export type AgentProposal =
-  | { kind: "create_document"; title: string; markdownText: string; position: Position; images: readonly string[] }
+export type AgentProposal = WrittenProposal | OfferedAction;
+
+/** Its press writes notes, once. */
+export type WrittenProposal =
+  | {
+      kind: "create_document";
+      title: string;
+      markdownText: string;
+      position: Position;
+      images: readonly string[];
+      /** Lessons can be made of it. */
+      isLessonSource?: boolean;
+    }
   | { kind: "append_to_document"; zibId: string; markdownText: string; position: Position; images: readonly string[] }
   | { kind: "replace_zib"; zibId: string; markdownText: string; images: readonly string[] }
   | { kind: "delete"; zibId: string }
   | { kind: "tag"; tagName: string; zibIds: readonly string[] }
   | { kind: "simple_table"; zibId?: string; title: string; rows: readonly (readonly string[])[] }
-  | { kind: "flashcards"; zibId?: string; title: string; text?: string }
+  | { kind: "tag_table"; zibId?: string; title: string; columns: readonly TableColumn[]; rows: readonly TableRow[] };
+
+/** Its press leads to a feature, which asks for the rest. It can be pressed again. */
+export type OfferedAction =
+  | { kind: "flashcards" | "practice_exam"; zibIds?: readonly string[]; title: string; text?: string }
+  | { kind: "exam_schedule"; zibId?: string }
+  | { kind: "study_guide"; zibId: string }
+  | { kind: "study_activity"; zibId: string; activity: string }
+  | { kind: "lesson_topics"; topic: string; options: readonly string[] }
+  | { kind: "help_article"; title: string; url: string; summary?: string }
+  | { kind: "support"; reason: string }
   | { kind: "command"; name: string; description?: string };
 
+const offered: readonly AgentProposal["kind"][] = [
+  ...(["flashcards", "practice_exam", "exam_schedule", "study_guide", "study_activity", "lesson_topics"] as const),
+  ...(["help_article", "support", "command"] as const),
+];
+
+type Rest = Omit<AgentCard, keyof AgentProposal>;
+
+export const isOfferedAction = (card: AgentCard): card is OfferedAction & Rest => offered.includes(card.kind);
+
 export type Position = "top" | "bottom";
+
+export interface TableColumn {
+  name: string;
+  type?: "text" | "single_select" | "multi_select";
+  options?: readonly string[];
+  shouldAIAutofill?: boolean;
+  shouldEnableTTS?: boolean;
+  shouldEnableCards?: boolean;
+  cardDirection?: "forward" | "backward" | "both";
+}
+
+export interface TableRow {
+  name: string;
+  /** By the exact names of the columns. */
+  cells: Readonly<Record<string, string | readonly string[]>>;
+}

@@ -7,6 +7,8 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { agentWindow, pdfPages } from "../needs.ts";
 
+const { AIGeneratedFlashcardSection, UploadedFile } = BuiltInPowerupCode;
+
 /** They go into the document that is in use, else into today's page. */
 export async function makeCardsOfText(title: string, text: string): Promise<void> {
   const [openId = ""] = agentWindow().openDocumentIds();
@@ -17,13 +19,19 @@ export async function makeCardsOfText(title: string, text: string): Promise<void
 export async function makeCardsOfDocument(document: ZibObject): Promise<void> {
   const title = document.getKeyAsString() || translate("Untitled");
   const notes = await outlineTextOf(await document.childrenZibAsync());
-  const pages = document.hasPowerup(BuiltInPowerupCode.UploadedFile)
+  const pages = document.hasPowerup(UploadedFile)
     ? await pdfPages().read(document, 1, Number.POSITIVE_INFINITY)
     : undefined;
-  openDialog(title, pages?.text || notes, document);
+  openDialog(title, pages?.text || notes, document, await findAIFlashcardSection(document));
 }
 
-function openDialog(title: string, text: string, parent: ZibObject): void {
+/** Cards that come later stand with those that were made before. */
+async function findAIFlashcardSection(document: ZibObject): Promise<ZibObject | undefined> {
+  return (await document.childrenZibAsync()).find((line) => line.hasPowerup(AIGeneratedFlashcardSection));
+}
+
+function openDialog(title: string, text: string, source: ZibObject, section?: ZibObject): void {
   const heading = translate("Flashcards: {{title}}", { title });
-  openCardDialog({ title, sections: [{ title, text }], place: { parent, heading }, source: parent });
+  const place = section ? { parent: section } : { parent: source, heading };
+  openCardDialog({ title, sections: [{ title, text }], place, source });
 }

@@ -6,10 +6,10 @@ import { findSharedNote, sharedName } from "#client/editor/note_views/shared_not
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
-import { createSimpleTableFromRows } from "#client/model/tables/new_tables.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -17,6 +17,7 @@ import { agentWindow } from "../needs.ts";
 import type { AgentCard, Position } from "./agent_card.ts";
 import { linesOfDraft } from "./draft_lines.ts";
 import { idsForNew, madeBefore } from "./made_before.ts";
+import { createTable } from "./write_table.ts";
 
 export interface WrittenCard {
   /** For the model, so that it knows what came of its proposal. */
@@ -43,6 +44,7 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
       const lines = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
       return writeGuarantee("agent.createDocument", async () => {
         const document = await createDocumentOf(card, card.title);
+        if (card.isLessonSource) await document.addPowerupByCode(BuiltInPowerupCode.AIGeneratedSource);
         const created = await addLines(document, lines, "bottom");
         return madeDocument(document, created.length);
       });
@@ -101,15 +103,15 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
         };
       });
     }
-    case "simple_table": {
+    case "simple_table":
+    case "tag_table": {
       const target = card.zibId ? await find(card.zibId, "Document not found.") : undefined;
       const [made] = await madeBefore(card);
       if (made) return target ? madeTable(target, made) : madeDocument(made, made.numDescendants());
       return writeGuarantee("agent.table", async () => {
         const document = target ?? (await createDocumentOf(card, card.title));
-        const rows = card.rows.map((cells, index) => ({ cells: cells.map((text) => [text]), isHeader: index === 0 }));
         const [_id] = target ? await idsForNew(card) : [];
-        const table = await createSimpleTableFromRows(rows, card.knowledgeBaseId, {
+        const table = await createTable(card, {
           ...(_id && { _id }),
           ...(target && { [ZibFieldKeys.KEY]: card.title ? [card.title] : [] }),
         });

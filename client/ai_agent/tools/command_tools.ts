@@ -32,7 +32,10 @@ export const commandTools: Readonly<Record<string, AIAgentToolHandler>> = {
     args: z.object({ name: z.string().trim() }),
     async execute({ name }) {
       const commands = listCommands();
-      const command = commands.find((each) => each.name === name);
+      // Some names end with what they are about, such as "(Document)".
+      const command =
+        commands.find((each) => each.name === name) ??
+        commands.find((each) => each.name.replace(/ \([^)]*\)$/, "") === name);
       if (!command) {
         const similar = commands.filter((each) => each.name.toLowerCase().includes(name.toLowerCase()));
         const names = similar.slice(0, MOST_SUGGESTIONS).map((each) => each.name);

@@ -1,13 +1,12 @@
 import { z } from "zod";
 import { findSharedNote, sharedName } from "#client/editor/note_views/shared_notes.ts";
-import { translate } from "#client/runtime/translate.ts";
+import { findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { addressesIn } from "../controller/url_sources.ts";
-import { rowsOfTable, tableArguments } from "./table_arguments.ts";
+import { namedRowsOfTable, rowsOfTable, tableArguments } from "./table_arguments.ts";
 import { type AIAgentRuntimeContext, type AIAgentToolHandler, makeToolErrorResult } from "./tool_handler.ts";
 
 const WAITS_FOR_USER =
   "The user sees a preview with a button. Nothing has been written yet: do not say that it has. They decide.";
-const SHORTEST_SOURCE = 1000;
 
 const knownImages = (text: string, { isKnownUrl }: AIAgentRuntimeContext) => addressesIn(text).filter(isKnownUrl);
 
@@ -101,8 +100,10 @@ export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
     args: z.object({ ids: z.array(z.string()).min(1), tag: z.string().trim().min(1) }),
     async execute({ ids, tag }) {
       const found = await Promise.all([...new Set(ids as string[])].map((id) => findSharedNote(id)));
-      const zibIds = found.flatMap((zib) => zib?._id ?? []);
-      if (zibIds.length === 0) return makeToolErrorResult("Zib not found.");
+      const known = await findZibWithKey([tag], undefined);
+      const untagged = found.filter((zib) => zib && !(known && zib.typeParentsInclude(known._id)));
+      const zibIds = untagged.flatMap((zib) => zib?._id ?? []);
+      if (zibIds.length === 0) return makeToolErrorResult("There are no zibs left to tag in this preview.");
       return {
         result: { ok: true, tag_name: tag, note: WAITS_FOR_USER },
         proposal: { kind: "tag", tagName: tag, zibIds },
@@ -122,28 +123,15 @@ export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
     },
   },
 
-  make_cards_from_doc: {
-    args: z.object({ id: z.string() }),
-    async execute({ id }) {
-      const zib = await findSharedNote(id);
-      if (!zib) return makeToolErrorResult("Source document not found.");
-      const title = zib.getKeyAsString().trim() || translate("Untitled");
+  insert_advanced_table: {
+    args: tableArguments,
+    async execute({ id, title = "", columns, rows }) {
+      const target = id ? await findSharedNote(id) : undefined;
+      if (id && !target) return makeToolErrorResult("Document not found.");
+      const named = namedRowsOfTable(columns, rows);
       return {
-        result: { ok: true, message: WAITS_FOR_USER },
-        proposal: { kind: "flashcards", zibId: id, title },
-      };
-    },
-  },
-
-  make_flashcards_from_text: {
-    args: z.object({ text: z.string().trim() }),
-    async execute({ text }) {
-      if (text.length < SHORTEST_SOURCE) {
-        return makeToolErrorResult("This text is too short. At least 1000 characters are needed.");
-      }
-      return {
-        result: { ok: true, message: WAITS_FOR_USER },
-        proposal: { kind: "flashcards", title: translate("Text of this chat"), text },
+        result: { ok: true, note: WAITS_FOR_USER },
+        proposal: { kind: "tag_table", zibId: target?._id, title, columns, rows: named },
       };
     },
   },

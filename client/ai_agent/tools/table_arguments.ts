@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { TableRow } from "../drafts/agent_card.ts";
 
 const cell = z.union([z.string(), z.array(z.string())]);
 type Cells = Readonly<Record<string, z.infer<typeof cell>>>;
@@ -6,7 +7,19 @@ type Cells = Readonly<Record<string, z.infer<typeof cell>>>;
 const fields = z.object({
   id: z.string().optional(),
   title: z.string().optional(),
-  columns: z.array(z.object({ name: z.string() })).min(1),
+  columns: z
+    .array(
+      z.object({
+        name: z.string().trim().min(1),
+        type: z.enum(["text", "single_select", "multi_select"]).optional().catch(undefined),
+        options: z.array(z.string()).optional(),
+        shouldAIAutofill: z.boolean().optional(),
+        shouldEnableTTS: z.boolean().optional(),
+        shouldEnableCards: z.boolean().optional(),
+        cardDirection: z.enum(["forward", "backward", "both"]).optional().catch(undefined),
+      }),
+    )
+    .min(1),
   rows: z.array(
     z.union([
       z.string(),
@@ -26,6 +39,16 @@ export const tableArguments = fields.superRefine(({ id, title, columns, rows }, 
     addIssue({ code: "custom", message, path: ["rows", index] });
   }
 });
+
+/** For a table whose columns have types: every row with a name, and its cells under the exact names of the columns. */
+export function namedRowsOfTable(columns: TableArguments["columns"], rows: TableArguments["rows"]): TableRow[] {
+  const names = columns.map(({ name }) => name);
+  return rows.map((row) => {
+    if (typeof row === "string") return { name: row, cells: {} };
+    const { [names[0]!]: first, ...cells } = matchCellsToColumns(row.cells, names);
+    return { name: textOf(first) || (row.name?.trim() ?? ""), cells };
+  });
+}
 
 /** The texts of a table, its head first. A row without a cell in the first column has its name there. */
 export function rowsOfTable(columns: TableArguments["columns"], rows: TableArguments["rows"]): string[][] {

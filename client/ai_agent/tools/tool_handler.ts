@@ -55,7 +55,7 @@ export function toolErrorTextForDisplay(error: unknown): string {
 /** When a note was made and last changed, under the names that results give it. */
 export function timestampsOf(
   zib: ZibObject,
-  prefix: "document" | "zib" | "matched_zib",
+  prefix: "document" | "zib" | "matched_zib" | "source",
 ): Record<string, string | null> {
   return {
     [`${prefix}_created_at_iso`]: isoTime(zib.lastDocCreatedTime()),

@@ -5,8 +5,10 @@ import type { AIAgentToolCall } from "../controller/events.ts";
 import { toolSetOfTool } from "../skills/tool_sets.ts";
 import { commandTools } from "./command_tools.ts";
 import { draftingTools } from "./drafting_tools.ts";
+import { helpTools } from "./help_tools.ts";
 import { outsideTools } from "./outside_tools.ts";
 import { readingTools } from "./reading_tools.ts";
+import { studyTools } from "./study_tools.ts";
 import {
   type AIAgentRuntimeContext,
   type AIAgentToolHandler,
@@ -15,7 +17,7 @@ import {
 } from "./tool_handler.ts";
 
 const handlersByName = new Map<string, AIAgentToolHandler>(
-  Object.entries({ ...readingTools, ...draftingTools, ...commandTools, ...outsideTools }),
+  Object.entries({ ...readingTools, ...draftingTools, ...studyTools, ...commandTools, ...helpTools, ...outsideTools }),
 );
 
 export const getAIAgentToolRegistry = (): ReadonlyMap<string, AIAgentToolHandler> => handlersByName;

@@ -1,8 +1,5 @@
-import { type ReactElement, type ReactNode, useEffect, useState } from "react";
-import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
-import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
+import { type ReactElement, type ReactNode, useState } from "react";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -12,14 +9,15 @@ import { toast } from "#client/ui/popups/toast.ts";
 import type { AgentConversation } from "../controller/agent_conversation.ts";
 import { changeCard, pressCard } from "../controller/card_presses.ts";
 import type { ToolEvent } from "../controller/events.ts";
-import type { AgentCard, Position } from "../drafts/agent_card.ts";
+import type { AgentCard, Position, WrittenProposal } from "../drafts/agent_card.ts";
 import { toolErrorTextForDisplay } from "../tools/tool_handler.ts";
+import { Proposal } from "./card_contents.tsx";
 import { NoteLink, useNoteName } from "./note_link.tsx";
 
 interface AgentCardViewProps {
   conversation: AgentConversation;
   event: ToolEvent;
-  card: AgentCard;
+  card: AgentCard & WrittenProposal;
   isSaving: boolean;
 }
 
@@ -28,6 +26,7 @@ export function AgentCardView({ conversation, event, card, isSaving }: AgentCard
   const [position, setPosition] = useState<Position>("position" in card ? card.position : "bottom");
   const isHere = card.knowledgeBaseId === resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE);
   const isPending = card.state === "pending";
+  const isLesson = card.kind === "create_document" && card.isLessonSource === true;
   const press = async () => {
     try {
       const { writeCard } = await import("../drafts/write_card.ts");
@@ -43,7 +42,7 @@ export function AgentCardView({ conversation, event, card, isSaving }: AgentCard
       <div className={`text-ui zq-clr-content-secondary ${isPending ? "mb-2" : ""}`}>
         <Heading card={card} />
       </div>
-      {isPending && <Proposal card={card} />}
+      {isPending && !isLesson && <Proposal card={card} />}
       {isPending && !isHere && (
         <p className="mt-3 text-ui zq-clr-content-tertiary">
           {translate("This belongs to another knowledge base. Open that one to save it.")}
@@ -54,23 +53,13 @@ export function AgentCardView({ conversation, event, card, isSaving }: AgentCard
       )}
       {isPending && isHere && (
         <div className="mt-3 flex items-center gap-2">
-          {card.kind === "flashcards" ? (
-            <Button kind="primary" onClick={() => void makeCards(card)}>
-              {translate("Make flashcards")}
-            </Button>
-          ) : card.kind === "command" ? (
-            <Button kind="primary" onClick={() => void runCommand(card.name)}>
-              {translate("Run")}
-            </Button>
-          ) : (
-            <Button
-              kind={card.kind === "delete" ? "danger" : "primary"}
-              isLoading={isSaving}
-              onClick={() => void press()}
-            >
-              {buttonOf(card)}
-            </Button>
-          )}
+          <Button
+            kind={card.kind === "delete" ? "danger" : "primary"}
+            isLoading={isSaving}
+            onClick={() => void press()}
+          >
+            {buttonOf(card)}
+          </Button>
           {card.kind === "append_to_document" && (
             <Menu
               options={(["top", "bottom"] as const).map((place) => ({
@@ -131,42 +120,30 @@ function tellThatSaved(card: AgentCard, stepBefore: typeof undoHistory.lastStep)
   toast.success(translate("Saved."), { id: "agent-saved", action });
 }
 
-async function makeCards(card: Extract<AgentCard, { kind: "flashcards" }>): Promise<void> {
-  const { makeCardsOfDocument, makeCardsOfText } = await import("../drafts/make_cards.ts");
-  if (card.text !== undefined) return makeCardsOfText(card.title, card.text);
-  const { findSharedNote } = await import("#client/editor/note_views/shared_notes.ts");
-  const document = await findSharedNote(card.zibId ?? "");
-  if (document) await makeCardsOfDocument(document);
-  else toast.error(translate("This document is gone."));
-}
-
-async function runCommand(name: string): Promise<void> {
-  const { listCommands } = await import("../tools/command_tools.ts");
-  const command = listCommands().find((each) => each.name === name);
-  if (command) await command.action();
-  else toast.error(translate("This command cannot be used here."));
-}
-
-function buttonOf({ kind }: AgentCard): string {
+function buttonOf(card: AgentCard & WrittenProposal): string {
+  const { kind } = card;
   if (kind === "delete") return translate("Delete");
+  if (kind === "create_document" && card.isLessonSource) return translate("Create Lesson");
   return kind === "tag" ? translate("Apply") : translate("Save");
 }
 
 const nameOfPosition = (position: Position) =>
   position === "top" ? translate("At the top") : translate("At the bottom");
 
-function Heading({ card }: { card: AgentCard }): ReactNode {
+function Heading({ card }: { card: AgentCard & WrittenProposal }): ReactNode {
   const isPending = card.state === "pending";
   const [madeId] = card.madeZibIds ?? [];
   switch (card.kind) {
     case "create_document":
+      if (card.isLessonSource && isPending) return <b>{card.title}</b>;
       return isPending ? (
         <>
           {translate("Preview ready to save as:")} <b>{card.title}</b>
         </>
       ) : (
         <>
-          {translate("Created document:")} <NoteLink zibId={madeId} />
+          {card.isLessonSource ? translate("Lesson created:") : translate("Created document:")}{" "}
+          <NoteLink zibId={madeId} />
         </>
       );
     case "append_to_document":
@@ -198,6 +175,7 @@ function Heading({ card }: { card: AgentCard }): ReactNode {
             tagName: card.tagName,
           });
     case "simple_table":
+    case "tag_table":
       return isPending ? (
         translate("Preview of a table")
       ) : (
@@ -205,141 +183,5 @@ function Heading({ card }: { card: AgentCard }): ReactNode {
           {translate("Inserted a table:")} <NoteLink zibId={card.zibId ?? madeId} />
         </>
       );
-    case "flashcards":
-      return translate("Flashcards from {{documentName}}", { documentName: card.title });
-    case "command":
-      return (
-        <>
-          <b>{card.name}</b> {card.description}
-        </>
-      );
   }
-}
-
-function Proposal({ card }: { card: AgentCard }): ReactElement | null {
-  switch (card.kind) {
-    case "create_document":
-    case "append_to_document":
-      return <DraftText card={card} />;
-    case "replace_zib":
-      return (
-        <>
-          <PresentText zibId={card.zibId} className="mb-1 zq-clr-content-tertiary line-through" />
-          <DraftText card={card} />
-        </>
-      );
-    case "delete":
-      return <WhatGoes zibId={card.zibId} />;
-    case "tag":
-      return (
-        <ul>
-          {card.zibIds.map((zibId) => (
-            <li key={zibId}>
-              <NoteLink zibId={zibId} />
-            </li>
-          ))}
-        </ul>
-      );
-    case "simple_table":
-      return <TableText rows={card.rows} />;
-    default:
-      return null;
-  }
-}
-
-function PresentText({ zibId, className }: { zibId: string; className?: string }): ReactElement {
-  const { name, zib } = useNoteName(zibId);
-  return <p className={className}>{zib ? name : translate("This bullet is gone.")}</p>;
-}
-
-/** There is no second question, so this one says how much goes. */
-function WhatGoes({ zibId }: { zibId: string }): ReactElement {
-  const { name, zib } = useNoteName(zibId);
-  if (!zib) return <p>{translate("This bullet is gone.")}</p>;
-  return (
-    <p>
-      <b>{name}</b>
-      {", "}
-      {translate("with {{numZibs,number}} bullets below it", { numZibs: linesBelow(zib) })}
-    </p>
-  );
-}
-
-const linesBelow = (zib: ZibObject) => zib.numDescendants();
-
-type Draft = Extract<AgentCard, { markdownText: string }>;
-
-function DraftText({ card }: { card: Draft }): ReactElement {
-  const [lines, setLines] = useState<readonly CopiedLine[]>([]);
-  const { markdownText, images, knowledgeBaseId } = card;
-  useEffect(() => {
-    let isCurrent = true;
-    void import("../drafts/write_card.ts")
-      .then(({ readyLines }) => readyLines(markdownText, images, knowledgeBaseId))
-      .then((read) => isCurrent && setLines(read));
-    return () => {
-      isCurrent = false;
-    };
-  }, [markdownText, images, knowledgeBaseId]);
-  return <Lines lines={lines} place="" />;
-}
-
-function Lines({ lines, place }: { lines: readonly CopiedLine[]; place: string }): ReactElement | null {
-  if (lines.length === 0) return null;
-  return (
-    <ul className={place === "" ? "max-h-96 overflow-y-auto" : "ms-2 border-s ps-3"}>
-      {lines.map(({ key, value, children }, i) => {
-        const id = `${place}.${i}`;
-        return (
-          <li key={id} className="py-0.5">
-            <div className="flex items-baseline gap-2">
-              <span aria-hidden className="size-[7px] shrink-0 rounded-full border-[1.5px] zq-clr-border-accent" />
-              <div className="flex min-w-0 flex-wrap gap-x-2">
-                <RichTextViewer richText={key} />
-                {value && value.length > 0 && (
-                  <>
-                    <span className="zq-clr-content-tertiary">→</span>
-                    <RichTextViewer richText={value} />
-                  </>
-                )}
-              </div>
-            </div>
-            <Lines lines={children} place={id} />
-          </li>
-        );
-      })}
-    </ul>
-  );
-}
-
-function TableText({ rows }: { rows: readonly (readonly string[])[] }): ReactElement {
-  const [head = [], ...others] = rows;
-  const placed = (cells: readonly string[]) => cells.map((text, i) => ({ id: `${i}`, text }));
-  return (
-    <div className="max-h-96 overflow-auto">
-      <table className="text-ui">
-        <thead>
-          <tr>
-            {placed(head).map(({ id, text }) => (
-              <th key={id} className="border px-2 py-1 text-start font-medium">
-                {text}
-              </th>
-            ))}
-          </tr>
-        </thead>
-        <tbody>
-          {others.map((cells, row) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a preview never changes
-            <tr key={row}>
-              {placed(cells).map(({ id, text }) => (
-                <td key={id} className="border px-2 py-1">
-                  {text}
-                </td>
-              ))}
-            </tr>
-          ))}
-        </tbody>
-      </table>
-    </div>
-  );
 }

@@ -2,7 +2,8 @@ import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { HistoryIcon, OpenInEditorIcon } from "#client/ui/icons/icons.ts";
+import { HistoryIcon, OpenInEditorIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { Menu } from "#client/ui/popups/menu.tsx";
 import { getAIAgentControllerSingleton } from "../controller/agent_controller.ts";
 import { titleOfChat } from "../controller/conversation_state.ts";
 
@@ -31,7 +32,28 @@ export function ChatActions(): ReactElement {
         onClick={() => void controller.toggleHistoryPanel()}
       />
       <IconButton icon={OpenInEditorIcon} label={translate("New Chat")} onClick={() => controller.startNewChat()} />
+      <MoreOptions />
     </>
+  );
+}
+
+function MoreOptions(): ReactElement {
+  const conversation = () => getAIAgentControllerSingleton().conversation.getNonReactive();
+  const options = [
+    {
+      label: translate("Zibby's voice…"),
+      dataTest: "AI Agent Zibby Voice",
+      action: async () => (await import("./tutor_voice_controls.tsx")).openTutorVoiceSettings(),
+    },
+    {
+      label: translate("Report a problem…"),
+      action: async () => (await import("./support_feedback.tsx")).reportUnhappyUserFeedback(conversation()),
+    },
+  ];
+  return (
+    <Menu options={options} placement="bottom-end">
+      <IconButton icon={SidebarMoreIcon} label={translate("More options")} data-prevent-editor-refocus="true" />
+    </Menu>
   );
 }
 

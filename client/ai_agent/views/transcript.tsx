@@ -5,12 +5,14 @@ import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import type { AgentConversation } from "../controller/agent_conversation.ts";
 import type { AgentConversationState } from "../controller/conversation_state.ts";
 import { type AIAgentEvent, isFailure, splitQuote, type ToolEvent } from "../controller/events.ts";
+import { isOfferedAction } from "../drafts/agent_card.ts";
 import { toolErrorTextForDisplay } from "../tools/tool_handler.ts";
 import { getAIAgentToolRegistry } from "../tools/tool_registry.ts";
 import { AgentCardView } from "./agent_card_view.tsx";
 import { CitationNumbers } from "./citation_numbers.tsx";
 import { MessageActions } from "./message_actions.tsx";
 import { NoteLink } from "./note_link.tsx";
+import { OfferedActionView } from "./offered_action.tsx";
 import { getToolCallStatusLabel } from "./tool_status_labels.ts";
 import { groupTimelineItems } from "./transcript_rows.ts";
 
@@ -20,9 +22,11 @@ const ROWS_AT_ONCE = 16;
 interface TranscriptProps {
   conversation: AgentConversation;
   state: AgentConversationState;
+  /** Of another account: its notes are not here. */
+  isReadOnly?: boolean;
 }
 
-export function Transcript({ conversation, state }: TranscriptProps): ReactElement {
+export function Transcript({ conversation, state, isReadOnly = false }: TranscriptProps): ReactElement {
   const { events, isStreaming, reasoning, savingToolCallIds } = state;
   const [shown, setShown] = useState(ROWS_AT_ONCE);
   const rows = useMemo(() => groupTimelineItems(events), [events]);
@@ -32,22 +36,28 @@ export function Transcript({ conversation, state }: TranscriptProps): ReactEleme
     <div role="log" aria-label={translate("Chat")} className="flex flex-col gap-4">
       {rows.length > shown && <MoreAbove onSeen={() => setShown(shown + ROWS_AT_ONCE)} />}
       {rows.slice(-shown).map((row) => {
+        if (row.type === "step_group" && isReadOnly) {
+          return row.stepItems.map((step) => <ReadOnlySupportToolRow key={step.id} step={step} />);
+        }
         if (row.type === "step_group") {
           return (
             <div key={row.key} className="flex flex-col gap-2">
               <Steps steps={row.stepItems} />
-              {row.stepItems.map(
-                (step) =>
-                  step.card && (
-                    <AgentCardView
-                      key={step.id}
-                      conversation={conversation}
-                      event={step}
-                      card={step.card}
-                      isSaving={savingToolCallIds.includes(step.toolCallId)}
-                    />
-                  ),
-              )}
+              {row.stepItems.map((step) => {
+                if (!step.card) return null;
+                if (isOfferedAction(step.card)) {
+                  return <OfferedActionView key={step.id} action={step.card} isBusy={isStreaming} />;
+                }
+                return (
+                  <AgentCardView
+                    key={step.id}
+                    conversation={conversation}
+                    event={step}
+                    card={step.card}
+                    isSaving={savingToolCallIds.includes(step.toolCallId)}
+                  />
+                );
+              })}
             </div>
           );
         }
@@ -113,15 +123,48 @@ const Message = memo(function Message({ conversation, event, isGrowing }: Messag
   );
 });
 
-/** One line about everything that was done between two messages. */
-function Steps({ steps }: { steps: readonly ToolEvent[] }): ReactElement | null {
-  const texts = [...new Set(steps.flatMap((step) => textOfStep(step) ?? []))];
-  if (texts.length === 0) return null;
-  const isRunning = steps.some(({ status }) => status === "pending");
+function ReadOnlySupportToolRow({ step }: { step: ToolEvent }): ReactElement {
   return (
-    <div className="flex items-center gap-2 text-ui zq-clr-content-tertiary">
-      {isRunning && <Spinner size={14} />}
-      <span>{texts.join(" · ")}</span>
+    <div className="text-ui zq-clr-content-secondary">
+      <div className="font-medium">{step.toolName}</div>
+      <div className="whitespace-pre-wrap">
+        {textOfStep(step) ?? translate("Read-only support view. Document-specific tool details are unavailable here.")}
+      </div>
+    </div>
+  );
+}
+
+/** One line about everything that was done between two messages. A press shows each step. */
+function Steps({ steps }: { steps: readonly ToolEvent[] }): ReactElement | null {
+  const [isOpen, setOpen] = useState(false);
+  const told = steps.flatMap((step) => {
+    const text = textOfStep(step);
+    return text ? [{ id: step.id, text, hasFailed: isFailure(step.modelResult) }] : [];
+  });
+  if (told.length === 0) return null;
+  const isRunning = steps.some(({ status }) => status === "pending");
+  const good = told.filter(({ hasFailed }) => !hasFailed);
+  const summary = [...new Set((good.length > 0 ? good : told).map(({ text }) => text))];
+  return (
+    <div className="text-ui zq-clr-content-tertiary">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        className="flex items-center gap-2 text-start hover:zq-clr-content-secondary"
+        onClick={() => setOpen(!isOpen)}
+      >
+        {isRunning && <Spinner size={14} />}
+        <span>{summary.join(" · ")}</span>
+      </button>
+      {isOpen && (
+        <ul className="mt-1 flex flex-col gap-1 border-s ps-3">
+          {told.map(({ id, text, hasFailed }) => (
+            <li key={id} className={hasFailed ? "text-(--danger)" : ""}>
+              {text}
+            </li>
+          ))}
+        </ul>
+      )}
     </div>
   );
 }

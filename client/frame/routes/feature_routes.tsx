@@ -2,6 +2,7 @@ import { Suspense } from "react";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { toWindowString } from "../panes/window_string.ts";
 import { router } from "./page_router.ts";
 import { makeRouteDefinitionTable, type RouteDefinitionTable } from "./route_table.ts";
@@ -19,6 +20,9 @@ const ReloadSearchCache = lazyComponent<object>(
 );
 const AIAgentPage = lazyComponent<object>(
   async () => (await import("#client/ai_agent/views/agent_chat.tsx")).AIAgentScreen,
+);
+const SharedChat = lazyComponent<{ sessionId: string }>(
+  async () => (await import("#client/ai_agent/views/support_view.tsx")).SharedChat,
 );
 const SettingsPage = lazyComponent(async () => (await import("#client/frame/settings/settings_page.tsx")).SettingsPage);
 const Tags = lazyComponent<object>(async () => (await import("#client/frame/notes/tags_page.tsx")).Tags);
@@ -51,6 +55,18 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
         </Suspense>,
       );
     },
+  })
+  .route({
+    name: "AIAgentSupportAccess",
+    path: "/ai_agent_support_access/:sessionId",
+    title: "AI Tutor",
+    disabled: () => backendBaseUrl === "",
+    action: ({ sessionId }) =>
+      showScreen(
+        <Suspense>
+          <SharedChat key={sessionId} sessionId={sessionId} />
+        </Suspense>,
+      ),
   })
   .route({
     name: "ReloadSearchCache",

@@ -1,6 +1,7 @@
-import { agentWindow, pdfPages, tutorVoice } from "#client/ai_agent/needs.ts";
+import { agentWindow, pdfPages, studyPlaces, tutorVoice } from "#client/ai_agent/needs.ts";
 import { openAIChat } from "#client/ai_agent/opening.ts";
 import { speechSettings } from "#client/audio/speech/speech_settings.ts";
+import { openExamSetup } from "#client/exams/provide_exams.ts";
 import { tutorChat } from "#client/queue/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
@@ -46,6 +47,10 @@ export function provideAgentPlace(): void {
     showChat,
     toggleChat: () => (openedRightSidebarTab()?.id === AiAgent ? closeRightSidebar() : showChat()),
     showChatFullScreen,
+    async messageSupport(text) {
+      const { openSupportReport } = await import("#client/support/support_report.tsx");
+      await openSupportReport({ kind: "problem", attachments: [], prepare: () => text });
+    },
     deleteDocument: async (zib) => (await import("../documents/delete_document.ts")).deleteDocument(zib),
   });
   provide(tutorChat, { openChat: openAIChat });
@@ -58,6 +63,7 @@ export function provideAgentPlace(): void {
     readsContentAloud: () => readContentAloud.get(),
     setReadsContentAloud: (reads) => void readContentAloud.set(reads),
   });
+  provide(studyPlaces, { ...studyPlaces(), openExamSetup });
   provide(pdfPages, {
     read: async (...pages) => (await import("#client/reader/text/pdf_words.ts")).wordsOfPages(...pages),
     async show({ owner: knowledgeBaseId, _id: sourceZibId }, page) {

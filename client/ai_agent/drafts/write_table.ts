@@ -1,0 +1,70 @@
+import { createSimpleTableFromRows, linkSearchPortalToTag } from "#client/model/tables/new_tables.ts";
+import { createRows, orderRows, writeCellsOfTag } from "#client/model/tables/row_writing.ts";
+import { addSuggestedColumns } from "#client/model/tables/suggested_columns.ts";
+import { valueFromText } from "#client/model/tables/table_edits.ts";
+import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { GenerateCards, SearchPortalViewType } from "#client/records/stored_codes.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { AgentCard, TableColumn } from "./agent_card.ts";
+
+type TableCard = Extract<AgentCard, { kind: "simple_table" | "tag_table" }>;
+
+/** At the top level, for the caller to move. In a write. */
+export function createTable(card: TableCard, fields: Partial<ZibDocument>): Promise<ZibObject> {
+  if (card.kind === "tag_table") return createTagTable(card, fields);
+  const rows = card.rows.map((cells, index) => ({ cells: cells.map((text) => [text]), isHeader: index === 0 }));
+  return createSimpleTableFromRows(rows, card.knowledgeBaseId, fields);
+}
+
+/** Its rows have a tag of their own, so they are found wherever they stand, and its columns have types. */
+async function createTagTable(
+  { columns: [primary, ...others], rows, knowledgeBaseId }: Extract<TableCard, { kind: "tag_table" }>,
+  fields: Partial<ZibDocument>,
+): Promise<ZibObject> {
+  const table = await createZib(knowledgeBaseId, fields);
+  await table.setViewType(SearchPortalViewType.TABLE);
+  const tag = await createChildZib(table, { [ZibFieldKeys.KEY]: [primary?.name ?? ""] });
+  await tag.addPowerupByCode(BuiltInPowerupCode.UsedAsTag);
+  await tag.setIsDocument(true);
+  await linkSearchPortalToTag({ searchPortal: table, tag });
+  await addSuggestedColumns(table, { primaryColumnName: primary?.name, columns: others.map(asSuggested) });
+  const byName = new Map((await tag.slotsOfThisTagAsync()).map((column) => [column.getKeyAsString(), column]));
+  const made = others.flatMap((column) => {
+    const zib = byName.get(column.name);
+    return zib ? [{ column, zib }] : [];
+  });
+  await tag.setColumnOrderInTable([tag, ...made.map(({ zib }) => zib)]);
+  // Cells take it over when they are made.
+  for (const { column, zib } of made) {
+    if (column.shouldEnableCards) await table.setCardsOfTableColumn(zib, directionOf(column));
+  }
+  const lines = await createRows(tag, rows.length, (ids) => orderRows(table, ids, ids));
+  const cells = rows.map(({ name }, row) => ({ rowId: lines[row]!._id, columnId: tag._id, text: [name] }));
+  for (const { column, zib } of made) {
+    for (const [row, { cells: given }] of rows.entries()) {
+      const values = [given[column.name] ?? []]
+        .flat()
+        .map((value) => value.trim())
+        .filter(Boolean);
+      const text = column.type === "single_select" ? values[0] : values.join(", ");
+      if (text)
+        cells.push({ rowId: lines[row]!._id, columnId: zib._id, text: (await valueFromText(text, zib)) as string[] });
+    }
+  }
+  await writeCellsOfTag(tag, cells, new Set(lines.map(({ _id }) => _id)));
+  return table;
+}
+
+const asSuggested = ({ options, ...column }: TableColumn) => ({
+  ...column,
+  ...(options && { options_for_select: [...options] }),
+});
+
+const directionOf = ({ cardDirection }: TableColumn) =>
+  cardDirection === "backward"
+    ? GenerateCards.BACKWARD
+    : cardDirection === "both"
+      ? GenerateCards.BOTH
+      : GenerateCards.FORWARD;

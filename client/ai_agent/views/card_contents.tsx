@@ -1,0 +1,140 @@
+import { type ReactElement, useEffect, useState } from "react";
+import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import type { AgentCard, WrittenProposal } from "../drafts/agent_card.ts";
+import { NoteLink, useNoteName } from "./note_link.tsx";
+
+/** What a press would write, as the notes are now. */
+export function Proposal({ card }: { card: AgentCard & WrittenProposal }): ReactElement | null {
+  switch (card.kind) {
+    case "create_document":
+    case "append_to_document":
+      return <DraftText card={card} />;
+    case "replace_zib":
+      return (
+        <>
+          <PresentText zibId={card.zibId} className="mb-1 zq-clr-content-tertiary line-through" />
+          <DraftText card={card} />
+        </>
+      );
+    case "delete":
+      return <WhatGoes zibId={card.zibId} />;
+    case "tag":
+      return (
+        <ul>
+          {card.zibIds.map((zibId) => (
+            <li key={zibId}>
+              <NoteLink zibId={zibId} />
+            </li>
+          ))}
+        </ul>
+      );
+    case "simple_table":
+      return <TableText rows={card.rows} />;
+    case "tag_table": {
+      const names = card.columns.map(({ name }) => name);
+      const textOf = (cell: string | readonly string[] = "") => [cell].flat().join(", ");
+      const rows = card.rows.map(({ name, cells }) => [name, ...names.slice(1).map((each) => textOf(cells[each]))]);
+      return <TableText rows={[names, ...rows]} />;
+    }
+  }
+}
+
+function PresentText({ zibId, className }: { zibId: string; className?: string }): ReactElement {
+  const { name, zib } = useNoteName(zibId);
+  return <p className={className}>{zib ? name : translate("This bullet is gone.")}</p>;
+}
+
+/** There is no second question, so this one says how much goes. */
+function WhatGoes({ zibId }: { zibId: string }): ReactElement {
+  const { name, zib } = useNoteName(zibId);
+  if (!zib) return <p>{translate("This bullet is gone.")}</p>;
+  return (
+    <p>
+      <b>{name}</b>
+      {", "}
+      {translate("with {{numZibs,number}} bullets below it", { numZibs: linesBelow(zib) })}
+    </p>
+  );
+}
+
+const linesBelow = (zib: ZibObject) => zib.numDescendants();
+
+type Draft = Extract<AgentCard, { markdownText: string }>;
+
+function DraftText({ card }: { card: Draft }): ReactElement {
+  const [lines, setLines] = useState<readonly CopiedLine[]>([]);
+  const { markdownText, images, knowledgeBaseId } = card;
+  useEffect(() => {
+    let isCurrent = true;
+    void import("../drafts/write_card.ts")
+      .then(({ readyLines }) => readyLines(markdownText, images, knowledgeBaseId))
+      .then((read) => isCurrent && setLines(read));
+    return () => {
+      isCurrent = false;
+    };
+  }, [markdownText, images, knowledgeBaseId]);
+  return <Lines lines={lines} place="" />;
+}
+
+function Lines({ lines, place }: { lines: readonly CopiedLine[]; place: string }): ReactElement | null {
+  if (lines.length === 0) return null;
+  return (
+    <ul className={place === "" ? "max-h-96 overflow-y-auto" : "ms-2 border-s ps-3"}>
+      {lines.map(({ key, value, children }, i) => {
+        const id = `${place}.${i}`;
+        return (
+          <li key={id} className="py-0.5">
+            <div className="flex items-baseline gap-2">
+              <span aria-hidden className="size-[7px] shrink-0 rounded-full border-[1.5px] zq-clr-border-accent" />
+              <div className="flex min-w-0 flex-wrap gap-x-2">
+                <RichTextViewer richText={key} />
+                {value && value.length > 0 && (
+                  <>
+                    <span className="zq-clr-content-tertiary">→</span>
+                    <RichTextViewer richText={value} />
+                  </>
+                )}
+              </div>
+            </div>
+            <Lines lines={children} place={id} />
+          </li>
+        );
+      })}
+    </ul>
+  );
+}
+
+function TableText({ rows }: { rows: readonly (readonly string[])[] }): ReactElement {
+  const [head = [], ...others] = rows;
+  const placed = (cells: readonly string[]) => cells.map((text, i) => ({ id: `${i}`, text }));
+  return (
+    <div className="max-h-96 overflow-auto">
+      <table className="text-ui">
+        <thead>
+          <tr>
+            {placed(head).map(({ id, text }) => (
+              <th key={id} className="border px-2 py-1 text-start font-medium">
+                {text}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {others.map((cells, row) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a preview never changes
+            <tr key={row}>
+              {placed(cells).map(({ id, text }) => (
+                <td key={id} className="border px-2 py-1">
+                  {text}
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
