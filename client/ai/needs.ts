@@ -51,3 +51,9 @@ export const sourceSummaries = service<{
   sentencesOf: async () => ({ sentencesByNumber: [], textWithSentenceNumbers: "" }),
   write: async () => ({ outline: "" }),
 });
+
+/** Practice with flashcards, which stands beside this folder. Reactive. */
+export const practiceOnScreen = service<{ isOpen(): boolean; isRedesigned(): boolean }>("practiceOnScreen", {
+  isOpen: () => false,
+  isRedesigned: () => false,
+});

@@ -1,0 +1,95 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { enableOct2026PDFAITutorRightSidebar } from "#client/settings/experiments/feature_switches.ts";
+import { Env } from "#libs/shared/env.ts";
+import { practiceOnScreen } from "../needs.ts";
+
+/*
+ * What practice and the tutor below it share. The tutor changes with each card; what is kept here goes on with the next one.
+ */
+
+/** The card on screen, as the tutor sees it. */
+export interface QueueTutorCard {
+  zib: ZibObject;
+  cardId: string;
+  question: string;
+  hint: string;
+  answer: string;
+  answerLineCount: number;
+  revealed: boolean;
+  forgotScreen: boolean;
+  studentAnswer?: string;
+  comparisonMode: string;
+  result?: unknown;
+}
+
+export interface PublishedCard extends QueueTutorCard {
+  owner: object;
+}
+
+/** Functions are made anew at each render, and change nothing that is to be seen. */
+const seenFields = [
+  "zib",
+  "cardId",
+  "question",
+  "answer",
+  "answerLineCount",
+  "revealed",
+  "forgotScreen",
+  "studentAnswer",
+  "comparisonMode",
+  "result",
+] as const;
+
+const publishedCard = new ReactiveVar<PublishedCard | undefined>(undefined, Object.is, "queueTutorCard");
+const activeOwner = new ReactiveVar<object | undefined>(undefined, Object.is, "queueTutorOwner");
+const isVisible = new ReactiveVar<boolean>(false, Object.is, "queueTutorVisible");
+const isFooterCollapsed = new ReactiveVar<boolean>(false, Object.is, "queueTutorFooterCollapsed");
+const isVoiceOn = new ReactiveVar<boolean>(false, Object.is, "queueTutorVoice");
+let ownsKeyboard = false;
+
+/** Reactive, as all that reads here. */
+export const isQueueTutorEnabled = (): boolean =>
+  enableOct2026PDFAITutorRightSidebar() && practiceOnScreen().isRedesigned() && enableAIFeatures(AiFeature.AiTutor);
+
+export const isPhoneQueueTutorEnabled = (): boolean => Env.mobile.mode.isPhone && isQueueTutorEnabled();
+export const isComputerQueueTutorEnabled = (): boolean => !Env.mobile.mode.isPhone && isQueueTutorEnabled();
+
+export const isComputerQueueTutorShown = (): boolean => practiceOnScreen().isOpen() && isComputerQueueTutorEnabled();
+export const isQueueTutorShown = (): boolean =>
+  isComputerQueueTutorShown() || (practiceOnScreen().isOpen() && isPhoneQueueTutorEnabled() && isVoiceOn.get());
+
+export const getQueueTutorCard = (): PublishedCard | undefined => publishedCard.get();
+
+/** Of several queues the one that published last counts. Nothing takes back only what the same owner has published. */
+export function publishQueueTutorCard(owner: object, card: QueueTutorCard | undefined): void {
+  const present = publishedCard.getNonReactive();
+  if (!card) {
+    if (present?.owner === owner) publishedCard.set(undefined);
+    return;
+  }
+  const isSame = present?.owner === owner && seenFields.every((field) => present[field] === card[field]);
+  // Who has the card calls its newest functions all the same.
+  if (isSame) Object.assign(present, card);
+  else publishedCard.set({ ...card, owner });
+}
+
+export const getActiveQueueTutorOwner = (): object | undefined => activeOwner.get();
+export const setActiveQueueTutorOwner = (owner: object): void => activeOwner.set(owner);
+export function clearActiveQueueTutorOwner(owner: object): void {
+  if (activeOwner.getNonReactive() === owner) activeOwner.set(undefined);
+}
+
+export const isQueueTutorVisible = (): boolean => isVisible.get();
+export const setQueueTutorVisible = (value: boolean): void => isVisible.set(value);
+export const isQueueTutorFooterCollapsed = (): boolean => isFooterCollapsed.get();
+export const setQueueTutorFooterCollapsed = (value: boolean): void => isFooterCollapsed.set(value);
+/** It goes on from card to card. */
+export const isQueueTutorVoiceOn = (): boolean => isVoiceOn.get();
+export const setQueueTutorVoiceOn = (value: boolean): void => isVoiceOn.set(value);
+/** Whether keys go to the tutor's field. Not reactive. */
+export const doesQueueTutorOwnKeyboard = (): boolean => ownsKeyboard;
+export function setQueueTutorOwnsKeyboard(value: boolean): void {
+  ownsKeyboard = value;
+}
