@@ -1,6 +1,6 @@
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
+import { getImagesForText } from "#client/ai_calls/calls/image_lookup.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
-import { runRpcCallAsCurrentUser } from "#client/ai_calls/calls/procedures.ts";
 import type { PromptCall } from "#client/ai_calls/calls/prompt_runner.ts";
 import { type CardProblem, checkCardsCorrectness } from "#client/ai_calls/grading/check_cards.ts";
 import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
@@ -133,21 +133,11 @@ export async function findInsightImages(
   about: ZibObject,
   signal: AbortSignal,
 ): Promise<ImageElement[]> {
-  const { data } = await runRpcCallAsCurrentUser({
-    name: "getImageFromText",
-    feature: AiFeature.FlashcardInsightsCore,
-    body: { text: `${question}\n${answer}`, kind: "fast", question, answer },
-    about: [about],
-    signal,
-  });
-  if (!isWebAddress(data?.url)) return [];
-  const found: any[] = Array.isArray(data.allResults) ? data.allResults : [];
-  const best = found.find((each) => each?.url === data.url) ?? { url: data.url };
-  const others = found.filter((each) => each !== best && isWebAddress(each?.url));
-  return [best, ...others].map((image) => ({ ...image, i: RichTextElementKind.IMAGE }));
+  const request = { text: `${question}\n${answer}`, kind: "fast", question, answer };
+  const options = { feature: AiFeature.FlashcardInsightsCore, about: [about], signal };
+  const found = await getImagesForText(request, options);
+  return found.map((image) => ({ ...image, i: RichTextElementKind.IMAGE }));
 }
-
-const isWebAddress = (url: unknown) => typeof url === "string" && /^https?:/i.test(url);
 
 /** What is wrong with the card, if anything. */
 export async function findCardProblem(
