@@ -40,16 +40,7 @@ export const learningPlace = service<{
   hideUntilBack(): void;
 }>("learningPlace", { currentSource: () => undefined, async open() {}, close() {}, hideUntilBack() {} });
 
-export interface QuizOfSectionOptions {
-  /** A new one, also when the last one is not finished. */
-  cacheBust?: boolean;
-  coverage?: "all_topics" | "unfinished_only";
-}
-
-/** What one can do with a section besides its cards. Each is offered where somebody brings it. */
-export const sectionActivities = service<{
-  readSummary?(source: ZibObject, section: LearnPdfSection, focusedTopics?: readonly string[]): Promise<void>;
-  takeQuiz?(source: ZibObject, section: LearnPdfSection, options: QuizOfSectionOptions): Promise<void>;
-  resumeQuiz?(source: ZibObject, examId: string): Promise<void>;
-  openLesson?(source: ZibObject, section: LearnPdfSection): Promise<void>;
-}>("sectionActivities", {});
+/** Lessons on a section. Offered where somebody brings them. */
+export const sectionLessons = service<{
+  open?(source: ZibObject, section: LearnPdfSection): Promise<void>;
+}>("sectionLessons", {});

@@ -4,9 +4,11 @@ import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { type QuizOfSectionOptions, sectionActivities, sourceReading } from "../needs.ts";
+import { sectionLessons, sourceReading } from "../needs.ts";
 import { isAiCallError } from "../pipeline/learning_prompt.ts";
 import { runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
+import { openOneByOneTextPracticeExamPDF } from "../quizzes/open_quiz.ts";
+import type { QuizRequestOptions } from "../quizzes/writing/quiz_options.ts";
 import {
   changeSection,
   learnPdfPageClearSectionFlashcardsDocZibId,
@@ -16,6 +18,7 @@ import {
 } from "../state/sections.ts";
 import type { TopicEntry } from "../state/topic_tree.ts";
 import { changeTopics, topicTreeOf } from "../state/topic_tree.ts";
+import { navigateToLearnSummary } from "../summary/open_summary.ts";
 
 /** What the buttons of a section do. A failure is told. */
 export class SectionActions {
@@ -33,14 +36,12 @@ export class SectionActions {
 
   readSummary = (focusedTopics?: readonly string[]) =>
     this.run("LearnPDFPageClickedReadSummary", async () => {
-      await sectionActivities().readSummary?.(this.source, this.section, focusedTopics);
+      navigateToLearnSummary(this.source, this.section, { focusedTopics });
       await learnPdfPageSetSectionDidOpenRead(this.source._id, this.section.sectionId);
     });
 
   openLesson = () =>
-    this.run("LearnPDFPageClickedInteractiveLearn", async () =>
-      sectionActivities().openLesson?.(this.source, this.section),
-    );
+    this.run("LearnPDFPageClickedInteractiveLearn", async () => sectionLessons().open?.(this.source, this.section));
 
   practise = () =>
     this.run("LearnPDFPageClickedFlashcards", async () => {
@@ -60,21 +61,22 @@ export class SectionActions {
       await deck?.zoomIntoZib();
     });
 
-  takeQuiz = (options: QuizOfSectionOptions = {}) =>
-    this.run("LearnPDFPageClickedQuiz", async () => sectionActivities().takeQuiz?.(this.source, this.section, options));
+  takeQuiz = (options: QuizRequestOptions = {}) =>
+    this.run("LearnPDFPageClickedQuiz", async () => {
+      const { runLearnPdfSectionQuiz } = await import("../quizzes/writing/quiz_runner.ts");
+      await runLearnPdfSectionQuiz({ zib: this.source, section: this.section, options });
+    });
 
   resumeQuiz = (examId: string) =>
-    this.run("LearnPDFPageClickedQuiz", async () => sectionActivities().resumeQuiz?.(this.source, examId));
+    this.run("LearnPDFPageClickedQuiz", async () => openOneByOneTextPracticeExamPDF(examId, this.source._id));
 
   /** Of some topics only, on which questions were answered wrongly. */
   readAbout = (topics: readonly TopicEntry[]) =>
     this.run("LearnPDFPageClickedReadTargetedSummary", async () => {
       const paths = topics.map(({ path }) => path);
       await markTopicsRead(this.source._id, this.section.sectionId, paths);
-      const titles = topics.map(({ topic }) => topic.title);
-      const { readSummary } = sectionActivities();
-      if (readSummary) await readSummary(this.source, this.section, titles);
-      else await this.readSource();
+      const focusedTopics = topics.map(({ topic }) => topic.title);
+      navigateToLearnSummary(this.source, this.section, { focusedTopics });
     });
 
   skip = (topics: readonly TopicEntry[]) =>

@@ -21,7 +21,7 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
-import { sectionActivities } from "../needs.ts";
+import { sectionLessons } from "../needs.ts";
 import { areCardsBeingWritten } from "../pipeline/section_cards.ts";
 import { SectionActions } from "./section_actions.ts";
 import { progressOfSection, type QuizOfSection, type SectionProgress } from "./section_progress.ts";
@@ -193,11 +193,9 @@ function SectionNotices({ section, actions, progress }: RowProps): ReactElement 
       )}
       <div className="flex flex-wrap gap-2">
         <Button onClick={() => void actions.readAbout(topics)}>{translate("Read 2-Minute Summary")}</Button>
-        {sectionActivities().takeQuiz && (
-          <Button onClick={() => void actions.takeQuiz({ coverage: "unfinished_only" })}>
-            {translate("More Quiz Questions")}
-          </Button>
-        )}
+        <Button onClick={() => void actions.takeQuiz({ coverage: "unfinished_only" })}>
+          {translate("More Quiz Questions")}
+        </Button>
         <Button kind="quiet" onClick={() => void actions.skip(topics)}>
           {translate("Skip Topics")}
         </Button>
@@ -305,11 +303,8 @@ function FlashcardsRow({
 }
 
 function QuizRow({ actions, progress, canUseAi, quiz }: RowProps & { quiz?: QuizOfSection }): ReactElement | null {
-  const { takeQuiz, resumeQuiz } = sectionActivities();
   const { topics, masteredCount, isQuizBegun, isQuizFinished, hasQuizProgress, recommended } = progress;
-  const canMake = canUseAi && takeQuiz !== undefined;
-  const canResume = isQuizBegun && resumeQuiz !== undefined;
-  if (!canMake && !canResume && !hasQuizProgress) return null;
+  if (!canUseAi && !quiz) return null;
   const isDone = isQuizFinished && topics.length > 0;
   const isRecommended = recommended === "quiz";
   const kind = isRecommended ? "primary" : isDone ? "quiet" : "outline";
@@ -331,17 +326,17 @@ function QuizRow({ actions, progress, canUseAi, quiz }: RowProps & { quiz?: Quiz
       isDone={isDone}
       isRecommended={isRecommended}
     >
-      {canResume && (
+      {isQuizBegun && (
         <Button kind={kind} onClick={() => void actions.resumeQuiz(quiz!.practiceExamId)}>
           {translate("Resume Quiz")}
         </Button>
       )}
-      {canMake && (
+      {canUseAi && (
         <Button
-          kind={canResume ? "quiet" : kind}
-          onClick={() => void actions.takeQuiz(canResume || isDone ? { cacheBust: true } : {})}
+          kind={isQuizBegun ? "quiet" : kind}
+          onClick={() => void actions.takeQuiz(isQuizBegun || isDone ? { cacheBust: true } : {})}
         >
-          {canResume ? translate("Make New Quiz") : isDone ? translate("Make Another Quiz") : translate("Quiz Me")}
+          {isQuizBegun ? translate("Make New Quiz") : isDone ? translate("Make Another Quiz") : translate("Quiz Me")}
         </Button>
       )}
     </ActivityRow>
@@ -349,10 +344,8 @@ function QuizRow({ actions, progress, canUseAi, quiz }: RowProps & { quiz?: Quiz
 }
 
 function ReadRow({ source, section, actions, progress, canUseAi }: RowProps): ReactElement {
-  const { openLesson, readSummary } = sectionActivities();
   const isRecommended = progress.recommended === "read";
   const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
-  const hasSummary = canUseAi && readSummary !== undefined;
   return (
     <ActivityRow
       icon={TextDocumentIcon}
@@ -360,17 +353,17 @@ function ReadRow({ source, section, actions, progress, canUseAi }: RowProps): Re
       isDone={!!section.progress.didOpenRead}
       isRecommended={isRecommended}
     >
-      {canUseAi && openLesson && isPdf && (
+      {canUseAi && sectionLessons().open && isPdf && (
         <Button kind="quiet" onClick={() => void actions.openLesson()}>
           {translate("Interactive Learn")}
         </Button>
       )}
-      {(isPdf || !hasSummary) && (
-        <Button kind={isRecommended && !hasSummary ? "primary" : "quiet"} onClick={() => void actions.readSource()}>
+      {(isPdf || !canUseAi) && (
+        <Button kind={isRecommended && !canUseAi ? "primary" : "quiet"} onClick={() => void actions.readSource()}>
           {translate("Read {{sourceType}}", { sourceType: source.getLearningSourceFileName() ?? "" })}
         </Button>
       )}
-      {hasSummary && (
+      {canUseAi && (
         <Button kind={isRecommended ? "primary" : "quiet"} onClick={() => void actions.readSummary()}>
           {translate("Read Summary")}
         </Button>
