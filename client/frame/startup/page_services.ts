@@ -33,6 +33,7 @@ import { reloadPage } from "../routes/reload.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { tellOfRefusedChanges } from "../trouble/refused_changes.ts";
 import { provideLessonPlaces } from "./lesson_places.ts";
+import { provideQuizPlace } from "./quiz_place.ts";
 
 const loadDebugReport = () => import("../debug_report/debug_info.ts");
 const loadStorageTrouble = () => import("../trouble/storage_trouble.tsx");
@@ -70,6 +71,7 @@ export function providePageServices(): void {
     }),
   });
   provideLessonPlaces();
+  provideQuizPlace();
   provide(notices, { info: (text) => void toast.info(text), warn: (text) => void toast.warning(text) });
   loadFinderAtIdle();
   provideNoteQuestions();

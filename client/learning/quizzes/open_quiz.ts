@@ -45,3 +45,16 @@ export interface SessionQuizPart {
 export function openSessionQuiz([part]: readonly SessionQuizPart[], _kind = "practice", _source = "pdf"): void {
   if (part) pages().open("Next.quiz", { examId: part.examId }, { learnPdfZibId: part.learnPdfZibId, session: "1" });
 }
+
+/** With a set-up it begins at once, else it asks for one. */
+export function openOralExam(
+  sourceIds: readonly string[],
+  sectionId?: string,
+  setup?: Readonly<Record<string, string>>,
+): void {
+  const sources = [...new Set(sourceIds)].join(",");
+  pages().open("Next.oralExam", {}, { sources, ...(sectionId && { sectionId }), ...setup });
+}
+
+export const resumeOralExam = ({ sectionId, sources }: { sources: readonly string[]; sectionId?: string }): void =>
+  openOralExam(sources, sectionId, { resume: "1" });

@@ -1,10 +1,15 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
-import { ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
+import { ExamPadFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
+import { openOralExam } from "./open_quiz.ts";
 
 /** For windows, once at start-up. */
 export function provideQuizzes(): void {
   const isOffered = () => enableAIFeatures(AiFeature.QuizQuestionGeneration);
+  /** With a study plan there is something to ask about. */
+  const hasSections = ({ document }: { document?: ZibObject }) =>
+    isOffered() && (document?.learn_pdf_generation ?? document?.learn_pdf_state)?.sectionOrder?.length > 0;
   addCommands({
     quizFromText: {
       row: {
@@ -19,6 +24,31 @@ export function provideQuizzes(): void {
         isOffered,
         run: async () => (await import("./from_text/text_exam_dialog.tsx")).openTextExamDialog(),
       },
+    },
+    practiceQuiz: {
+      row: {
+        name: "New Practice Quiz",
+        category: "AI Tools",
+        quickCode: "pq",
+        when: [],
+        icon: ExamPadFilledIcon,
+        keywords: "exam test questions sections",
+      },
+      action: {
+        isOffered: hasSections,
+        run: async ({ document }) => (await import("./setup/new_quiz.ts")).startNewQuiz(document!._id),
+      },
+    },
+    oralExam: {
+      row: {
+        name: "Oral Exam",
+        category: "AI Tools",
+        quickCode: "oral",
+        when: [],
+        icon: RecordLectureIcon,
+        keywords: "viva speak examiner practice",
+      },
+      action: { isOffered: hasSections, run: ({ document }) => openOralExam([document!._id]) },
     },
   });
 }

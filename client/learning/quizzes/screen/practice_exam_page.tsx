@@ -324,7 +324,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   };
 
   const writeNewQuiz = async () => {
-    const { startNewQuiz } = await import("../writing/new_quiz.ts");
+    const { startNewQuiz } = await import("../setup/new_quiz.ts");
     await startNewQuiz(sourceId, exam.learnPdfSectionId);
   };
 

@@ -1,0 +1,30 @@
+import { examinerVoice } from "#client/learning/quizzes/oral/needs.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { provide } from "#libs/shared/service.ts";
+import { learningScreens } from "../needs.ts";
+
+/** The pages of exams, and the voice that asks in an oral one. */
+export function provideQuizPlace(): void {
+  provide(learningScreens, {
+    ...learningScreens(),
+    OralExamPage: lazyComponent(
+      async () => (await import("#client/learning/quizzes/oral/oral_exam_page.tsx")).OralExamPage,
+    ),
+  });
+  provide(examinerVoice, { say });
+}
+
+function say(text: string): { ended: Promise<void>; stop(): void } {
+  let stop = () => {};
+  const ended = new Promise<void>((resolve) => {
+    stop = resolve;
+    void import("#client/audio/speech/device_voice.ts").then(({ speakOnDevice }) => {
+      const speech = speakOnDevice(text, { onEnd: () => resolve(), isPrivate: true });
+      stop = () => {
+        speech.stop();
+        resolve();
+      };
+    });
+  });
+  return { ended, stop: () => stop() };
+}

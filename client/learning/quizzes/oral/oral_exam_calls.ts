@@ -1,0 +1,190 @@
+import { z } from "zod";
+import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { stripPagesBulletsFromOutline } from "../../outline/numbered_outline.ts";
+import { learnPdfPageGetSectionsInOrder } from "../../state/sections.ts";
+import { findSource } from "../exam/exam_store.ts";
+import { promptOfExamFormat } from "../writing/exam_catalog.ts";
+import { restrictSectionToFocusBullets } from "../writing/quiz_outline.ts";
+import { formatOf, type OralExamSetup, oralExamDifficulties, oralExamLengths } from "./oral_exam_tables.ts";
+
+export interface OralExamMaterial {
+  title: string;
+  sources: ZibObject[];
+  sections: LearnPdfSection[];
+}
+
+/** What is asked about. Fails with words for the user. */
+export async function loadOralExamMaterial(sourceIds: readonly string[]): Promise<OralExamMaterial> {
+  const material: OralExamMaterial = { title: "", sources: [], sections: [] };
+  for (const id of sourceIds) {
+    const source = await findSource(id);
+    if (!source) throw new Error(translate("This material is no longer available."));
+    await source.getAncestorsAsync();
+    if (isAnyPrivate([source])) throw new Error(translate("AI cannot use PDFs marked Super Private."));
+    material.sources.push(source);
+    material.sections.push(...((await learnPdfPageGetSectionsInOrder(id)) ?? []));
+  }
+  if (material.sections.length === 0) {
+    throw new Error(translate("This material has no study outline yet. Open it in Learn first, then try again."));
+  }
+  return { ...material, title: material.sources.map((source) => source.getKeyAsString()).join(", ") };
+}
+
+const text = z.string().catch("");
+const plan = z.object({
+  opening: text,
+  questions: z.array(
+    z.object({ topic: text, stem: text, question: z.string().min(1), keyPoints: z.array(z.string()) }),
+  ),
+});
+export type OralExamPlan = z.infer<typeof plan>;
+
+const turn = z.object({
+  decision: z.enum(["follow_up", "move_on"]),
+  hint: z.string().nullish(),
+  explanation: z.string().nullish(),
+  say: text,
+});
+export type OralExamTurn = z.infer<typeof turn>;
+
+const grade = z.object({
+  band: z.enum(["distinction", "merit", "pass", "fail"]),
+  score: z.number(),
+  verdict: z.string(),
+  criteria: z.array(z.object({ id: z.string(), score: z.number().int(), feedback: z.string() })),
+  strengths: z.array(z.string()),
+  weaknesses: z.array(z.object({ topic: z.string(), feedback: z.string() })),
+  questions: z.array(
+    z.object({ index: z.number().int(), verdict: z.enum(["strong", "partial", "weak"]), note: z.string() }),
+  ),
+});
+export type OralExamGrade = z.infer<typeof grade>;
+
+export interface OralExamExchange {
+  role: "examiner" | "student";
+  text: string;
+  hint?: string;
+  explanation?: string;
+}
+
+/** A planned question with what was said to it. */
+export type AskedOralQuestion = OralExamPlan["questions"][number] & {
+  followUps: number;
+  done: boolean;
+  exchanges: OralExamExchange[];
+};
+
+const LONGEST_MATERIAL = 80_000;
+const LONGEST_EXAM = 100_000;
+
+export async function writeOralExamPlan(setup: OralExamSetup, material: OralExamMaterial): Promise<OralExamPlan> {
+  const { difficulty, focus, focusBulletKeys, length, questionStyles, sectionId } = setup;
+  const sections = material.sections
+    .filter((section) => !sectionId || section.sectionId === sectionId)
+    .map((section) => restrictSectionToFocusBullets(section, focusBulletKeys));
+  const outlines = sections.map(({ outlineText }) => stripPagesBulletsFromOutline(outlineText.join("\n")));
+  const written = await ask("oral_exam_plan", plan, material, {
+    materialTitle: material.title,
+    format: formatOf(setup).description,
+    questionStyles: questionStyles.map(promptOfExamFormat).join("\n") || "Any style that fits the format.",
+    difficulty: descriptionOf(difficulty),
+    questionCount: String(oralExamLengths.find(({ id }) => id === length)!.questionCount),
+    focus: focus.trim() || "none",
+    courseRules: "none",
+    material: outlines
+      .map(({ outlineWithoutPages }) => outlineWithoutPages)
+      .join("\n\n")
+      .slice(0, LONGEST_MATERIAL),
+  });
+  if (written.questions.length === 0) throw new Error(translate("No exam questions could be written."));
+  return written;
+}
+
+export interface ExaminerRequest {
+  setup: OralExamSetup;
+  questions: readonly AskedOralQuestion[];
+  /** That is being asked. */
+  index: number;
+  timeIsUp: boolean;
+  /** In learn mode: what the student wants instead of answering. */
+  helpRequest?: "hint" | "explain";
+}
+
+export function askOralExaminer(request: ExaminerRequest, material: OralExamMaterial): Promise<OralExamTurn> {
+  const { helpRequest, index, questions, setup, timeIsUp } = request;
+  const question = questions[index]!;
+  return ask("oral_exam_turn", turn, material, {
+    format: formatOf(setup).description,
+    difficulty: descriptionOf(setup.difficulty),
+    mode: setup.mode,
+    question: describeQuestion(question, index),
+    exchanges: transcriptOf(question),
+    earlierQuestions: questions.slice(0, index).map(describeQuestion).join("\n\n") || "none",
+    timeIsUp,
+    isLastQuestion: index === questions.length - 1,
+    helpRequest: helpRequest ?? "none",
+  });
+}
+
+const LEARN_MODE_GRADING =
+  " Learn mode (practice, not a real exam): the examiner gave hints and sometimes stated an idea for the student to explain back. Mark what the student can explain by the end, including after hints; needing hints lowers Depth a little but never to the bottom. Be generous with the band when they got there with help, and keep the feedback encouraging.";
+
+export function gradeOralExam(
+  setup: OralExamSetup,
+  questions: readonly AskedOralQuestion[],
+  material: OralExamMaterial,
+): Promise<OralExamGrade> {
+  const { criteria, description } = formatOf(setup);
+  return ask("oral_exam_grade", grade, material, {
+    materialTitle: material.title,
+    format: description,
+    difficulty: descriptionOf(setup.difficulty) + (setup.mode === "learn" ? LEARN_MODE_GRADING : ""),
+    criteria: criteria.map(({ description: meaning, id, label }) => `${id}: ${label} - ${meaning}`).join("\n"),
+    exam: questions
+      .map((question, index) =>
+        [describeQuestion(question, index), transcriptOf(question)].filter((part) => part).join("\n"),
+      )
+      .join("\n\n")
+      .slice(0, LONGEST_EXAM),
+  });
+}
+
+const descriptionOf = (difficulty: OralExamSetup["difficulty"]) =>
+  oralExamDifficulties.find(({ id }) => id === difficulty)!.description;
+
+/** Numbered from 1, as the model names them in its answer. */
+function describeQuestion({ keyPoints, question, stem, topic }: AskedOralQuestion, index: number): string {
+  return [
+    `## Question ${index + 1}: ${topic}`,
+    ...(stem ? [`On screen: ${stem}`] : []),
+    `Asked: ${question}`,
+    "Key points (hidden from the student):",
+    ...keyPoints.map((point) => `- ${point}`),
+  ].join("\n");
+}
+
+const transcriptOf = ({ exchanges }: AskedOralQuestion): string =>
+  exchanges.map(({ role, text: said }) => `${role === "examiner" ? "Examiner" : "Student"}: ${said}`).join("\n");
+
+async function ask<T>(
+  promptName: string,
+  schema: z.ZodType<T>,
+  { sources }: OralExamMaterial,
+  args: Record<string, unknown>,
+): Promise<T> {
+  const { output } = await runAIPromptCallAsync({
+    ...{ promptName, promptVersion: 1, about: sources, aiArea: "LearnPdf" },
+    args: { ...args, languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()) },
+    // The page shows what went wrong, with a way to try again.
+    errorHandlers: silentAiErrors,
+  });
+  return schema.parse(parsePartialJson(output));
+}

@@ -1,0 +1,331 @@
+import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { getIndexedDBKeyValue, setIndexedDBKeyValue } from "#client/storage/local_store/device_key_value_store.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { CenteredSpinner, Spinner } from "#client/ui/controls/spinner.tsx";
+import { TextArea } from "#client/ui/controls/text_field.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { usePolling } from "#client/ui/hooks/use_polling.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { isSpeechToTextAvailable, useSpeechToTextAppend } from "#client/ui/hooks/use_speech_to_text.ts";
+import { ClockIcon, ExamPadFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
+import { QuestionText, StudentText } from "../questions/question_text.tsx";
+import { examinerVoice } from "./needs.ts";
+import {
+  askOralExaminer,
+  gradeOralExam,
+  loadOralExamMaterial,
+  type OralExamExchange,
+  type OralExamGrade,
+  type OralExamMaterial,
+  writeOralExamPlan,
+} from "./oral_exam_calls.ts";
+import { type OralExaminer, OralExamRun, type StoredOralExam } from "./oral_exam_run.ts";
+import { OralExamSetupStep } from "./oral_exam_setup.tsx";
+import { formatOf, fromQuery, type OralExamSetup, SECONDS_PER_QUESTION } from "./oral_exam_tables.ts";
+
+interface OralExamPageProps {
+  knowledgeBaseId: string;
+  sources: readonly string[];
+  sectionId?: string;
+  setupParams: Readonly<Record<string, string>>;
+}
+
+/** An exam in a conversation: spoken where the computer can, else typed. */
+export function OralExamPage({ knowledgeBaseId, sectionId, setupParams, sources }: OralExamPageProps): ReactElement {
+  const storedAs = `oralExam:${knowledgeBaseId}:${sources.join()}:${sectionId ?? ""}`;
+  const loaded = useAsync(async () => {
+    const stored = await getIndexedDBKeyValue<StoredOralExam>(storedAs).catch(() => null);
+    try {
+      return { stored, material: await loadOralExamMaterial(sources) };
+    } catch (error) {
+      return { stored, error: messageOf(error) };
+    }
+  }, [storedAs]);
+  const [run, setRun] = useState<OralExamRun>();
+  const isOn = useReactive(() => enableAIFeatures(AiFeature.QuizQuestionGeneration), [], "OralExamPage");
+  useEffect(() => () => run?.end(), [run]);
+
+  const begin = (material: OralExamMaterial, setup: OralExamSetup, stored?: StoredOralExam) => {
+    const next = new OralExamRun(setup, examinerOf(setup, material, storedAs), stored);
+    setRun(next);
+    if (!stored) void next.start();
+  };
+  const given = useMemo(() => fromQuery(setupParams, sectionId), [setupParams, sectionId]);
+  const { material, stored } = loaded ?? {};
+  const isDirect = !!material && isOn && !run;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what the address asks for happens once
+  useEffect(() => {
+    if (!isDirect) return;
+    if (setupParams.resume === "1" && stored) begin(material, stored.setup, stored);
+    else if (given) begin(material, given);
+  }, [isDirect]);
+
+  if (!loaded) return <CenteredSpinner />;
+  if (!material || !isOn) {
+    const reason = loaded.error ?? translate("This needs a server, and none is set up.");
+    return <EmptyState icon={ExamPadFilledIcon} title={reason} className="pt-24" />;
+  }
+  if (run) return <OpenOralExam run={run} onAgain={() => setRun(undefined)} />;
+  return (
+    <div className="h-full overflow-y-auto">
+      <OralExamSetupStep
+        sections={material.sections}
+        initialSetup={given}
+        onResume={stored ? () => begin(material, stored.setup, stored) : undefined}
+        onStart={(setup) => begin(material, setup)}
+      />
+    </div>
+  );
+}
+
+function examinerOf(setup: OralExamSetup, material: OralExamMaterial, storedAs: string): OralExaminer {
+  let speech: ReturnType<ReturnType<typeof examinerVoice>["say"]> | undefined;
+  return {
+    plan: () => writeOralExamPlan(setup, material),
+    turn: (request) => askOralExaminer(request, material),
+    grade: (questions) => gradeOralExam(setup, questions, material),
+    say(text) {
+      speech = examinerVoice().say(text);
+      return speech.ended;
+    },
+    stopSpeaking: () => speech?.stop(),
+    store: (exam) => setIndexedDBKeyValue(storedAs, exam),
+  };
+}
+
+function OpenOralExam({ run, onAgain }: { run: OralExamRun; onAgain(): void }): ReactElement {
+  const state = useReactive(run.state, [run], "OpenOralExam");
+  const { error, grade, index = 0, isOnHold, questions = [], setup, stage } = state;
+  const question = questions[index];
+  const end = useRef<HTMLDivElement>(null);
+  const count = question?.exchanges.length;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was said last stays in view
+  useEffect(() => end.current?.scrollIntoView({ block: "nearest" }), [count, stage]);
+
+  if (grade && setup) return <OralExamResult grade={grade} setup={setup} onAgain={onAgain} />;
+  return (
+    <div className="flex h-full flex-col">
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <div className="mx-auto flex max-w-[720px] flex-col gap-5 px-4 py-10">
+          {question && (
+            <div className="flex items-center justify-between gap-4 text-ui zq-clr-content-secondary">
+              <span>
+                {translate("Question {{index, number}} of {{total, number}}", {
+                  index: index + 1,
+                  total: questions.length,
+                })}
+                {question.topic && ` · ${question.topic}`}
+              </span>
+              <OralExamTimer run={run} />
+            </div>
+          )}
+          {question?.stem && <QuestionText className="text-base">{question.stem}</QuestionText>}
+          {question?.exchanges.map((exchange, n) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: they are only added
+            <Exchange key={n} exchange={exchange} />
+          ))}
+          {error ? (
+            <div role="alert" className="flex items-center gap-3 text-ui">
+              {error}
+              <Button size="small" onClick={() => run.retry()}>
+                {translate("Try again")}
+              </Button>
+            </div>
+          ) : (
+            (stage === "planning" || stage === "checking" || stage === "grading") && (
+              <div role="status" className="flex items-center gap-2 text-ui zq-clr-content-secondary">
+                <Spinner size={14} />
+                {stage === "planning"
+                  ? translate("Preparing your exam…")
+                  : stage === "grading"
+                    ? translate("Grading your exam...")
+                    : translate("Thinking about your answer…")}
+              </div>
+            )
+          )}
+          <div ref={end} />
+        </div>
+      </div>
+      {question && !error && stage !== "grading" && (
+        <AnswerArea run={run} isLearning={setup?.mode === "learn"} canAnswer={stage === "answering" && !isOnHold} />
+      )}
+    </div>
+  );
+}
+
+function Exchange({ exchange }: { exchange: OralExamExchange }): ReactElement {
+  const { explanation, hint, role, text } = exchange;
+  if (role === "student") {
+    return (
+      <div className="max-w-[85%] self-end rounded-lg px-4 py-2.5 text-base zq-clr-background-tertiary">
+        <StudentText>{text}</StudentText>
+      </div>
+    );
+  }
+  return (
+    <div className="flex flex-col gap-2 text-base">
+      <QuestionText>{text}</QuestionText>
+      {[hint, explanation].map(
+        (extra) =>
+          extra && (
+            <div key={extra} className="rounded-md px-4 py-2.5 text-md zq-clr-background-accent">
+              <QuestionText>{extra}</QuestionText>
+            </div>
+          ),
+      )}
+    </div>
+  );
+}
+
+interface AnswerAreaProps {
+  run: OralExamRun;
+  isLearning: boolean;
+  canAnswer: boolean;
+}
+
+function AnswerArea({ canAnswer, isLearning, run }: AnswerAreaProps): ReactElement {
+  const { isOnHold, stage } = useReactive(run.state, [run], "AnswerArea");
+  const [text, setText] = useState("");
+  const [isListening, setListening] = useState(false);
+  useSpeechToTextAppend(isListening && canAnswer, text, setText);
+  const answer = () => {
+    setListening(false);
+    setText("");
+    void run.answer(text);
+  };
+  const canAskForHelp = isLearning && !isOnHold && (stage === "answering" || stage === "speaking");
+  return (
+    <div className="border-t zq-clr-background-primary">
+      <div className="mx-auto flex max-w-[720px] flex-col gap-2 px-4 py-4">
+        <TextArea
+          aria-label={translate("Your answer")}
+          placeholder={isOnHold ? translate("On hold") : translate("Type your answer here...")}
+          value={text}
+          disabled={isOnHold}
+          onChange={setText}
+          onKeyDown={(event) => {
+            if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
+            event.preventDefault();
+            if (canAnswer) answer();
+          }}
+        />
+        <div className="flex flex-wrap items-center gap-2">
+          {isSpeechToTextAvailable() && (
+            <Button
+              startEnhancer={RecordLectureIcon}
+              aria-pressed={isListening}
+              disabled={!canAnswer}
+              onClick={() => setListening(!isListening)}
+            >
+              {isListening ? translate("Stop listening") : translate("Speak")}
+            </Button>
+          )}
+          {isLearning && (
+            <>
+              <Button disabled={!canAskForHelp} onClick={() => void run.help("hint")}>
+                {translate("Give me a hint")}
+              </Button>
+              <Button disabled={!canAskForHelp} onClick={() => void run.help("explain")}>
+                {translate("Explain it")}
+              </Button>
+            </>
+          )}
+          <Button kind="quiet" onClick={() => run.hold(!isOnHold)}>
+            {isOnHold ? translate("Go on") : translate("Hold")}
+          </Button>
+          <Button
+            kind="primary"
+            className="ms-auto"
+            shortcut="Mod+Enter"
+            disabled={!canAnswer || !text.trim()}
+            onClick={answer}
+          >
+            {translate("Answer")}
+          </Button>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function OralExamTimer({ run }: { run: OralExamRun }): ReactElement {
+  const seconds = usePolling(() => Math.max(0, Math.floor(run.elapsedMs() / 1000)), 1000) ?? 0;
+  const isLate = seconds >= SECONDS_PER_QUESTION;
+  const tooltip = translate("Suggested time per question: {{minutes, number}} min", {
+    minutes: Math.round(SECONDS_PER_QUESTION / 60),
+  });
+  return (
+    <span
+      title={tooltip}
+      className={`flex items-center gap-1.5 tabular-nums ${isLate ? "zq-clr-content-warning" : ""}`}
+    >
+      <ClockIcon size={14} />
+      {`${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`}
+    </span>
+  );
+}
+
+const bands: Record<OralExamGrade["band"], () => string> = {
+  distinction: () => translate("Distinction"),
+  merit: () => translate("Merit"),
+  pass: () => translate("Pass"),
+  fail: () => translate("Not passed yet"),
+};
+
+interface OralExamResultProps {
+  grade: OralExamGrade;
+  setup: OralExamSetup;
+  onAgain(): void;
+}
+
+function OralExamResult({ grade, onAgain, setup }: OralExamResultProps): ReactElement {
+  const { criteria } = formatOf(setup);
+  return (
+    <div className="h-full overflow-y-auto">
+      <div className="mx-auto flex max-w-[720px] flex-col gap-7 px-4 py-10">
+        <div>
+          <h1 className="font-bold text-3xl">{bands[grade.band]()}</h1>
+          <p className="text-base zq-clr-content-secondary">{grade.verdict}</p>
+        </div>
+        <Part title={translate("Criteria")}>
+          {grade.criteria.map(({ feedback, id, score }) => (
+            <li key={id}>
+              <strong>{criteria.find((criterion) => criterion.id === id)?.label ?? id}</strong> {score} · {feedback}
+            </li>
+          ))}
+        </Part>
+        <Part title={translate("What went well")}>
+          {grade.strengths.map((strength) => (
+            <li key={strength}>{strength}</li>
+          ))}
+        </Part>
+        <Part title={translate("What to work on")}>
+          {grade.weaknesses.map(({ feedback, topic }) => (
+            <li key={topic}>
+              <strong>{topic}</strong> {feedback}
+            </li>
+          ))}
+        </Part>
+        <div>
+          <Button kind="primary" size="large" onClick={onAgain}>
+            {translate("New oral exam")}
+          </Button>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function Part({ title, children }: { title: string; children: readonly ReactElement[] }): ReactElement | null {
+  if (children.length === 0) return null;
+  return (
+    <section>
+      <h2 className="mb-1 font-semibold text-ui">{title}</h2>
+      <ul className="flex list-disc flex-col gap-1 ps-5 text-base">{children}</ul>
+    </section>
+  );
+}

@@ -1,0 +1,211 @@
+import { type AiCallError, getStandardAiErrorMessage } from "#client/ai_calls/calls/ai_call_error.ts";
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { isAiCallError } from "../../pipeline/learning_prompt.ts";
+import type {
+  AskedOralQuestion,
+  ExaminerRequest,
+  OralExamExchange,
+  OralExamGrade,
+  OralExamPlan,
+  OralExamTurn,
+} from "./oral_exam_calls.ts";
+import { type OralExamSetup, SECONDS_PER_QUESTION } from "./oral_exam_tables.ts";
+
+export type OralExamStage = "planning" | "answering" | "checking" | "speaking" | "grading" | "graded";
+
+/** All that a run is. It is kept on the device after each exchange. */
+export interface StoredOralExam {
+  setup: OralExamSetup;
+  opening: string;
+  questions: AskedOralQuestion[];
+  index: number;
+  /** Of the question in front, without the time on hold. */
+  elapsedMs: number;
+  grade?: OralExamGrade;
+}
+
+export interface OralExamState extends Partial<StoredOralExam> {
+  stage: OralExamStage;
+  isOnHold: boolean;
+  /** What failed, in words for the user. `retry` of the run does it again. */
+  error?: string;
+}
+
+/** Who examines, and where a run is kept. */
+export interface OralExaminer {
+  plan(): Promise<OralExamPlan>;
+  turn(request: ExaminerRequest): Promise<OralExamTurn>;
+  grade(questions: readonly AskedOralQuestion[]): Promise<OralExamGrade>;
+  /** Resolves when it is said, at once where nobody can speak. */
+  say(text: string): Promise<void>;
+  stopSpeaking(): void;
+  store(exam: StoredOralExam): Promise<void>;
+}
+
+/** One oral exam, from its plan to its grade. What is answered is kept, whatever fails. */
+export class OralExamRun {
+  private readonly current: ReactiveVar<OralExamState>;
+  private startedAt?: number;
+  private isEnded = false;
+  private again?: () => Promise<void>;
+
+  constructor(
+    private readonly setup: OralExamSetup,
+    private readonly examiner: OralExaminer,
+    stored?: StoredOralExam,
+  ) {
+    const stage = stored?.grade ? "graded" : stored ? "answering" : "planning";
+    this.current = new ReactiveVar<OralExamState>({ ...stored, stage, isOnHold: false }, Object.is, "oralExam");
+    if (stage === "answering") this.startedAt = performance.now();
+  }
+
+  state = (): OralExamState => this.current.get();
+
+  /** Of the question in front. */
+  elapsedMs(): number {
+    const { elapsedMs = 0 } = this.current.getNonReactive();
+    return elapsedMs + (this.startedAt === undefined ? 0 : performance.now() - this.startedAt);
+  }
+
+  start(): Promise<void> {
+    return this.attempt("Oral exam plan failed", "planning", async () => {
+      const { opening, questions } = await this.examiner.plan();
+      const asked = questions.map((question) => ({ ...question, followUps: 0, done: false, exchanges: [] }));
+      this.change({ setup: this.setup, opening, questions: asked, index: 0, elapsedMs: 0 });
+      await this.askQuestion(0, opening);
+    });
+  }
+
+  async answer(text: string): Promise<void> {
+    const { isOnHold, stage } = this.current.getNonReactive();
+    if (stage !== "answering" || isOnHold || !text.trim()) return;
+    this.add({ role: "student", text: text.trim() });
+    await this.store();
+    await this.takeTurn();
+  }
+
+  /** In learn mode only. */
+  async help(helpRequest: NonNullable<ExaminerRequest["helpRequest"]>): Promise<void> {
+    const { isOnHold, stage } = this.current.getNonReactive();
+    if (this.setup.mode !== "learn" || isOnHold || (stage !== "answering" && stage !== "speaking")) return;
+    this.examiner.stopSpeaking();
+    await this.attempt("Oral exam help failed", "checking", async () => {
+      const said = await this.examiner.turn({ ...this.request(), timeIsUp: false, helpRequest });
+      await this.speak(said);
+    });
+  }
+
+  /** The clock stands meanwhile. */
+  hold(isOnHold: boolean): void {
+    if (isOnHold === this.current.getNonReactive().isOnHold) return;
+    if (isOnHold) {
+      this.examiner.stopSpeaking();
+      this.stopClock();
+    } else this.startedAt = performance.now();
+    this.change({ isOnHold });
+    void this.store();
+  }
+
+  retry(): void {
+    const again = this.again;
+    this.again = undefined;
+    this.change({ error: undefined });
+    void again?.();
+  }
+
+  /** What is still under way changes nothing any more. */
+  end(): void {
+    this.isEnded = true;
+    this.examiner.stopSpeaking();
+    this.stopClock();
+    void this.store();
+  }
+
+  private takeTurn(): Promise<void> {
+    return this.attempt("Oral exam examiner turn failed", "checking", async () => {
+      const request = this.request();
+      const said = await this.examiner.turn(request);
+      if (this.isEnded) return;
+      if (said.decision === "follow_up") {
+        this.changeQuestion((question) => ({ ...question, followUps: question.followUps + 1 }));
+        return this.speak(said);
+      }
+      this.changeQuestion((question) => ({ ...question, done: true }));
+      if (request.index < request.questions.length - 1) return this.askQuestion(request.index + 1, said.say);
+      const closing = said.say || translate("Thank you, that concludes the exam.");
+      await this.speak({ ...said, say: closing });
+      await this.finish();
+    });
+  }
+
+  private finish(): Promise<void> {
+    this.stopClock();
+    return this.attempt("Oral exam grading failed", "grading", async () => {
+      const grade = await this.examiner.grade(this.current.getNonReactive().questions ?? []);
+      this.change({ grade, stage: "graded" });
+      await this.store();
+    });
+  }
+
+  private async askQuestion(index: number, transition: string): Promise<void> {
+    this.change({ index, elapsedMs: 0 });
+    this.startedAt = performance.now();
+    const { question } = this.current.getNonReactive().questions![index]!;
+    await this.speak({ decision: "follow_up", say: [transition, question].filter((part) => part).join("\n\n") });
+  }
+
+  private async speak({ explanation, hint, say }: OralExamTurn): Promise<void> {
+    if (this.isEnded) return;
+    this.add({ role: "examiner", text: say, ...(hint && { hint }), ...(explanation && { explanation }) });
+    await this.store();
+    this.change({ stage: "speaking" });
+    await this.examiner.say(say);
+    if (!this.isEnded && this.current.getNonReactive().stage === "speaking") this.change({ stage: "answering" });
+  }
+
+  /** Nothing that was said is lost by a failure: the same is asked again. */
+  private async attempt(report: string, stage: OralExamStage, run: () => Promise<void>): Promise<void> {
+    this.change({ stage, error: undefined });
+    try {
+      await run();
+    } catch (error) {
+      reportErrorToSentry(report, { extra: { mode: "oral_exam", error } });
+      if (this.isEnded) return;
+      this.again = () => this.attempt(report, stage, run);
+      const text = isAiCallError(error) ? getStandardAiErrorMessage(error as AiCallError) : messageOf(error);
+      this.change({ error: text || translate("AI could not answer. Please try again.") });
+    }
+  }
+
+  private request(): ExaminerRequest {
+    const { index = 0, questions = [] } = this.current.getNonReactive();
+    return { setup: this.setup, questions, index, timeIsUp: this.elapsedMs() > SECONDS_PER_QUESTION * 1000 };
+  }
+
+  private add(exchange: OralExamExchange): void {
+    this.changeQuestion((question) => ({ ...question, exchanges: [...question.exchanges, exchange] }));
+  }
+
+  private changeQuestion(change: (question: AskedOralQuestion) => AskedOralQuestion): void {
+    const { index, questions = [] } = this.current.getNonReactive();
+    this.change({ questions: questions.map((question, each) => (each === index ? change(question) : question)) });
+  }
+
+  private change(patch: Partial<OralExamState>): void {
+    this.current.set({ ...this.current.getNonReactive(), ...patch });
+  }
+
+  private stopClock(): void {
+    this.change({ elapsedMs: this.elapsedMs() });
+    this.startedAt = undefined;
+  }
+
+  private async store(): Promise<void> {
+    const { grade, index = 0, opening = "", questions } = this.current.getNonReactive();
+    if (!questions) return;
+    await this.examiner.store({ setup: this.setup, opening, questions, index, elapsedMs: this.elapsedMs(), grade });
+  }
+}

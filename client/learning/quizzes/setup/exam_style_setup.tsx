@@ -1,0 +1,263 @@
+import { type ReactElement, useRef, useState } from "react";
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import type { QuizQuestionType } from "#client/records/practice_exam.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
+import { Switch } from "#client/ui/controls/switch.tsx";
+import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
+import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { getQuizExamCatalog } from "../writing/exam_catalog.ts";
+import { mayWriteQuiz } from "../writing/may_write_quiz.ts";
+import { questionCounts } from "../writing/quiz_options.ts";
+import { runLearnPdfPracticeQuiz, runLearnPdfSectionQuiz } from "../writing/quiz_runner.ts";
+import {
+  buildQuizOptionsFromStyle,
+  choiceOfEntry,
+  firstSelection,
+  type QuizSetupSelection,
+  type QuizStyleChoice,
+  searchQuizExamStyles,
+  summarizeQuizSetupSelection,
+} from "./exam_styles.ts";
+import { bulletKeysOfSelection, type QuizTopicSelection, topicsOfSections } from "./focus.ts";
+import {
+  QuestionStylePicker,
+  QuizSetupFocusRow,
+  QuizSetupMoreOptions,
+  QuizSetupOptionRow,
+  QuizSetupPill,
+} from "./setup_controls.tsx";
+
+const WHOLE = "all";
+
+/** Asks what a new quiz on a source is to be like, writes it and opens it. `sectionId`: where it begins. */
+export async function openQuizSetup(
+  source: ZibObject,
+  sections: readonly LearnPdfSection[],
+  sectionId?: string,
+): Promise<void> {
+  if (!(await mayWriteQuiz([source]))) return;
+  setPopupContent(<ExamStyleQuizSetup source={source} sections={sections} sectionId={sectionId} />, {
+    "aria-label": translate("New practice quiz"),
+    size: "md",
+    alignTop: true,
+    contentClassName: "p-6",
+  });
+}
+
+interface ExamStyleQuizSetupProps {
+  source: ZibObject;
+  sections: readonly LearnPdfSection[];
+  sectionId?: string;
+}
+
+function ExamStyleQuizSetup({ sections, source, ...props }: ExamStyleQuizSetupProps): ReactElement {
+  const [selection, setSelection] = useState(firstSelection);
+  const [sectionId, setSectionId] = useState(props.sectionId ?? WHOLE);
+  const [focus, setFocus] = useState<QuizTopicSelection>();
+  const change = (patch: Partial<QuizSetupSelection>) => setSelection((before) => ({ ...before, ...patch }));
+  const { formats, kind, questionTypes } = selection;
+  const isRealistic = kind === "realistic";
+  const section = sections.find((each) => each.sectionId === sectionId);
+  const topics = topicsOfSections(section ? [section] : sections);
+  const toggleType = (type: QuizQuestionType) =>
+    change({
+      questionTypes: questionTypes.includes(type)
+        ? questionTypes.filter((each) => each !== type)
+        : [...questionTypes, type],
+    });
+
+  const start = async () => {
+    const options = buildQuizOptionsFromStyle({ ...selection, focusBulletKeys: bulletKeysOfSelection(focus, topics) });
+    await closePopup();
+    if (section) await runLearnPdfSectionQuiz({ zib: source, section, options });
+    else await runLearnPdfPracticeQuiz({ zib: source, sections, options });
+  };
+
+  return (
+    <div className="flex flex-col gap-4">
+      <h2 className="font-semibold text-lg">{translate("New practice quiz")}</h2>
+      <SegmentedControl<QuizSetupSelection["kind"]>
+        aria-label={translate("Questions")}
+        value={kind}
+        onSelect={(next) => change({ kind: next })}
+        segments={[
+          { value: "recall", label: translate("Recall") },
+          { value: "realistic", label: translate("Like a real exam") },
+        ]}
+      />
+      {isRealistic && (
+        <>
+          <ExamChoice
+            source={source}
+            chosen={selection.choice}
+            onChoose={(choice) => change({ choice, formats: choice.formats.slice(0, 2) })}
+          />
+          <div className="flex flex-col gap-1.5">
+            <span className="font-medium text-ui">{translate("Question styles")}</span>
+            <QuestionStylePicker
+              picked={formats}
+              suggested={selection.choice?.formats ?? []}
+              onToggle={(id) =>
+                change({ formats: formats.includes(id) ? formats.filter((each) => each !== id) : [...formats, id] })
+              }
+            />
+          </div>
+        </>
+      )}
+      <QuizSetupOptionRow label={translate("Answers")}>
+        <span className="flex gap-1.5">
+          <QuizSetupPill
+            label={translate("Multiple Choice")}
+            checked={questionTypes.includes("multiple_choice")}
+            onToggle={() => toggleType("multiple_choice")}
+          />
+          <QuizSetupPill
+            label={translate("Free Response")}
+            checked={questionTypes.includes("free_response")}
+            onToggle={() => toggleType("free_response")}
+          />
+        </span>
+      </QuizSetupOptionRow>
+      <QuizSetupOptionRow label={translate("How many questions?")}>
+        <div className="w-max">
+          <SegmentedControl
+            aria-label={translate("How many questions?")}
+            value={selection.questionCount}
+            onSelect={(questionCount) => change({ questionCount })}
+            segments={questionCounts.map((value) => ({ value: value as number, label: String(value) }))}
+          />
+        </div>
+      </QuizSetupOptionRow>
+      <QuizSetupFocusRow
+        scope={{
+          options: [
+            { id: WHOLE, label: translate("Everything") },
+            ...sections.map(({ sectionId: id, title }) => ({ id, label: title })),
+          ],
+          value: sectionId,
+          wholeId: WHOLE,
+          onChange(id) {
+            setSectionId(id);
+            setFocus(undefined);
+          },
+        }}
+        topics={topics}
+        selection={focus}
+        onSelectionChange={setFocus}
+        focusText={selection.focusText}
+        onFocusTextChange={(focusText) => change({ focusText })}
+      />
+      <QuizSetupMoreOptions hint={translate("Difficulty, wording")}>
+        {isRealistic && (
+          <>
+            <QuizSetupOptionRow label={translate("Difficulty")}>
+              <div className="w-max">
+                <SegmentedControl<QuizSetupSelection["difficulty"]>
+                  aria-label={translate("Difficulty")}
+                  value={selection.difficulty}
+                  onSelect={(difficulty) => change({ difficulty })}
+                  segments={[
+                    { value: "easier", label: translate("Easier") },
+                    { value: "exam", label: translate("As in the exam") },
+                    { value: "harder", label: translate("Harder") },
+                  ]}
+                />
+              </div>
+            </QuizSetupOptionRow>
+            <TextArea
+              label={translate("Questions of a former exam")}
+              hint={translate("New questions will be like them.")}
+              value={selection.exampleText}
+              onChange={(exampleText) => change({ exampleText })}
+            />
+          </>
+        )}
+        <QuizSetupOptionRow label={translate("Simple English")}>
+          <Switch
+            aria-label={translate("Simple English")}
+            checked={selection.simpleEnglish}
+            onChange={(simpleEnglish) => change({ simpleEnglish })}
+          />
+        </QuizSetupOptionRow>
+      </QuizSetupMoreOptions>
+      <div className="flex items-center justify-end gap-3">
+        <span className="min-w-0 flex-1 truncate text-sm zq-clr-content-secondary">
+          {summarizeQuizSetupSelection(selection)}
+        </span>
+        <Button
+          kind="primary"
+          disabled={questionTypes.length === 0 || (isRealistic && formats.length === 0)}
+          onClick={() => void start()}
+        >
+          {translate("Start quiz")}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+interface ExamChoiceProps {
+  source: ZibObject;
+  chosen: QuizStyleChoice | undefined;
+  onChoose(choice: QuizStyleChoice): void;
+}
+
+/** Known exams, and those that are found by name. */
+function ExamChoice({ chosen, onChoose, source }: ExamChoiceProps): ReactElement {
+  const [query, setQuery] = useState("");
+  const [found, setFound] = useState<readonly QuizStyleChoice[]>([]);
+  const [error, setError] = useState("");
+  const [isSearching, setSearching] = useState(false);
+  const lastSearch = useRef(0);
+  const search = async () => {
+    if (!query.trim()) return;
+    const own = ++lastSearch.current;
+    setSearching(true);
+    setError("");
+    try {
+      const choices = await searchQuizExamStyles(source, query.trim());
+      if (own === lastSearch.current) setFound(choices);
+    } catch (failure) {
+      reportErrorToSentry("Exam style search failed", { extra: { error: failure } });
+      if (own === lastSearch.current) setError(messageOf(failure) || translate("Could not search for that exam."));
+    }
+    if (own === lastSearch.current) setSearching(false);
+  };
+  return (
+    <div className="flex flex-col gap-2">
+      <span className="font-medium text-ui">{translate("Exam")}</span>
+      <div role="radiogroup" aria-label={translate("Exam")} className="flex flex-wrap gap-1.5">
+        {[...getQuizExamCatalog().map(choiceOfEntry), ...found].map((choice) => (
+          <QuizSetupPill
+            key={choice.key}
+            isRadio
+            label={choice.label}
+            checked={choice.key === chosen?.key}
+            onToggle={() => onChoose(choice)}
+          />
+        ))}
+      </div>
+      <div className="flex items-start gap-2">
+        <TextField
+          className="flex-1"
+          icon={SidebarSearchIcon}
+          aria-label={translate("Search for another exam")}
+          placeholder={translate("Search for another exam")}
+          value={query}
+          error={error}
+          onChange={setQuery}
+          onKeyDown={({ key, nativeEvent }) => key === "Enter" && !nativeEvent.isComposing && void search()}
+        />
+        <Button isLoading={isSearching} disabled={!query.trim()} onClick={() => void search()}>
+          {translate("Search")}
+        </Button>
+      </div>
+    </div>
+  );
+}
