@@ -354,8 +354,9 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     const look = async () => {
       if ((await this.isAlive()) || this.destroyed) return;
       await server.restoreLostCookie();
+      await server.lookForEndedNetwork();
       if (this.destroyed || this.look !== timer) return;
-      if (server.networkEndedAt < since - 1000) return;
+      if (server.networkEndedAt < since - LONGEST_WAY_MS) return;
       console.warn("A page waits for an answer that will never come, and is loaded anew");
       void this.page?.session.send("Page.crash");
     };

@@ -31,6 +31,8 @@ export class PageServer {
   readonly cookie = { name: "kessaro_run", value: newToken() };
   /** Asked when a request comes without the cookie: whether the browser had lost it, and has it again now. */
   restoreLostCookie: () => Promise<boolean> = async () => false;
+  /** Finds out whether it has ended, and sets the time below. */
+  lookForEndedNetwork: () => Promise<void> = async () => {};
   /** When the browser's network process was last found to be another one. */
   networkEndedAt = Number.NEGATIVE_INFINITY;
   private holds = new Set<Promise<void>>();

@@ -15,6 +15,7 @@ export class Session implements ShellSession {
   private failures = new EventEmitter<{ failure: [RequestFailure] }>();
   private isStarted = false;
   private cookieRestoredAt = Number.NEGATIVE_INFINITY;
+  private networkProcess?: number;
 
   constructor(
     private browser: Browser,
@@ -26,12 +27,14 @@ export class Session implements ShellSession {
     companion.on("request-error", (failure) => this.failures.emit("failure", failure));
     companion.on("ready", () => this.failures.listenerCount("failure") > 0 && void this.watchFailures());
     server.restoreLostCookie = () => this.restoreLostCookie();
+    server.lookForEndedNetwork = () => this.lookForEndedNetwork();
   }
 
   /** For each new browser process. */
   async start() {
     this.isStarted = true;
     await this.setCookie();
+    this.networkProcess = await this.findNetworkProcess();
     await this.applyPermissions();
   }
 
@@ -80,6 +83,19 @@ export class Session implements ShellSession {
       return true;
     }
     return performance.now() - this.cookieRestoredAt < UNDER_WAY_MS;
+  }
+
+  /** A cookie that is there proves nothing: a browser that was started after a crash also keeps it on the disk. */
+  private async lookForEndedNetwork(): Promise<void> {
+    const running = await this.findNetworkProcess();
+    if (running === this.networkProcess) return;
+    this.networkProcess = running;
+    this.server.networkEndedAt = performance.now();
+  }
+
+  private async findNetworkProcess(): Promise<number | undefined> {
+    const { processInfo } = await this.browser.pipe.browser.sendUntilAnswered("SystemInfo.getProcessInfo");
+    return processInfo.find(({ type }: { type: string }) => type.includes("NetworkService"))?.id;
   }
 
   private async applyPermissions() {
