@@ -15,6 +15,8 @@ export const agentWindow = service<{
   /** Also closes it. */
   toggleChat(): void;
   showChatFullScreen(): void;
+  /** A path within the application. */
+  goTo(path: string): void;
   /** With everything around it: panes that show the document, and the way back. */
   deleteDocument(document: ZibObject): Promise<void>;
   /** Opens a message that begins with this text. The user sends it. */
@@ -26,6 +28,7 @@ export const agentWindow = service<{
   showChat() {},
   toggleChat() {},
   showChatFullScreen() {},
+  goTo() {},
   async deleteDocument() {},
   async messageSupport() {},
 });
@@ -35,7 +38,13 @@ export const pdfPages = service<{
   /** From page to page, counted from 1 and both included. Each stands below "PAGE 1:" and so on. */
   read(pdf: ZibObject, from: number, to: number): Promise<{ text: string; pageCount: number }>;
   show(pdf: ZibObject, page: number): Promise<void>;
-}>("pdfPages", { read: async () => ({ text: "", pageCount: 0 }), async show() {} });
+  /** As a data URL. Nothing for what cannot be drawn. */
+  draw(pdf: ZibObject, page: number, width: number, height: number): Promise<string | undefined>;
+}>("pdfPages", {
+  read: async () => ({ text: "", pageCount: 0 }),
+  async show() {},
+  draw: async () => undefined,
+});
 
 /** How the tutor speaks. It is the voice that also reads texts aloud. */
 export const tutorVoice = service<{
@@ -70,3 +79,16 @@ export const studyPlaces = service<{
   activities?: readonly { name: string; label: string }[];
   startActivity?(source: ZibObject, activity: string): Promise<void>;
 }>("studyPlaces", {});
+
+/** A period of guided study. */
+export interface StudySession {
+  id: string;
+  courseId?: string;
+}
+
+export const studySession = service<{
+  /** One that is under way. */
+  current(): StudySession | undefined;
+  /** What the tutor is to know of it. */
+  describe(): string;
+}>("studySession", { current: () => undefined, describe: () => "" });

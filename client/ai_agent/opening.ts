@@ -1,8 +1,12 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import type { AIAgentController } from "./controller/agent_controller.ts";
+import type { Submission } from "./controller/agent_conversation.ts";
+import type { PlainTextTurn } from "./controller/local_actions.ts";
+import { withQuote } from "./controller/quotes.ts";
 import { agentWindow } from "./needs.ts";
 
 /*
@@ -33,16 +37,50 @@ export function openNewAIChat(): void {
   openWith((controller) => controller.startNewChat());
 }
 
-export function openAIChatWithPrompt({
-  prompt,
-  submitImmediately,
-}: {
+interface Prompt extends Partial<Submission> {
   prompt: string;
   submitImmediately?: boolean;
-}): void {
-  openWith((controller) =>
-    submitImmediately ? controller.handleSubmit({ text: prompt }) : controller.setInput(prompt),
-  );
+  preferredModel?: string;
+}
+
+export function openAIChatWithPrompt({ prompt, submitImmediately, preferredModel, ...submission }: Prompt): void {
+  openWith((controller) => {
+    if (preferredModel) controller.setSelectedModel(preferredModel);
+    return submitImmediately ? controller.handleSubmit({ ...submission, text: prompt }) : controller.beginInput(prompt);
+  });
+}
+
+interface Explanation {
+  thingToExplain: string;
+  extraQuestion?: string;
+  /** The text in which it stands. */
+  surroundingContext?: string;
+  /** What else the model should know. */
+  contextMessage?: string;
+}
+
+/** The chat shows what is to be explained, and the model gets all that is around it. */
+export function openAIChatWithExplanation({ contextMessage, ...asked }: Explanation): void {
+  const { thingToExplain, extraQuestion = translate("Explain this."), surroundingContext } = asked;
+  openAIChatWithPrompt({
+    prompt: `${withQuote(thingToExplain, "")}${extraQuestion}`,
+    submitImmediately: true,
+    customRenderer: { type: "explain", args: asked },
+    modelContext: [surroundingContext, contextMessage].filter(Boolean).join("\n\n"),
+  });
+}
+
+export function openAIChatWithExplainMoreWidget(asked: Explanation): void {
+  const question = translate("Can you explain this more clearly, including motivation and an example if helpful?");
+  openAIChatWithExplanation({ extraQuestion: question, ...asked });
+}
+
+/** A question with its answer from elsewhere, so that the user can go on from there. */
+export function openAIChatWithLocalTurn(turn: PlainTextTurn): void {
+  openWith(async (controller) => {
+    const { appendLocalPlainTextTurn } = await import("./controller/local_actions.ts");
+    await appendLocalPlainTextTurn(controller.conversation.getNonReactive(), turn);
+  });
 }
 
 export function openAIChatWithQuotedSelection(text: string): void {

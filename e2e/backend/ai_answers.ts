@@ -99,6 +99,7 @@ const answersByDecision: Record<string, unknown> = {
     core: { choice: "present" },
     details: { choice: "none" },
   },
+  note_kind: { kind: { choice: "study_notes", probabilities: { study_notes: 0.8, unclear: 0.2 } } },
   queue_answer_or_question: {
     assessment: { choice: "COMPLETE" },
     core: { choice: "present" },

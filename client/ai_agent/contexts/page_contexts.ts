@@ -2,7 +2,8 @@ import { findSharedNote, idTag, readSharedOutline, sharedName } from "#client/ed
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type AIAgentContext, captureRegisteredContexts } from "#client/ui/registries/agent_contexts.ts";
-import { agentWindow, pdfPages } from "../needs.ts";
+import { agentWindow, pdfPages, studySession } from "../needs.ts";
+import { type AIAgentContextKind, classifyAIAgentContextKind } from "./context_kind.ts";
 import { type AIAgentContextSnapshot, firstWords, MOST_WORDS } from "./context_text.ts";
 
 const { UploadedFile } = BuiltInPowerupCode;
@@ -26,6 +27,8 @@ export async function captureAIAgentContextSnapshot(
   const shared = selected.filter((zib) => zib !== undefined);
   if (shared.length > 0) contexts.push(await contextOfSelection(shared));
   for (const document of documents) if (document) contexts.push(await contextOfDocument(document, numberSentences));
+  const session = studySession();
+  if (session.current()) contexts.push({ type: "study_plan", text: session.describe() });
   let left = MOST_WORDS;
   const [primary = null, ...others] = contexts.map((context) => {
     const { text } = firstWords(context.text, left);
@@ -34,6 +37,25 @@ export async function captureAIAgentContextSnapshot(
   });
   return { primary_context: primary, additional_contexts: others };
 }
+
+/** What the user is at, without reading it. */
+export async function captureContextKind(): Promise<AIAgentContextKind | null> {
+  const registered = await captureRegisteredContexts();
+  const open = await Promise.all(
+    agentWindow()
+      .openDocumentIds()
+      .map((id) => findSharedNote(id)),
+  );
+  const documents = open.flatMap((zib) => (zib ? { ...kindOfDocument(zib), text: "" } : []));
+  const [primary_context = null, ...additional_contexts] = [...registered, ...documents.slice(0, 1)];
+  return classifyAIAgentContextKind({ primary_context, additional_contexts });
+}
+
+const kindOfDocument = (document: ZibObject) => ({
+  type: document.hasPowerup(UploadedFile) ? "learning_source_file" : "visible_zibs",
+  documentId: document._id,
+  isFolder: document.isFolder(),
+});
 
 /** For the line that tells the user of it. Reactive. */
 export const visibleDocumentIds = (): readonly string[] => agentWindow().openDocumentIds();
@@ -50,10 +72,10 @@ async function contextOfDocument(
   const name = `${sharedName(document)} ${idTag(document._id)}`;
   const isPdf = document.hasPowerup(UploadedFile);
   const { text: notes } = await readSharedOutline(document, MOST_LINES);
-  if (!isPdf) return { type: "visible_zibs", documentId: document._id, text: `OPEN DOCUMENT: ${name}\n${notes}` };
+  if (!isPdf) return { ...kindOfDocument(document), text: `OPEN DOCUMENT: ${name}\n${notes}` };
   const { text, pageCount } = await pdfPages()
     .read(document, 1, FIRST_PAGES)
     .catch(() => ({ text: "", pageCount: 0 }));
   const pages = `OPEN PDF: ${name}, ${pageCount} pages. read_pdf reads the others.\n${numberSentences(text)}`;
-  return { type: "learning_source_file", documentId: document._id, text: `${pages}\nNOTES ON IT:\n${notes}` };
+  return { ...kindOfDocument(document), text: `${pages}\nNOTES ON IT:\n${notes}` };
 }

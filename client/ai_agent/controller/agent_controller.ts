@@ -1,4 +1,5 @@
 import { agentModelChoices } from "#client/ai/models/model_looks.tsx";
+import { EventHub } from "#client/runtime/event_hub.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -42,6 +43,8 @@ const selectedAgentModel = new DeviceStoredValue<string>({
 export class AIAgentController {
   readonly conversation: ReactiveVar<AgentConversation>;
   readonly input: ReactiveVar<string>;
+  /** The field is to have the focus. */
+  readonly inputBegun = new EventHub<void>("agentInputBegun");
   /** Goes with the next message. */
   readonly quotedSelection = new ReactiveVar<string | undefined>(undefined, Object.is, "agentQuotedSelection");
   readonly attachedZibIds = new ReactiveVar<readonly string[]>([], Object.is, "agentAttachedZibIds");
@@ -87,6 +90,12 @@ export class AIAgentController {
     sessionStorage.setItem(COMPOSER, text);
   }
 
+  /** The user writes the rest. */
+  beginInput(text: string): void {
+    this.setInput(text);
+    this.inputBegun.dispatchEvent();
+  }
+
   /** Sends what stands in the composer, or something that was not typed there. */
   async handleSubmit(given?: Submission): Promise<void> {
     const conversation = this.conversation.getNonReactive();
@@ -114,6 +123,7 @@ export class AIAgentController {
   /** Notes that the next message is about. */
   attach(zibIds: readonly string[]): void {
     this.attachedZibIds.set([...new Set([...this.attachedZibIds.getNonReactive(), ...zibIds])]);
+    this.inputBegun.dispatchEvent();
   }
 
   async toggleVoice(): Promise<void> {

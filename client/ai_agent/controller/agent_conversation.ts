@@ -32,11 +32,11 @@ import {
   type UserEvent,
   withMessageChunk,
   withoutPendingCalls,
-  withQuote,
   withToolResult,
 } from "./events.ts";
 import { notifyFinishedResponseIfHidden } from "./finished_notice.ts";
 import { type AIAgentLocalAction, toModel } from "./local_actions.ts";
+import { withQuote } from "./quotes.ts";
 import { noteTurn, SessionLock, turnsSeen } from "./session_lock.ts";
 import { UrlSources } from "./url_sources.ts";
 

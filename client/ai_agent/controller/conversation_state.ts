@@ -1,6 +1,7 @@
 import type { AiCallErrorType } from "#client/ai_calls/calls/ai_call_error.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { type AIAgentEvent, splitQuote } from "./events.ts";
+import type { AIAgentEvent } from "./events.ts";
+import { splitQuote } from "./quotes.ts";
 
 export interface AgentConversationState {
   /** Given by the backend with the first answer. */

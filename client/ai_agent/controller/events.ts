@@ -30,15 +30,6 @@ export type CustomRenderer = {
   [Type in keyof RendererArguments]: { type: Type; args: z.infer<RendererArguments[Type]> };
 }[keyof RendererArguments];
 
-/** The words of a note or source that a message asks about stand before it, as Markdown quotes them. */
-export const withQuote = (quote: string, text: string) => `${quote.replace(/^/gm, "> ")}\n\n${text}`;
-
-export function splitQuote(displayText: string): { quote?: string; text: string } {
-  const [whole, quoted] = /^((?:> .*\n)+)\n/.exec(displayText) ?? [];
-  if (!whole) return { text: displayText };
-  return { quote: quoted!.replace(/^> /gm, "").trim(), text: displayText.slice(whole.length) };
-}
-
 export interface AssistantEvent {
   id: string;
   type: "assistant";

@@ -44,13 +44,15 @@ export type OfferedAction =
   | { kind: "study_guide"; zibId: string }
   | { kind: "study_activity"; zibId: string; activity: string }
   | { kind: "lesson_topics"; topic: string; options: readonly string[] }
+  | { kind: "pdf_page"; zibId: string; page: number }
+  | { kind: "image"; url: string }
   | { kind: "help_article"; title: string; url: string; summary?: string }
   | { kind: "support"; reason: string }
   | { kind: "command"; name: string; description?: string };
 
 const offered: readonly AgentProposal["kind"][] = [
   ...(["flashcards", "practice_exam", "exam_schedule", "study_guide", "study_activity", "lesson_topics"] as const),
-  ...(["help_article", "support", "command"] as const),
+  ...(["help_article", "support", "command", "pdf_page", "image"] as const),
 ];
 
 type Rest = Omit<AgentCard, keyof AgentProposal>;

@@ -12,7 +12,7 @@ const { UploadedFile } = BuiltInPowerupCode;
 const SHORTEST_SOURCE = 1000;
 const MOST_LINES = 5000;
 const TOO_SHORT = "This text is too short. At least 1000 characters are needed.";
-const NOT_THERE = "This is not available here. Tell the user so.";
+const NOT_THERE = "This is not available here.";
 
 /** The model must not say that something has happened. */
 const shown = (what: string, purpose: string) =>

@@ -7,7 +7,9 @@ import { commandTools } from "./command_tools.ts";
 import { draftingTools } from "./drafting_tools.ts";
 import { helpTools } from "./help_tools.ts";
 import { outsideTools } from "./outside_tools.ts";
+import { pointerTools } from "./pointer_tools.ts";
 import { readingTools } from "./reading_tools.ts";
+import { sourceTools } from "./source_tools.ts";
 import { studyTools } from "./study_tools.ts";
 import {
   type AIAgentRuntimeContext,
@@ -17,7 +19,16 @@ import {
 } from "./tool_handler.ts";
 
 const handlersByName = new Map<string, AIAgentToolHandler>(
-  Object.entries({ ...readingTools, ...draftingTools, ...studyTools, ...commandTools, ...helpTools, ...outsideTools }),
+  Object.entries({
+    ...readingTools,
+    ...draftingTools,
+    ...studyTools,
+    ...sourceTools,
+    ...commandTools,
+    ...helpTools,
+    ...pointerTools,
+    ...outsideTools,
+  }),
 );
 
 export const getAIAgentToolRegistry = (): ReadonlyMap<string, AIAgentToolHandler> => handlersByName;

@@ -10,6 +10,7 @@ import { FINISHED_TOAST, registerAIAgentPageMount } from "../controller/finished
 import { takeRequests } from "../opening.ts";
 import { ChatHead } from "./chat_head.tsx";
 import { Composer } from "./composer.tsx";
+import { EmptyChat } from "./empty_chat.tsx";
 import { HistoryPanel } from "./history_panel.tsx";
 import { Transcript } from "./transcript.tsx";
 
@@ -83,7 +84,7 @@ function Messages(props: { conversation: AgentConversation; state: AgentConversa
         isFollowing.current = scrollHeight - scrollTop - clientHeight < NEAR_END;
       }}
     >
-      {count === 0 && !state.isStreaming && <Suggestions />}
+      {count === 0 && !state.isStreaming && <EmptyChat controller={getAIAgentControllerSingleton()} />}
       <Transcript key={conversation.key} conversation={conversation} state={state} />
       {(state.errorText || state.canRetry) && !state.isStreaming && (
         <div role="alert" className="mt-8 flex items-center gap-3 text-ui">
@@ -97,27 +98,6 @@ function Messages(props: { conversation: AgentConversation; state: AgentConversa
           )}
         </div>
       )}
-    </div>
-  );
-}
-
-function Suggestions(): ReactElement {
-  const controller = getAIAgentControllerSingleton();
-  const suggestions = [
-    translate("Summarise what I have open"),
-    translate("What is missing in these notes?"),
-    translate("Ask me questions about this"),
-  ];
-  return (
-    <div className="flex h-full flex-col items-start justify-end gap-2">
-      <p className="mb-1 text-ui zq-clr-content-secondary">
-        {translate("It finds, explains and drafts. Your notes change only when you press a button.")}
-      </p>
-      {suggestions.map((text) => (
-        <Button key={text} onClick={() => void controller.handleSubmit({ text })}>
-          {text}
-        </Button>
-      ))}
     </div>
   );
 }

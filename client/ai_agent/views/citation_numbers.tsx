@@ -46,6 +46,7 @@ function Citation({ conversation, number, citation }: CitationProps): ReactEleme
     >
       <button
         type="button"
+        data-citation
         aria-label={translate("Source {{number}}", { number })}
         className="mx-0.5 rounded-[5px] px-1.5 align-[1px] text-[11px] zq-clr-background-accent zq-clr-content-accent"
         onClick={show}

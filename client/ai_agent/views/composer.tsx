@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactElement, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, type ReactElement, useEffect, useLayoutEffect, useRef } from "react";
 import { agentModelChoices } from "#client/ai/models/model_looks.tsx";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -35,6 +35,7 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
     "agentComposer",
   );
   useLayoutEffect(() => field.current?.focus(), []);
+  useEffect(() => controller.inputBegun.addListener(() => field.current?.focus()), [controller]);
   // The field keeps its text itself: the next key may come before the page is drawn anew.
   useAutorun(() => {
     const kept = controller.input.get();

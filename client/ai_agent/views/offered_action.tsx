@@ -12,6 +12,7 @@ import { getAIAgentControllerSingleton } from "../controller/agent_controller.ts
 import type { OfferedAction } from "../drafts/agent_card.ts";
 import { studyPlaces } from "../needs.ts";
 import { NoteName } from "./note_link.tsx";
+import { PdfPageThumbnail } from "./pdf_page_thumbnail.tsx";
 
 interface Offer {
   title: ReactNode;
@@ -25,6 +26,8 @@ interface Offer {
 /** Something that the agent offers and does not do: a press goes on in the feature itself. */
 export function OfferedActionView({ action, isBusy }: { action: OfferedAction; isBusy: boolean }): ReactElement {
   if (action.kind === "lesson_topics") return <TopicOptions {...action} isBusy={isBusy} />;
+  if (action.kind === "pdf_page") return <PdfPageThumbnail zibId={action.zibId} pageNumber={action.page} />;
+  if (action.kind === "image") return <img src={action.url} alt="" className="max-h-80 max-w-full rounded-md" />;
   return <OfferCard offer={offerOf(action)} />;
 }
 
@@ -50,7 +53,7 @@ function OfferCard({ offer: { title, more, button, run } }: { offer: Offer }): R
   );
 }
 
-function offerOf(action: Exclude<OfferedAction, { kind: "lesson_topics" }>): Offer {
+function offerOf(action: Exclude<OfferedAction, { kind: "lesson_topics" | "pdf_page" | "image" }>): Offer {
   const {
     setUpPracticeExam,
     openExamSetup,

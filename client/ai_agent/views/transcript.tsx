@@ -4,7 +4,8 @@ import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import type { AgentConversation } from "../controller/agent_conversation.ts";
 import type { AgentConversationState } from "../controller/conversation_state.ts";
-import { type AIAgentEvent, isFailure, splitQuote, type ToolEvent } from "../controller/events.ts";
+import { type AIAgentEvent, isFailure, type ToolEvent } from "../controller/events.ts";
+import { splitQuote } from "../controller/quotes.ts";
 import { isOfferedAction } from "../drafts/agent_card.ts";
 import { toolErrorTextForDisplay } from "../tools/tool_handler.ts";
 import { getAIAgentToolRegistry } from "../tools/tool_registry.ts";
@@ -104,10 +105,20 @@ const Message = memo(function Message({ conversation, event, isGrowing }: Messag
     [conversation],
   );
   const isImageUrlAllowed = useMemo(() => (url: string) => conversation.isKnownUrl(url), [conversation]);
+  const { customRenderer } = event;
+  if (customRenderer?.type === "explain") return <ExplainPrompt {...customRenderer.args} />;
+  if (customRenderer?.type === "exam_scheduler") {
+    return (
+      <OfferedActionView action={{ kind: "exam_schedule", zibId: customRenderer.args.sourceZibId }} isBusy={false} />
+    );
+  }
   if (event.type === "user") {
     const { quote, text } = splitQuote(event.displayText);
     return (
       <div className="max-w-[85%] self-end whitespace-pre-wrap break-words rounded-md px-3 py-2 text-base zq-clr-background-tertiary">
+        {event.images?.map(({ url }) => (
+          <img key={url} src={url} alt="" className="mb-2 max-h-48 rounded-sm" />
+        ))}
         {quote && <div className="mb-1 line-clamp-3 border-s-2 ps-2 text-ui zq-clr-content-secondary">{quote}</div>}
         {text}
       </div>
@@ -115,13 +126,31 @@ const Message = memo(function Message({ conversation, event, isGrowing }: Messag
   }
   return (
     <div className="group min-w-0 text-base">
-      <ReplyView isGrowing={isGrowing} elements={elements} isImageUrlAllowed={isImageUrlAllowed}>
+      <ReplyView
+        isGrowing={isGrowing}
+        elements={elements}
+        isImageUrlAllowed={isImageUrlAllowed}
+        explained={isGrowing ? undefined : explainedInChat}
+      >
         {conversation.markReferences(event.text)}
       </ReplyView>
-      {!isGrowing && <MessageActions text={event.text} />}
+      {!isGrowing && <MessageActions conversation={conversation} text={event.text} />}
     </div>
   );
 });
+
+const explainedInChat = { surface: "ai-chat" } as const;
+
+/** What somebody wants to have explained, as it stood where they saw it. */
+function ExplainPrompt({ thingToExplain, extraQuestion }: { thingToExplain: string; extraQuestion?: string }) {
+  return (
+    <div className="max-w-[85%] self-end rounded-md px-3 py-2 text-base zq-clr-background-tertiary">
+      <div className="mb-1 text-sm zq-clr-content-secondary">{translate("Explain this")}</div>
+      <ReplyView explained={explainedInChat}>{thingToExplain}</ReplyView>
+      {extraQuestion && <div className="mt-1">{extraQuestion}</div>}
+    </div>
+  );
+}
 
 function ReadOnlySupportToolRow({ step }: { step: ToolEvent }): ReactElement {
   return (

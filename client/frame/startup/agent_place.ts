@@ -1,11 +1,16 @@
-import { agentWindow, pdfPages, studyPlaces, tutorVoice } from "#client/ai_agent/needs.ts";
+import { agentWindow, pdfPages, studyPlaces, studySession, tutorVoice } from "#client/ai_agent/needs.ts";
 import { openAIChat } from "#client/ai_agent/opening.ts";
 import { speechSettings } from "#client/audio/speech/speech_settings.ts";
+import { learningSession } from "#client/courses/session/session_store.ts";
+import { isShared, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import { openExamSetup } from "#client/exams/provide_exams.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { tutorChat } from "#client/queue/needs.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -47,6 +52,7 @@ export function provideAgentPlace(): void {
     showChat,
     toggleChat: () => (openedRightSidebarTab()?.id === AiAgent ? closeRightSidebar() : showChat()),
     showChatFullScreen,
+    goTo: (path) => router.goToPath(path),
     async messageSupport(text) {
       const { openSupportReport } = await import("#client/support/support_report.tsx");
       await openSupportReport({ kind: "problem", attachments: [], prepare: () => text });
@@ -63,9 +69,28 @@ export function provideAgentPlace(): void {
     readsContentAloud: () => readContentAloud.get(),
     setReadsContentAloud: (reads) => void readContentAloud.set(reads),
   });
+  provide(studySession, {
+    current() {
+      const session = learningSession.current();
+      return session?.stage === "active" ? session : undefined;
+    },
+    describe() {
+      const { courseId, activities = [] } = learningSession.current() ?? {};
+      const found = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(courseId);
+      const course = found && isShared(found) ? found : undefined;
+      return ["STUDY SESSION:", course ? `Course: ${sharedName(course)}` : "No course", ...activities].join("\n");
+    },
+  });
   provide(studyPlaces, { ...studyPlaces(), openExamSetup });
   provide(pdfPages, {
     read: async (...pages) => (await import("#client/reader/text/pdf_words.ts")).wordsOfPages(...pages),
+    async draw(pdf, pageNumber, width, height) {
+      const { renderPageThumbnailOnce } = await import("#client/reader/raster/thumbnails.ts");
+      const { UploadedFile } = BuiltInPowerupCode;
+      const rawPDFURL = pdf.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL);
+      if (!rawPDFURL) return undefined;
+      return renderPageThumbnailOnce({ knowledgeBaseId: pdf.owner, rawPDFURL, pageNumber, width, height });
+    },
     async show({ owner: knowledgeBaseId, _id: sourceZibId }, page) {
       const { openSourceAtPage } = await import("#client/reader/sources/open_source.ts");
       await openSourceAtPage({ knowledgeBaseId, sourceZibId, page });

@@ -5,6 +5,8 @@ export interface AIAgentContext {
   text: string;
   /** The document that it shows. */
   documentId?: string;
+  isFolder?: boolean;
+  isHandwritten?: boolean;
 }
 
 type Capture = () => AIAgentContext | null | Promise<AIAgentContext | null>;

@@ -1,0 +1,39 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Application } from "../application.ts";
+import { withMicrophone } from "../microphone.ts";
+import { press } from "../press.ts";
+import { startSignedInApplication } from "./signed_in_application.ts";
+import { TestBackend } from "./test_backend.ts";
+
+let backend: TestBackend;
+let application: Application | undefined;
+beforeAll(async () => {
+  backend = await TestBackend.start();
+});
+afterAll(async () => {
+  await application?.stop();
+  await backend.stop();
+});
+
+test("a spoken question is answered from the notes, and stands in the chat afterwards", async () => {
+  const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
+  application = started.application;
+  const { page } = started;
+  await press(page, "Control+n", "On cells", "Enter", "The nucleus holds the DNA.", "Control+j");
+  backend.agent.hears("What does the nucleus hold?");
+  backend.agent.says({ search_docs: { queries: ["nucleus"] } }, "It holds the DNA.");
+  const chat = page.getByRole("log", { name: "Chat" });
+  await page.getByRole("button", { name: "Talk to the tutor" }).click();
+  await chat.getByText("It holds the DNA.").waitFor();
+  const [, answered] = backend.calls("/ai_agent/voice_reply");
+  expect(JSON.stringify(answered!.body.exchanges)).toContain("The nucleus holds the DNA.");
+  await expect
+    .poll(() => backend.calls("/ai_agent/append_local_action").at(-1)?.body)
+    .toMatchObject({
+      kind: "voice_turn",
+      userMessage: "What does the nucleus hold?",
+      assistantMessage: "It holds the DNA.",
+    });
+  await page.reload();
+  await chat.getByText("It holds the DNA.").waitFor();
+});
