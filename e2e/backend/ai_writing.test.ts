@@ -118,13 +118,34 @@ test("selected words are explained beside them, with what the notes say of the c
   await page.getByRole("option", { name: "Explain Selection" }).waitFor();
   await press(page, "Enter");
   const explanation = page.getByRole("dialog", { name: "Explanation" });
-  for (const text of ["holds", "Nucleus needs DNA.", "Its middle", "A little nut"]) {
-    await explanation.getByText(text).waitFor();
-  }
+  for (const text of ["Its middle", "holds"]) await explanation.getByText(text).waitFor();
+  await explanation.getByRole("button", { name: "Remember" }).click();
+  for (const text of ["Nucleus needs DNA.", "A little nut"]) await explanation.getByText(text).waitFor();
   expect(backend.calls("expand_word_to_concept_in_sentence_1")[0].body.args.sentence).toMatch(/\*DNA\*\.$/);
   await explanation.getByRole("button", { name: "Link to Your Existing" }).click();
   await explanation.waitFor({ state: "detached" });
   await line("holds DNA").getByText("Cell nucleus").waitFor();
   await press(page, "Control+z");
   await line("A cell nucleus holds DNA").waitFor();
+});
+
+test("known terms are underlined on cards, and explained to whoever points at them", async () => {
+  await press(page, "Control+n", "On walls", "Enter", "What is around the membrane?>>A wall");
+  await line("A wall").waitFor();
+  await page.getByRole("button", { name: "Practise 1" }).click();
+  await page.locator(".queue-card").waitFor();
+  const pointAtTerm = async () => {
+    const place = await page.evaluate(() => {
+      const [range] = CSS.highlights.get("unexplored_concept_squiggly") ?? [];
+      if (String(range) !== "membrane") return undefined;
+      const { x, y, width, height } = (range as Range).getBoundingClientRect();
+      return { x: x + width / 2, y: y + height / 2 };
+    });
+    if (place) await page.mouse.move(place.x, place.y);
+    return explanation.isVisible();
+  };
+  const explanation = page.getByRole("dialog", { name: "Explanation" }).getByText("holds");
+  await expect.poll(pointAtTerm).toBe(true);
+  await page.mouse.move(0, 0);
+  await explanation.waitFor({ state: "detached" });
 });

@@ -78,8 +78,9 @@ export class ExplainedElement {
   }
 
   private point(event: PointerEvent): void {
-    this.leave();
     const found = event.buttons === 0 ? this.find(event) : undefined;
+    if (found && found.range === this.pointedWord) return;
+    this.leave();
     this.element.style.cursor = found ? "pointer" : "";
     if (!found) return;
     this.pointedWord = found.range;
@@ -91,6 +92,7 @@ export class ExplainedElement {
   private leave(): void {
     clearTimeout(this.restTimer);
     if (this.pointedWord) this.pointed.delete(this.pointedWord);
+    this.pointedWord = undefined;
   }
 
   private press(event: MouseEvent): void {
