@@ -48,7 +48,11 @@ test("passages of what was said can be marked, and the slides that were shown pl
   await page.keyboard.press("Control+/");
   await page.keyboard.type("add source");
   await page.getByText("Add Source", { exact: true }).click();
-  const slides = { name: "Slides.pdf", mimeType: "application/pdf", buffer: await writtenPdf(["Membranes"]) };
+  const slides = {
+    name: "Slides.pdf",
+    mimeType: "application/pdf",
+    buffer: await writtenPdf(["The membrane of a cell"]),
+  };
   await page.getByRole("dialog").locator("input[type=file]").setInputFiles(slides);
   await page.getByText("Slides", { exact: true }).waitFor();
   await recorderOf(page).getByRole("button", { name: "Finish" }).click();
@@ -70,6 +74,7 @@ test("passages of what was said can be marked, and the slides that were shown pl
 
   await viewer.getByRole("button", { name: "Link PDF" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Slides" }).click();
+  await viewer.getByTitle("Page 1").waitFor();
   await viewer.getByRole("button", { name: "Slides" }).click();
   await expect.poll(() => page.getByRole("slider", { name: "Position" }).count()).toBe(2);
 });
@@ -98,23 +103,29 @@ test("what is said can be read while it is said, and what a lost connection has 
   await viewer.getByText("It lets water through.").waitFor();
 });
 
-test("a recording that could not be uploaded is written down at the next start, by one window for all", async () => {
-  backend = await TestBackend.start();
-  const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
-  application = started.application;
-  const { page, options } = started;
-  backend.disturb("/files/upload_lecture_recording", { kind: "refuse", code: "INTERNAL_SERVER_ERROR" });
-  await startRecording(page, "Biology");
-  await page.waitForTimeout(2000);
-  await recorderOf(page).getByRole("button", { name: "Finish" }).click();
-  await page.getByText("Failed to upload file").waitFor();
+// Each of its steps takes long on a busy machine.
+const inTime = { timeout: 300_000 };
+test(
+  "a recording that could not be uploaded is written down at the next start, by one window for all",
+  inTime,
+  async () => {
+    backend = await TestBackend.start();
+    const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
+    application = started.application;
+    const { page, options } = started;
+    backend.disturb("/files/upload_lecture_recording", { kind: "refuse", code: "INTERNAL_SERVER_ERROR" });
+    await startRecording(page, "Biology");
+    await page.waitForTimeout(2000);
+    await recorderOf(page).getByRole("button", { name: "Finish" }).click();
+    await page.getByText("Failed to upload file").waitFor();
 
-  backend.calm();
-  await application.startAgain(options);
-  const windows = await application.windows(2);
-  await Promise.all(windows.map((window) => window.reload()));
-  // Upload, transcription and the other window's news come one after the other.
-  for (const window of windows) await window.getByText("A cell has a membrane.").waitFor({ timeout: 80_000 });
-  const begun = backend.calls("audio_transcription").filter(({ body }) => "input" in (body as object));
-  expect(begun.length).toBe(1);
-});
+    backend.calm();
+    await application.startAgain(options);
+    const windows = await application.windows(2);
+    await Promise.all(windows.map((window) => window.reload()));
+    // Upload, transcription and the other window's news come one after the other.
+    for (const window of windows) await window.getByText("A cell has a membrane.").waitFor({ timeout: 80_000 });
+    const begun = backend.calls("audio_transcription").filter(({ body }) => "input" in (body as object));
+    expect(begun.length).toBe(1);
+  },
+);

@@ -125,10 +125,13 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
   const isWriting = useReactive(() => isBeingProcessed(recording._id), [recording], "Transcript.writing");
   const type = useReactive(() => typeOfTranscript(recording.refind()), [recording], "Transcript.type");
   useEffect(() => followProcessing(recording._id), [recording]);
-  useWordsOfOthers({ recording, player }, hasText && !blocks.some(({ kind }) => kind === "silent"));
+  const isLoadingWords = useWordsOfOthers(
+    { recording, player },
+    hasText && !blocks.some(({ kind }) => kind === "silent"),
+  );
   if (isLive && !hasText) return <LiveText view={view} />;
   if (!isLoaded) return null;
-  if (!hasText) return <WithoutTranscript recording={recording} player={player} />;
+  if (!hasText) return <WithoutTranscript recording={recording} player={player} isLoading={isLoadingWords} />;
   const play = (seconds: number) => void player.seekTo(seconds, true).then(() => player.play());
   const { View: Highlights } = transcriptHighlights();
   const { writeDown } = recordingWords();
@@ -159,8 +162,12 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
   );
 }
 
-/** Another window, or another device, may have it written down: whoever is offered that here would pay a second time. */
-function useWordsOfOthers({ recording, player }: TranscriptProps, isWhole: boolean): void {
+/**
+ * Another window, or another device, may have it written down: whoever is offered that here would pay a second time. Answers
+ * whether the words are on their way.
+ */
+function useWordsOfOthers({ recording, player }: TranscriptProps, isWhole: boolean): boolean {
+  const [isLoading, setLoading] = useState(false);
   const { isWritten, wasProcessed } = useReactive(
     () => ({
       isWritten: recording.refind()?.getPowerupProperty(AudioRecording, HasTranscript) === "true",
@@ -173,11 +180,15 @@ function useWordsOfOthers({ recording, player }: TranscriptProps, isWhole: boole
   useEffect(() => {
     const isNew = (isWritten && !known.current.isWritten) || (wasProcessed && !known.current.wasProcessed);
     known.current = { isWritten, wasProcessed };
-    if (isNew && !isWhole) void player.reloadTranscripts();
+    if (!isNew || isWhole) return;
+    setLoading(true);
+    void player.reloadTranscripts().then(() => setLoading(false));
   }, [isWritten, wasProcessed, isWhole, player]);
+  return isLoading;
 }
 
-function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement | null {
+function WithoutTranscript(props: TranscriptProps & { isLoading: boolean }): ReactElement | null {
+  const { isLoading, player, recording } = props;
   const { isOnline, state } = useReactive(
     () => ({ isOnline: isBackendInReach(), state: processingStateOf(recording._id) }),
     [recording],
@@ -192,7 +203,7 @@ function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement
     );
   }
   const isOffline = !isOnline && state.status === "waiting-for-connection";
-  if (isOffline || state.status === "processing") {
+  if (isOffline || isLoading || state.status === "processing") {
     return (
       <section className="mt-6 rounded-md border zq-clr-border p-4 text-ui">
         {isOffline && (
