@@ -39,6 +39,8 @@ export const contentSharing = service<{
   reasonAgainstPublishing?(document: ZibObject): Promise<string | undefined>;
   /** Answers the id of the article. The same document keeps its own. */
   publishArticle?(document: ZibObject, institutionId: string): Promise<string>;
+  /** Takes what somebody has shared with the class into the notes, and shows it. */
+  open?(item: { type: string; id: string }, course: ZibObject): Promise<void>;
   /** What others learn from a file, without the file itself. */
   learningOutlineOf?(file: ZibObject): Promise<Record<string, unknown> & { title: string }>;
 }>("contentSharing", {});

@@ -7,6 +7,12 @@ export function classAnswers(backend: TestBackend): Answers {
   const schools = [{ _id: "school1", name: "Example College" }];
   const classes = [{ _id: "class1", institutionId: "school1", className: "Biology", courseCode: "BIO 1" }];
   const base = "/api/platform/classes";
+  const lecturesByClass = new Map<string, object[]>();
+  const lecturesOf = (classId: string) => {
+    const lectures = lecturesByClass.get(classId) ?? [];
+    lecturesByClass.set(classId, lectures);
+    return lectures;
+  };
   const has = (text: string, part: string) => text.toLowerCase().includes(part.toLowerCase());
   const answers: Answers = {
     "GET /api/platform/institutions": ({ query }) => ({
@@ -35,10 +41,21 @@ export function classAnswers(backend: TestBackend): Answers {
       );
       return { body: { data: { decision: "allow", existingClass, suggestedClasses: [], message: "" } } };
     },
+    [`GET ${base}/public_search`]: ({ query }) => ({
+      body: { data: classes.filter(({ className }) => has(className, query.get("q") ?? "")) },
+    }),
     [`GET ${base}/:id`]({ params }) {
       const found = classes.find(({ _id }) => _id === params.id);
-      return found ? { body: { data: { ...found, lectures: [] } } } : { refuse: "NOT_FOUND" };
+      return found ? { body: { data: { ...found, lectures: lecturesOf(found._id) } } } : { refuse: "NOT_FOUND" };
     },
+    [`${base}/:id/articles/:itemId`]({ params }) {
+      const lecture = { _id: randomUUID(), title: "Cells", date: null, items: [] as object[] };
+      lecture.items.push({ itemType: "article", itemId: params.itemId, title: "Shared notes" });
+      lecturesOf(params.id!).push(lecture);
+      return { body: { data: { _id: lecture._id } } };
+    },
+    [`${base}/:id/articles/:itemId/republish`]: () => ({ body: { data: null } }),
+    [`DELETE ${base}/:id/articles/:itemId`]: () => ({ body: { data: null } }),
     [`${base}/:id/membership`]: () => ({ body: { data: null } }),
     [`DELETE ${base}/:id/membership`]: () => ({ body: { data: null } }),
   };

@@ -17,6 +17,7 @@ import { accountAnswers, accountPathsWithoutSignIn } from "./account_answers.ts"
 import { AgentAnswers, TUTOR_VOICE_PATH } from "./agent_answers.ts";
 import { aiAnswers } from "./ai_answers.ts";
 import type { Answer, Answers, Call, Disturbance } from "./answers.ts";
+import { articleAnswers } from "./article_answers.ts";
 import { classAnswers } from "./class_answers.ts";
 import { conceptAnswers } from "./concept_answers.ts";
 import { fileAnswers } from "./file_answers.ts";
@@ -69,6 +70,7 @@ export class TestBackend {
     ...accountAnswers(this),
     ...aiAnswers(this),
     ...this.agent.answers,
+    ...articleAnswers(this),
     ...classAnswers(this),
     ...conceptAnswers(),
     ...fileAnswers(this),

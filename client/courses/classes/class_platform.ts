@@ -34,9 +34,17 @@ const institution = z.object({ _id: z.string(), name: z.string() });
 export type Institution = z.infer<typeof institution>;
 
 const sharedItem = z.object({ itemType: z.string(), itemId: z.string(), title: z.string() });
-const classDetail = classRecord.extend({
-  lectures: z.array(z.object({ _id: z.string(), items: z.array(sharedItem).nullish() })),
+export type SharedClassItem = z.infer<typeof sharedItem>;
+
+const classLecture = z.object({
+  _id: z.string(),
+  title: z.string().nullish(),
+  date: z.iso.date().nullish().catch(null),
+  items: z.array(sharedItem).nullish(),
 });
+export type ClassLecture = z.infer<typeof classLecture>;
+
+const classDetail = classRecord.extend({ lectures: z.array(classLecture) });
 
 const validation = z.object({
   decision: z.string(),
@@ -69,6 +77,13 @@ async function ask<T>(path: string, schema: z.ZodType<T>, method: HTTPMethod = "
   const reply = await callServerApi(path, { method, data, schema: z.looseObject({ data: schema }) });
   return reply.data as T;
 }
+
+/** Classes of all schools whose name has the words. */
+export const searchPublicClasses = async (q: string, limit = 6): Promise<ClassRecord[]> =>
+  (await ask(
+    `${BASE}/public_search?${new URLSearchParams({ q, limit: String(limit) })}`,
+    z.array(classRecord).nullish(),
+  )) ?? [];
 
 const anything = z.unknown();
 const pathOf = (classId: string) => `${BASE}/${idInPath(classId)}`;
@@ -108,7 +123,7 @@ export async function findClassItemByTitle(classId: string, title: string) {
   return lectures.flatMap(({ items }) => items ?? []).find((item) => normalTitle(item.title) === wanted);
 }
 
-const normalTitle = (title: string) =>
+export const normalTitle = (title: string) =>
   (title.trim() || translate("Untitled document")).replace(/\s+/g, " ").toLowerCase();
 
 const created = z.looseObject({ _id: z.string(), lectureId: z.string().nullish() });
@@ -122,6 +137,20 @@ export async function addArticleToClass(
   const { _id } = await ask(`${pathOf(classId)}/articles/${idInPath(articleId)}`, created, "POST", article);
   void recordUsage("April2026CommunityV2SharedToCourse");
   return _id;
+}
+
+export const removeArticleFromClass = (classId: string, articleId: string) =>
+  ask(`${pathOf(classId)}/articles/${idInPath(articleId)}`, anything, "DELETE", {});
+
+export const republishClassArticle = (classId: string, articleId: string, sourceText: string | null) =>
+  ask(`${pathOf(classId)}/articles/${idInPath(articleId)}/republish`, anything, "POST", { sourceText });
+
+export async function primeArticle(
+  articleId: string,
+  article: { articleTitle: string; sourceMarkdown: string | null },
+): Promise<void> {
+  const data = { ...article, aiCreditsTrackingBucket: "community" };
+  await callServerApi(`/api/platform/articles/${idInPath(articleId)}/prime`, { method: "POST", data });
 }
 
 export async function shareLearningOutlineToClass(classId: string, outline: object) {

@@ -9,7 +9,8 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { joinClassOnce, linkCourseToClass } from "./class_folder.ts";
 import type { ClassOption } from "./class_options.ts";
 import { JoinOrCreateClassPicker } from "./class_picker.tsx";
-import type { Institution } from "./class_platform.ts";
+import { type ClassRecord, formatClassLabel, type Institution } from "./class_platform.ts";
+import { PublicClassSearch } from "./public_class_search.tsx";
 import { SchoolLookupField } from "./school_lookup.tsx";
 
 /** For a course that was made without one. */
@@ -20,19 +21,25 @@ export function openJoinClass(course: ZibObject): void {
 function JoinClass({ course }: { course: ZibObject }): ReactElement {
   const [school, setSchool] = useState<Institution | null>(null);
   const [option, setOption] = useState<ClassOption | null>(null);
-  const join = useAsyncAction(async () => {
+  const joinClass = async (classRecord: ClassRecord) => {
     try {
-      if (!option || !("classRecord" in option)) return;
-      await joinClassOnce(option.classRecord);
-      await linkCourseToClass(course, option.classRecord);
+      await joinClassOnce(classRecord);
+      await linkCourseToClass(course, classRecord);
       await closePopup();
-      toast.success(translate("You joined {{name}}", { name: option.label }));
+      toast.success(translate("You joined {{name}}", { name: formatClassLabel(classRecord) }));
     } catch (error) {
       toast.error(messageOf(error));
     }
+  };
+  const join = useAsyncAction(async () => {
+    if (option && "classRecord" in option) await joinClass(option.classRecord);
   });
   return (
     <div className="flex flex-col gap-4">
+      <PublicClassSearch initialText={course.getKeyAsString()} onChoose={(found) => void joinClass(found)} />
+      <p className="text-ui zq-clr-content-secondary">
+        {translate("Not there? Look it up at your school, or add it.")}
+      </p>
       <SchoolLookupField value={school} onChange={setSchool} />
       <JoinOrCreateClassPicker
         key={school?._id}

@@ -6,7 +6,7 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { enableAIFeatures } from "#client/settings/ai_features.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { textOfSource } from "../files/source_text.ts";
@@ -15,9 +15,13 @@ import { joinClassOnce } from "./class_folder.ts";
 import {
   addArticleToClass,
   type ClassRecord,
+  classesJoined,
   findClassItemByTitle,
   formatClassLabel,
   getClass,
+  primeArticle,
+  removeArticleFromClass,
+  republishClassArticle,
   shareLearningOutlineToClass,
 } from "./class_platform.ts";
 
@@ -25,21 +29,69 @@ const SAMPLE_WORDS = 1000;
 const verdict = z.object({ decision: z.enum(["allow", "reject"]) });
 
 /** Asks, checks, shares, and tells how it went. */
-export async function shareWithClass(zib: ZibObject, classId: string): Promise<void> {
+export async function shareWithClass(zib: ZibObject, classId: string): Promise<SharedItem | undefined> {
+  const label = (classRecord: ClassRecord) => ({ className: formatClassLabel(classRecord) });
+  return afterChecks(zib, classId, undefined, async (classRecord) => {
+    const shared = await shareLearnPdfDocumentWithClass(zib, classRecord);
+    toast.success(translate("Shared with {{className}}", label(classRecord)));
+    return shared;
+  });
+}
+
+/** The class has an earlier version of the document. */
+export async function updateInClass(zib: ZibObject, classId: string, articleId: string): Promise<boolean> {
+  const isUpdated = await afterChecks(zib, classId, articleId, async ({ institutionId }) => {
+    await contentSharing().publishArticle!(zib, institutionId);
+    const sourceText = await shareableText(zib);
+    await republishClassArticle(classId, articleId, sourceText);
+    primeStudyContent(zib, articleId, sourceText);
+    toast.success(translate("Updated the shared course version."));
+    return true;
+  });
+  return isUpdated ?? false;
+}
+
+export const removeFromClass = async (classId: string, articleId: string): Promise<void> =>
+  void (await removeArticleFromClass(classId, articleId));
+
+/** Among the classes that the user attends. */
+export async function findClassWith(itemId: string): Promise<string | undefined> {
+  for (const classId of classesJoined.getNonReactive()) {
+    const { lectures } = await getClass(classId);
+    if (lectures.some(({ items }) => items?.some((item) => item.itemId === itemId))) return classId;
+  }
+  return undefined;
+}
+
+async function afterChecks<T>(
+  zib: ZibObject,
+  classId: string,
+  sharedAs: string | undefined,
+  share: (classRecord: ClassRecord) => Promise<T>,
+): Promise<T | undefined> {
   try {
     const classRecord = await getClass(classId);
-    const refusal = await checkBeforeSharing(zib, classRecord);
-    if (refusal === false) return;
-    if (refusal) return void toast.error(refusal);
-    await shareLearnPdfDocumentWithClass(zib, classRecord);
-    toast.success(translate("Shared with {{className}}", { className: formatClassLabel(classRecord) }));
+    const refusal = await checkBeforeSharing(zib, classRecord, sharedAs);
+    if (refusal === undefined) return await share(classRecord);
+    if (refusal) toast.error(refusal);
   } catch (error) {
-    toast.error(messageOf(error));
+    toast.error(messageOf(error) || translate("Failed to share to course."));
   }
+  return undefined;
+}
+
+interface SharedItem {
+  itemId: string;
+  lectureId?: string;
+  itemType: "article" | "shared_learning_outline";
 }
 
 /** Why it can't be shared, as a text; false when the user thought better of it; nothing when it can. */
-async function checkBeforeSharing(zib: ZibObject, classRecord: ClassRecord): Promise<string | false | undefined> {
+async function checkBeforeSharing(
+  zib: ZibObject,
+  classRecord: ClassRecord,
+  sharedAs: string | undefined,
+): Promise<string | false | undefined> {
   if (!Tracker.nonreactive(() => enableAIFeatures())) {
     return translate("Sharing to a course needs AI features, which are turned off in your settings.");
   }
@@ -51,7 +103,8 @@ async function checkBeforeSharing(zib: ZibObject, classRecord: ClassRecord): Pro
   if (!(await fitsCourse(zib, className))) {
     return translate("This content does not look like a fit for {{className}}.", { className });
   }
-  if (isFile) return undefined;
+  // Its own earlier version bears the same title.
+  if (isFile || sharedAs) return undefined;
   const title = zib.getKeyAsString().trim() || translate("Untitled document");
   try {
     if (!(await findClassItemByTitle(classRecord._id, title))) return undefined;
@@ -64,7 +117,7 @@ async function checkBeforeSharing(zib: ZibObject, classRecord: ClassRecord): Pro
 }
 
 /** Answers what was made of it, and in which lecture of the class it stands. */
-async function shareLearnPdfDocumentWithClass(zib: ZibObject, classRecord: ClassRecord) {
+async function shareLearnPdfDocumentWithClass(zib: ZibObject, classRecord: ClassRecord): Promise<SharedItem> {
   await joinClassOnce(classRecord);
   const { learningOutlineOf, publishArticle } = contentSharing();
   if (zib.isLearningSourceFile()) {
@@ -72,12 +125,22 @@ async function shareLearnPdfDocumentWithClass(zib: ZibObject, classRecord: Class
     return { itemId: _id, lectureId: lectureId ?? undefined, itemType: "shared_learning_outline" as const };
   }
   const itemId = await publishArticle!(zib, classRecord.institutionId);
+  const sourceText = await shareableText(zib);
   const lectureId = await addArticleToClass(classRecord._id, itemId, {
     documentCreatedAt: zib.createdAt ?? currentTimeMs(),
-    sourceText: await shareableText(zib),
+    sourceText,
     timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
   });
+  primeStudyContent(zib, itemId, sourceText);
   return { itemId, lectureId, itemType: "article" as const };
+}
+
+/** So that others find its summary, cards and questions ready. Nobody waits for it. */
+function primeStudyContent(zib: ZibObject, articleId: string, sourceMarkdown: string | null): void {
+  if (!Tracker.nonreactive(() => enableAIFeatures(AiFeature.LearnPDF))) return;
+  primeArticle(articleId, { articleTitle: zib.getKeyAsString(), sourceMarkdown }).catch((error) =>
+    console.error("[SharedStudyPrimer] Failed to start shared article study primer", articleId, error),
+  );
 }
 
 async function confirmNoPrivateChildren(zib: ZibObject): Promise<boolean> {

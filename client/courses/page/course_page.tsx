@@ -25,6 +25,7 @@ import { leaveClass } from "../classes/class_platform.ts";
 import { addLectureFiles } from "../files/lecture_files.ts";
 import { courseTools } from "../needs.ts";
 import { type CourseItems, type CourseLecture, courseItemsOf } from "../record/course_items.ts";
+import { CommunityLectures } from "./community_lectures.tsx";
 import { CourseCalendar } from "./course_calendar.tsx";
 import { NextCourseSchedule } from "./course_schedule.tsx";
 import { NextCourseTodos } from "./course_todos.tsx";
@@ -111,6 +112,7 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
           ) : (
             <LectureList course={course} items={items} onEdit={showLecture} />
           )}
+          {view === "lectures" && <CommunityLectures course={course} items={items} />}
         </div>
         {view === "lectures" && (
           <aside className="top-10 w-full shrink-0 self-start @2xl:sticky @2xl:w-[260px]">

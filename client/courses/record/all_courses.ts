@@ -1,6 +1,6 @@
 import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { courseItemsOf, type Deadline } from "./course_items.ts";
@@ -30,5 +30,13 @@ export function listCourses(): ListedCourse[] {
       name,
       deadlines: courseItemsOf(course).deadlines.map((each) => ({ ...each, course, courseName: name })),
     };
+  });
+}
+
+/** Reactive. Of the courses, those that the user attends with others. */
+export function attendedClasses(): { classId: string; label: string }[] {
+  return listCourses().flatMap(({ course, name }) => {
+    const classId = course.getPowerupProperty(BuiltInPowerupCode.Document, PowerupSlotCodes.Document.FolderClassId);
+    return classId ? [{ classId, label: name }] : [];
   });
 }

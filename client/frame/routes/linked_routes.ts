@@ -47,6 +47,16 @@ export const linkedRoutes = makeRouteDefinitionTable()
     action: () => router.redirect(router.coerce("OnboardingSlides")),
   })
   .route({
+    name: "Article.show",
+    path: "/article/:articleId",
+    title: "Shared document",
+    disabled: withoutBackend,
+    async action({ articleId = "" }) {
+      const { ArticlePage } = await import("#client/community/articles/article_page.tsx");
+      showScreen(createElement(ArticlePage, { key: articleId, articleId }));
+    },
+  })
+  .route({
     name: "RunSupportTicket",
     path: "/support_ticket/:ticketId?",
     disabled: withoutBackend,

@@ -1,8 +1,11 @@
 import { calendarTools } from "#client/calendar/needs.ts";
-import { courseTools } from "#client/courses/needs.ts";
+import { classSharing } from "#client/community/needs.ts";
+import { contentSharing, courseTools } from "#client/courses/needs.ts";
+import { attendedClasses } from "#client/courses/record/all_courses.ts";
 import { openExamSetup } from "#client/exams/provide_exams.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { openDocument } from "../documents/documents.ts";
 import { learning } from "../needs.ts";
@@ -17,6 +20,7 @@ export function provideCourseTools(): void {
     ...learning(),
     isInLearningSession: () => router.current().name === "Next.learningSession",
   });
+  provideSharing();
   provide(courseTools, {
     addExam: (course) => void openExamSetup(course, { addsExam: true }),
     open,
@@ -27,6 +31,27 @@ export function provideCourseTools(): void {
       null,
     ),
     Calendar: lazyComponent(async () => (await import("#client/calendar/calendar_view.tsx")).CalendarView),
+  });
+}
+
+/** How notes reach other people, and the classes among them. */
+function provideSharing(): void {
+  if (!backendBaseUrl) return;
+  const publishing = () => import("#client/community/sharing/publish_document.ts");
+  const classes = () => import("#client/courses/classes/share_with_class.ts");
+  provide(contentSharing, {
+    reasonAgainstPublishing: async (document) => (await publishing()).reasonAgainstPublishing(document),
+    publishArticle: async (...document) => (await publishing()).publishForClass(...document),
+    learningOutlineOf: async (file) =>
+      (await import("#client/community/articles/shared_outline.ts")).outlineToShare(file),
+    open: async (...item) => (await import("#client/community/articles/saved_items.ts")).saveSharedItemToNotes(...item),
+  });
+  provide(classSharing, {
+    classes: attendedClasses,
+    share: async (...document) => (await classes()).shareWithClass(...document),
+    update: async (...document) => (await classes()).updateInClass(...document),
+    unshare: async (...article) => (await classes()).removeFromClass(...article),
+    classOf: async (articleId) => (await classes()).findClassWith(articleId),
   });
 }
 

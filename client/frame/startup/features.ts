@@ -2,6 +2,7 @@ import { provideAi } from "#client/ai/provide_ai.ts";
 import { provideAiAgent } from "#client/ai_agent/provide_ai_agent.ts";
 import { provideAudio } from "#client/audio/provide_audio.ts";
 import { provideCalendar } from "#client/calendar/provide_calendar.ts";
+import { provideCommunity } from "#client/community/provide_community.ts";
 import { provideCourses } from "#client/courses/provide_courses.ts";
 import { provideDrawing } from "#client/drawing/provide_drawing.ts";
 import { provideImages } from "#client/editor/images/provide_images.ts";
@@ -46,6 +47,7 @@ export function provideFeatures(): void {
   provideMending();
   provideCalendar();
   provideCourses();
+  provideCommunity();
   providePlugins();
   provideReader();
   provideSummary();

@@ -1,0 +1,47 @@
+import { ArticleCardCollection, openArticle } from "#client/cards/articles/article_cards.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import {
+  createInMemorySettingsStores,
+  unloadInMemoryKnowledgeBase,
+} from "#client/storage/documents/in_memory_knowledge_base.ts";
+import { ARTICLE_KNOWLEDGE_BASE_PREFIX } from "#client/storage/ids/knowledge_base_forms.ts";
+import { type Article, fetchArticle, titleOf } from "../requests/article_requests.ts";
+
+export interface LoadedArticle {
+  id: string;
+  article: Article;
+  title: string;
+  localPseudoKnowledgeBaseId: string;
+  articleVersion: { _id: string; rootZibId: string };
+  rootZib: ZibObject;
+  /** Once nobody reads it any more. */
+  close(): void;
+}
+
+/** What somebody has shared, in memory only, and apart from the user's notes. */
+export async function loadArticle({ articleId }: { articleId: string }): Promise<LoadedArticle> {
+  const found = await fetchArticle(articleId);
+  if (!found) throw new Error(translate("Failed to load this shared article."));
+  const { article, articleVersion } = found;
+  const knowledgeBaseId = ARTICLE_KNOWLEDGE_BASE_PREFIX + articleVersion._id;
+  createInMemorySettingsStores(knowledgeBaseId);
+  const zibs = openArticle(articleVersion);
+  await new ArticleCardCollection(articleVersion).loadCards(zibs);
+  return {
+    id: article._id,
+    article,
+    title: titleOf(article) || translate("Untitled document"),
+    localPseudoKnowledgeBaseId: knowledgeBaseId,
+    articleVersion,
+    rootZib: getZibCollection(knowledgeBaseId).findOne(articleVersion.rootZibId)!,
+    close: () => unloadInMemoryKnowledgeBase(knowledgeBaseId),
+  };
+}
+
+/** The text from which summaries and questions are made. */
+export async function markdownOfArticle({ rootZib }: Pick<LoadedArticle, "rootZib">): Promise<string> {
+  await rootZib.allDescendantsAsync();
+  return rootZib.portalContext(rootZib._id).buildCopyMarkdown({ kessaroMarkdownFlavor: true }).text;
+}

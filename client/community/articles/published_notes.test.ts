@@ -1,0 +1,57 @@
+import { beforeAll, expect, test } from "vitest";
+import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
+import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { notesOfArticle, notesToPublish } from "./published_notes.ts";
+
+const { CustomCSS, Document, SuperPrivate, Todo } = BuiltInPowerupCode;
+const on = { v: true };
+
+beforeAll(() => registerBuiltInPowerups([]));
+
+test("an article takes along what its readers need, and nothing of the rest of the notes", async () => {
+  const to = (_id: string) => ({ i: "q", _id }) as const;
+  const find = await openOutline("cells\n  line\n  other\nwall\ndiary", {
+    cells: { parent: null, ai_data: { prompt: "mine" }, lastPracticed: 5 },
+    line: {
+      key: ["See ", to("other"), to("wall"), to("diary")],
+      value: [{ i: "i", url: "%LOCAL_FILE%a.png", uploadDevice: { id: "d", name: "Ada's laptop", uploadTime: 1 } }],
+      type_parents: { other: { t: true }, diary: { t: true } },
+    },
+    diary: { applied_powerups: { [SuperPrivate]: on } },
+  });
+  const [root, line] = await notesToPublish(find("cells"));
+  expect(root).toMatchObject({ _id: "cells", parent: null, key: ["cells"] });
+  expect(Object.keys(root!)).not.toEqual(expect.arrayContaining(["ai_data"]));
+  expect(Object.keys(root!).filter((field) => ["x", "owner", "lastPracticed", "u"].includes(field))).toEqual([]);
+  expect(line!.key).toMatchObject(["See ", to("other"), "wall", expect.not.stringContaining("diary")]);
+  expect(line!.value).toEqual([{ i: "i", url: expect.stringMatching(/^(?!%).*a\.png$/) }]);
+  expect(line!.type_parents).toEqual({ other: { t: true } });
+});
+
+test("of what a stranger wrote only sound notes of the article are taken, without rights", () => {
+  const zib = [
+    { _id: "root", parent: "elsewhere", key: ["Cells"], x: 1000, owner: "me", singleton_key: "today" },
+    {
+      _id: "line",
+      parent: "root",
+      f: "a1",
+      key: ["Wall"],
+      applied_powerups: { [CustomCSS]: on, [Todo]: on, [Document]: on },
+    },
+    { _id: "styled", parent: "line", key: [], powerup_slots: { [`${CustomCSS}_x`]: { v: { s: "*{}" } } } },
+    { _id: "text", parent: "root", key: "no list" },
+    { _id: "stray", parent: "nobody", key: ["Stray"] },
+    { _id: "a", parent: "b" },
+    { _id: "b", parent: "a" },
+    null,
+    "note",
+  ];
+  expect(notesOfArticle({ rootZibId: "root", zib })).toEqual([
+    { _id: "root", parent: null, key: ["Cells"] },
+    { _id: "line", parent: "root", f: "a1", key: ["Wall"], applied_powerups: { [Todo]: on, [Document]: on } },
+    { _id: "styled", parent: "line", key: [], powerup_slots: {} },
+  ]);
+  expect(notesOfArticle({ rootZibId: "root", zib: "<html>" })).toEqual([]);
+  expect(notesOfArticle({ rootZibId: "a", zib })).toHaveLength(2);
+});

@@ -1,0 +1,63 @@
+import { z } from "zod";
+import { learnPdfPageGetSectionsInOrder } from "#client/learning/state/sections.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { callServerApi, idInPath } from "#client/storage/backend/backend_request.ts";
+
+/** What others learn from a file, without the file: its plan, and nothing of how far its owner is. */
+export async function outlineToShare(file: ZibObject) {
+  const sections = await learnPdfPageGetSectionsInOrder(file._id);
+  if (!sections?.length)
+    throw new Error(translate("Make a study plan of this file first. The plan is what others get."));
+  const shared = sections.map(
+    ({ headers, includedH1Sections, keyTopics, outlineText, outlineTextWithPages, pageNumbers, sectionId, title }) => ({
+      headers,
+      includedH1Sections,
+      keyTopics,
+      outlineText,
+      outlineTextWithPages,
+      pageNumbers,
+      sectionId,
+      title,
+    }),
+  );
+  const totalWordCount = sections
+    .flatMap(({ outlineText }) => outlineText)
+    .join(" ")
+    .split(/\s+/).length;
+  return { title: file.getKeyAsString().trim() || translate("Untitled document"), totalWordCount, sections: shared };
+}
+
+const texts = z.array(z.string()).catch([]);
+const numbers = z.array(z.number()).catch([]);
+const sharedSection = z.object({
+  sectionId: z.string().min(1),
+  title: z.string(),
+  includedH1Sections: numbers,
+  outlineText: texts,
+  outlineTextWithPages: texts,
+  headers: texts,
+  pageNumbers: numbers,
+  keyTopics: z.array(z.object({ term: z.string(), definition: z.string() })).catch([]),
+});
+const sharedOutline = z.looseObject({
+  title: z.string(),
+  totalWordCount: z.number().catch(0),
+  /** Strangers wrote them: what is no section falls away. */
+  sections: z
+    .array(z.unknown())
+    .transform((sections) => sections.flatMap((section) => sharedSection.safeParse(section).data ?? [])),
+});
+export type SharedOutline = z.infer<typeof sharedOutline>;
+
+export async function getSharedLearningOutline(outlineId: string): Promise<SharedOutline> {
+  const path = `/api/platform/classes/shared_learning_outlines/${idInPath(outlineId)}`;
+  return (await callServerApi(path, { schema: z.looseObject({ data: sharedOutline }) })).data;
+}
+
+const notBegun = { hasLearned: false, didQuiz: false, didFlashcards: false, didOpenRead: false };
+
+/** As somebody has them who begins to learn. */
+export const sectionsToLearn = ({ sections }: SharedOutline): LearnPdfSection[] =>
+  sections.map((section) => ({ ...section, progress: notBegun }));

@@ -1,0 +1,42 @@
+import type { ReactElement } from "react";
+import { learnPdfPageGetSectionsInOrder } from "#client/learning/state/sections.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
+import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
+
+/** Something that somebody has shared and the user has saved: its text, to be read and learnt from. */
+export function SharedTextView({ zibId }: SourceViewProps): ReactElement {
+  const { isArticle, text, title } = useReactive(
+    () => {
+      const saved = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId);
+      return {
+        isArticle: saved?.hasPowerup(BuiltInPowerupCode.SavedSharedArticleStudy),
+        text: saved?.[ZibFieldKeys.SHARED_ARTICLE_SOURCE_TEXT] ?? "",
+        title: saved?.getKeyAsString(),
+      };
+    },
+    [zibId],
+    "SharedTextView",
+  );
+  // Of a shared plan there is no more than its sections.
+  const outline = useAsync(async () => {
+    const sections = (!isArticle && (await learnPdfPageGetSectionsInOrder(zibId))) || [];
+    return sections.flatMap(({ outlineText }) => outlineText).join("\n");
+  }, [isArticle, zibId]);
+  if (title === undefined || outline === undefined) return <CenteredSpinner />;
+  return (
+    <article className="h-full overflow-y-auto px-6 pt-11 pb-20">
+      <div className="mx-auto max-w-[720px] select-text">
+        <h1 className="mb-5 font-bold text-2xl">{title || translate("Untitled")}</h1>
+        <SanitizedMarkdownView contentSource="authored">{text || outline}</SanitizedMarkdownView>
+      </div>
+    </article>
+  );
+}

@@ -1,0 +1,14 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
+
+const { SavedSharedArticleStudy, SavedSharedLearningOutline } = BuiltInPowerupCode;
+
+/** What was saved once is there without a backend too. */
+export function provideCommunity(): void {
+  sourceViews.add("sharedText", {
+    matches: (zib, prefix) =>
+      !prefix && (zib.hasPowerup(SavedSharedArticleStudy) || zib.hasPowerup(SavedSharedLearningOutline)),
+    View: lazyComponent(async () => (await import("./articles/shared_text_view.tsx")).SharedTextView),
+  });
+}

@@ -1,0 +1,66 @@
+import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Accounts } from "#client/settings/account/accounts.ts";
+import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { notesToPublish } from "../articles/published_notes.ts";
+import { findArticleOf, PublishingLevel, publishVersion } from "../requests/article_requests.ts";
+
+/** By document: a sign of what others read, to be told from what stands there now. */
+const publishedVersions = createNestedSetting<number>({
+  key: "publishedDocumentVersions",
+  syncType: SettingSyncType.Sync,
+  defaultValue: {},
+});
+
+interface PublishOptions {
+  publishingLevel: PublishingLevel;
+  institutionId?: string;
+}
+
+/** Makes a new version of the document for others. Answers its article, which stays the same one. */
+export async function publishFolderOrDocument(document: ZibObject, options: PublishOptions): Promise<string> {
+  void recordUsage("PublishArticle");
+  await flushAllTextCaches();
+  const title = document.getKeyAsString().trim() || translate("Untitled document");
+  const zib = await notesToPublish(document);
+  const articleId = await publishVersion({ ...options, zibId: document._id, title, zib });
+  void recordUsage("SharedPlatformContent");
+  await publishedVersions.setNested(document._id, signOf(zib), NOT_FOR_UNDO);
+  return articleId;
+}
+
+const signOf = (notes: readonly object[]) => murmurHash3(JSON.stringify(notes));
+
+/** Also when nobody knows: the version may be from before. */
+export async function hasChangedSincePublished(document: ZibObject): Promise<boolean> {
+  return publishedVersions.getNested(document._id) !== signOf(await notesToPublish(document));
+}
+
+/** For a class. Who can find it stays as it is. */
+export async function publishForClass(document: ZibObject, institutionId: string): Promise<string> {
+  const article = await findArticleOf(document._id, Accounts.userId()!);
+  const publishingLevel = article?.publishingLevel ?? PublishingLevel.UNLISTED;
+  return publishFolderOrDocument(document, { publishingLevel, institutionId });
+}
+
+/** Why others would see nothing in it. */
+export async function reasonAgainstPublishing(document: ZibObject): Promise<string | undefined> {
+  const hasContent = (await document.childrenZibAsync()).some((child) => !child.isTextEmpty() || child.hasChildren());
+  return hasContent ? undefined : translate("This document needs some content before it can be shared.");
+}
+
+export async function confirmNoPrivateChildren(document: ZibObject): Promise<boolean> {
+  const numOfPrivateZibs = await document.getNumberOfPrivateChildrenAsync();
+  if (numOfPrivateZibs === 0) return true;
+  return confirmUser(
+    translate(
+      "You have {{numOfPrivateZibs, number}} private bullets on this document. Are you sure you want to share it?",
+      { numOfPrivateZibs },
+    ),
+  );
+}

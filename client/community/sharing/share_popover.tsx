@@ -1,0 +1,224 @@
+import { type ReactElement, useEffect, useState } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import {
+  BookFilledIcon,
+  CheckIcon,
+  ChevronLeftIcon,
+  ChevronRightIcon,
+  LinkV2Icon,
+  UploadIcon,
+  WebsiteIcon,
+} from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
+import { webAppBaseUrl } from "#libs/shared/env.ts";
+import { type AttendedClass, classSharing } from "../needs.ts";
+import { PublishingLevel } from "../requests/article_requests.ts";
+import { DocumentSharing } from "./share_state.ts";
+
+/** In the top bar, for who is signed in to a backend. */
+export function ShareButton({ document }: { document: ZibObject }): ReactElement {
+  return (
+    <PopupWithTrigger
+      placement="bottom-end"
+      renderContent={() => <SharePopover key={document._id} document={document} />}
+    >
+      <Button kind="quiet" startEnhancer={UploadIcon}>
+        {translate("Share")}
+      </Button>
+    </PopupWithTrigger>
+  );
+}
+
+type View = "classes" | "options" | "public";
+
+/** How long the green line stays. */
+const COPIED_MS = 4000;
+
+function SharePopover({ document }: { document: ZibObject }): ReactElement {
+  const [sharing] = useState(() => new DocumentSharing(document));
+  const state = useReactive(() => sharing.state, [sharing], "documentSharing");
+  const classes = useReactive(() => classSharing().classes(), [], "attendedClasses");
+  const [view, setView] = useState<View>("options");
+  useEffect(() => void sharing.load(), [sharing]);
+  const back = () => setView("options");
+
+  const { articleId, emptyReason, isKnown } = state;
+  if (!isKnown)
+    return (
+      <div className="h-40 w-[376px]">
+        <CenteredSpinner />
+      </div>
+    );
+  return (
+    <div data-test="Share Popover" className="flex w-[376px] flex-col gap-3 p-4 text-ui">
+      {emptyReason && !articleId ? (
+        <div>
+          <p className="font-semibold">{translate("Add notes or cards to share")}</p>
+          <p className="text-sm zq-clr-content-secondary">{emptyReason}</p>
+        </div>
+      ) : view === "options" ? (
+        <Options sharing={sharing} state={state} classes={classes} onView={setView} />
+      ) : view === "public" ? (
+        <>
+          <ViewHeading onBack={back}>{translate("Share publicly")}</ViewHeading>
+          <p className="zq-clr-content-secondary">
+            {translate("Everyone can find “{{name}}” with all that stands in it, and read it under your name.", {
+              name: document.getKeyAsString() || translate("Untitled"),
+            })}
+          </p>
+          <Button
+            kind="primary"
+            className="self-end"
+            isLoading={!!state.busy}
+            onClick={() => void sharing.shareAt(PublishingLevel.PUBLIC).then(back)}
+          >
+            {translate("Share publicly")}
+          </Button>
+        </>
+      ) : (
+        <>
+          <ViewHeading onBack={back}>{translate("Share to a course")}</ViewHeading>
+          <div className="-mx-2 flex flex-col">
+            {classes.map(({ classId, label }) => (
+              <button
+                key={classId}
+                type="button"
+                disabled={!!state.busy}
+                className="h-9 truncate rounded-md px-2 text-start font-medium hover:zq-clr-background-secondary"
+                onClick={() => void sharing.shareWithClass(classId).then(back)}
+              >
+                {label}
+              </button>
+            ))}
+          </div>
+          {state.busy && <CenteredSpinner />}
+        </>
+      )}
+    </div>
+  );
+}
+
+function ViewHeading({ children, onBack }: { children: string; onBack(): void }): ReactElement {
+  return (
+    <h3 className="-ms-1 flex items-center gap-1 font-semibold">
+      <IconButton icon={ChevronLeftIcon} size="small" label={translate("Back")} onClick={onBack} />
+      {children}
+    </h3>
+  );
+}
+
+interface OptionsProps {
+  sharing: DocumentSharing;
+  state: DocumentSharing["state"];
+  classes: readonly AttendedClass[];
+  onView(view: View): void;
+}
+
+function Options({ classes, onView, sharing, state }: OptionsProps): ReactElement {
+  const { articleId, busy, classId, isChanged, level } = state;
+  const [isCopied, setCopied] = useState(false);
+  useEffect(() => {
+    const timer = isCopied && setTimeout(() => setCopied(false), COPIED_MS);
+    return () => void (timer && clearTimeout(timer));
+  }, [isCopied]);
+  const copyLink = async () => {
+    const id = await sharing.ensureShared();
+    if (!id) return;
+    await navigator.clipboard.writeText(`${webAppBaseUrl}/article/${encodeURIComponent(id)}`);
+    setCopied(true);
+  };
+  const isPublic = level === PublishingLevel.PUBLIC;
+  const attended = classes.find((each) => each.classId === classId);
+  return (
+    <>
+      <div className="flex items-center gap-3">
+        <OptionTexts
+          icon={LinkV2Icon}
+          title={translate("Share by link")}
+          description={translate("Anyone with the link can read it")}
+        />
+        <Button kind="primary" isLoading={busy === "publishing" && !articleId} onClick={() => void copyLink()}>
+          {translate("Copy Link")}
+        </Button>
+      </div>
+      {isCopied && (
+        <p role="status" className="-mt-2 flex items-center gap-2 ps-7 text-(--success) text-sm">
+          <CheckIcon size={14} />
+          {translate("Copied to your clipboard")}
+        </p>
+      )}
+      <OptionRow
+        icon={WebsiteIcon}
+        title={isPublic ? translate("Shared publicly") : translate("Share publicly")}
+        description={translate("Everyone can find it and read it")}
+        onChoose={isPublic ? undefined : () => onView("public")}
+      />
+      {classes.length > 0 && (
+        <OptionRow
+          icon={BookFilledIcon}
+          title={attended ? attended.label : translate("Share to a course")}
+          description={translate("Its members find it among their files")}
+          onChoose={classId ? undefined : () => onView("classes")}
+        />
+      )}
+      {articleId && (
+        <div className="flex items-center gap-2 border-t pt-3">
+          <span className="min-w-0 flex-1 text-sm zq-clr-content-secondary">
+            {isChanged ? translate("Your latest changes aren’t in it") : translate("Others see the latest version")}
+          </span>
+          <Button kind="quiet" disabled={!!busy} onClick={() => void sharing.unshare()}>
+            {translate("Unshare")}
+          </Button>
+          {isChanged && (
+            <Button isLoading={!!busy} onClick={() => void sharing.update()}>
+              {translate("Update")}
+            </Button>
+          )}
+        </div>
+      )}
+    </>
+  );
+}
+
+interface OptionTextsProps {
+  icon: Icon;
+  title: string;
+  description: string;
+}
+
+function OptionTexts({ description, icon: OptionIcon, title }: OptionTextsProps): ReactElement {
+  return (
+    <>
+      <OptionIcon size={16} className="shrink-0 zq-clr-content-secondary" />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-medium">{title}</span>
+        <span className="block text-sm zq-clr-content-secondary">{description}</span>
+      </span>
+    </>
+  );
+}
+
+/** Without `onChoose` it only says how things are. */
+function OptionRow({ onChoose, ...texts }: OptionTextsProps & { onChoose?(): void }): ReactElement {
+  if (!onChoose)
+    return (
+      <div className="flex items-center gap-3">
+        <OptionTexts {...texts} />
+      </div>
+    );
+  return (
+    <button
+      type="button"
+      className="-mx-2 flex items-center gap-3 rounded-md px-2 py-1 text-start hover:zq-clr-background-secondary"
+      onClick={onChoose}
+    >
+      <OptionTexts {...texts} />
+      <ChevronRightIcon size={16} className="shrink-0 zq-clr-content-tertiary rtl:-scale-x-100" />
+    </button>
+  );
+}

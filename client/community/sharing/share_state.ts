@@ -1,0 +1,136 @@
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Accounts } from "#client/settings/account/accounts.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { classSharing } from "../needs.ts";
+import { findArticleOf, PublishingLevel, unpublishArticle } from "../requests/article_requests.ts";
+import {
+  confirmNoPrivateChildren,
+  hasChangedSincePublished,
+  publishFolderOrDocument,
+  reasonAgainstPublishing,
+} from "./publish_document.ts";
+
+interface Sharing {
+  /** Nothing while it is asked. */
+  isKnown: boolean;
+  articleId?: string;
+  level?: PublishingLevel;
+  classId?: string;
+  /** Since the version that others read. */
+  isChanged?: boolean;
+  /** Why there is nothing to share. */
+  emptyReason?: string;
+  busy?: "class" | "publishing";
+}
+
+/** How a document is shared, and what can be done about it. Each action tells of its own failure. */
+export class DocumentSharing {
+  private readonly current = new ReactiveVar<Sharing>({ isKnown: false }, Object.is, "documentSharing");
+
+  constructor(readonly document: ZibObject) {}
+
+  /** Reactive. */
+  get state(): Sharing {
+    return this.current.get();
+  }
+
+  async load(): Promise<void> {
+    const emptyReason = await reasonAgainstPublishing(this.document);
+    try {
+      const article = await findArticleOf(this.document._id, Accounts.userId()!);
+      this.change({ isKnown: true, emptyReason, articleId: article?._id, level: article?.publishingLevel });
+      if (!article) return;
+      this.change({ isChanged: await hasChangedSincePublished(this.document) });
+      this.change({ classId: await classSharing().classOf(article._id) });
+    } catch (error) {
+      // It can be shared anew: the article stays the same one.
+      console.warn("Whether the document is shared is not known", error);
+      this.change({ isKnown: true, emptyReason });
+    }
+  }
+
+  /** For its address. A document that is shared already is left as it is. */
+  async ensureShared(): Promise<string | undefined> {
+    return this.state.articleId ?? this.shareAt(PublishingLevel.UNLISTED);
+  }
+
+  /** Answers the article; nothing when the user thought better of it, or when it failed. */
+  async shareAt(publishingLevel: PublishingLevel): Promise<string | undefined> {
+    const failure = translate("Failed to share this document.");
+    return this.run("publishing", failure, () => this.publish(publishingLevel));
+  }
+
+  /** The readers get what stands there now. */
+  async update(): Promise<void> {
+    const { articleId, classId, level } = this.state;
+    if (!articleId || !level) return;
+    if (classId) {
+      const isUpdated = await this.run("class", undefined, () =>
+        classSharing().update(this.document, classId, articleId),
+      );
+      if (isUpdated) this.change({ isChanged: false });
+      return;
+    }
+    const failure = translate("Failed to update the shared document.");
+    const updated = await this.run("publishing", failure, () => this.publish(level));
+    if (updated) toast.success(translate("Others see the new version now."));
+  }
+
+  async unshare(): Promise<void> {
+    const { articleId, classId } = this.state;
+    if (!articleId || !(await confirmUser(translate("Do you want to unshare the document?")))) return;
+    await this.run("publishing", translate("Failed to unshare this document."), async () => {
+      if (classId) {
+        await classSharing().unshare(classId, articleId);
+        this.change({ classId: undefined });
+      }
+      const isGone = await unpublishArticle(articleId, this.document._id);
+      if (isGone) this.change({ articleId: undefined, level: undefined });
+      else toast.warning(translate("The document is still shared."));
+    });
+  }
+
+  async shareWithClass(classId: string): Promise<void> {
+    const shared = await this.run("class", undefined, () => classSharing().share(this.document, classId));
+    if (shared?.itemType === "article")
+      this.change({
+        articleId: shared.itemId,
+        level: this.state.level ?? PublishingLevel.UNLISTED,
+        classId,
+        isChanged: false,
+      });
+  }
+
+  private async publish(publishingLevel: PublishingLevel): Promise<string | undefined> {
+    const emptyReason = await reasonAgainstPublishing(this.document);
+    this.change({ emptyReason });
+    if (emptyReason) return void toast.error(emptyReason);
+    if (!(await confirmNoPrivateChildren(this.document))) return undefined;
+    const articleId = await publishFolderOrDocument(this.document, { publishingLevel });
+    this.change({ articleId, level: publishingLevel, isChanged: false });
+    return articleId;
+  }
+
+  private async run<T>(busy: Sharing["busy"], failure: string | undefined, action: () => Promise<T>) {
+    if (this.state.busy) return undefined;
+    this.change({ busy });
+    try {
+      return await action();
+    } catch (error) {
+      captureException(error, { extra: { what: "Sharing a document failed" } });
+      toast.error(messageOf(error) || failure || translate("Failed to share to course."));
+      return undefined;
+    } finally {
+      this.change({ busy: undefined });
+    }
+  }
+
+  private change(changes: Partial<Sharing>): void {
+    this.current.set({ ...this.current.getNonReactive(), ...changes });
+  }
+}

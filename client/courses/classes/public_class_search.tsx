@@ -1,0 +1,47 @@
+import { useEffect, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { type ClassRecord, formatClassLabel, searchPublicClasses } from "./class_platform.ts";
+
+const TYPING_PAUSE_MS = 400;
+
+/** Most classes are there already: their name is enough to find them. */
+export function PublicClassSearch({
+  initialText,
+  onChoose,
+}: {
+  initialText: string;
+  onChoose(found: ClassRecord): void;
+}) {
+  const [typed, setTyped] = useState(initialText);
+  const [found, setFound] = useState<readonly ClassRecord[]>([]);
+  const words = typed.trim();
+  useEffect(() => {
+    setFound([]);
+    if (!words) return;
+    let isWanted = true;
+    const timer = setTimeout(async () => {
+      const classes = await searchPublicClasses(words).catch(() => []);
+      if (isWanted) setFound(classes);
+    }, TYPING_PAUSE_MS);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [words]);
+  return (
+    <div className="flex flex-col gap-1">
+      <TextField label={translate("Find your class")} value={typed} onChange={setTyped} />
+      {found.map((each) => (
+        <button
+          key={each._id}
+          type="button"
+          className="h-8 truncate rounded-sm px-2 text-start font-medium text-ui hover:zq-clr-background-secondary"
+          onClick={() => onChoose(each)}
+        >
+          {formatClassLabel(each)}
+        </button>
+      ))}
+    </div>
+  );
+}

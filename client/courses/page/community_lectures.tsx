@@ -1,0 +1,202 @@
+import { type ReactElement, useRef } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { trackClick } from "#client/settings/usage/click_counts.ts";
+import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { FileInput } from "#client/ui/controls/file_input.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { FlashcardSharedOutlineIcon } from "#client/ui/icons/icons.ts";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { classIdOf } from "../classes/class_folder.ts";
+import { type ClassLecture, getClass, normalTitle, type SharedClassItem } from "../classes/class_platform.ts";
+import { addLectureFiles } from "../files/lecture_files.ts";
+import { contentSharing, courseTools } from "../needs.ts";
+import type { CourseItems } from "../record/course_items.ts";
+import { formatDay } from "./course_calendar.tsx";
+
+interface CommunityLecturesProps {
+  course: ZibObject;
+  items: CourseItems;
+}
+
+/** What classmates have shared, by the lectures of the class. Nothing for a course that is only the user's. */
+export function CommunityLectures({ course, items }: CommunityLecturesProps): ReactElement | null {
+  const classId = useReactive(
+    () => (isBackendInReach() && !isSignedOut() ? classIdOf(course) : undefined),
+    [course],
+    "CommunityLectures",
+  );
+  const lectures = useAsync(async () => {
+    if (!classId) return [];
+    return (await getClass(classId).catch(reportFailure))?.lectures ?? [];
+  }, [classId]);
+  if (!lectures?.length) return null;
+  return (
+    <section className="mt-6 border-t pt-6">
+      <h3 className="mb-1 font-semibold text-ui">{translate("From your classmates")}</h3>
+      <ol className="flex flex-col gap-1">
+        {lectures.map((lecture, index) => (
+          <CommunityLectureRow key={lecture._id} course={course} items={items} lecture={lecture} number={index + 1} />
+        ))}
+      </ol>
+    </section>
+  );
+}
+
+function reportFailure(error: unknown): undefined {
+  console.warn("What the class has shared could not be loaded", error);
+  return undefined;
+}
+
+interface CommunityLectureRowProps extends CommunityLecturesProps {
+  lecture: ClassLecture;
+  number: number;
+}
+
+function CommunityLectureRow({ course, items, lecture, number }: CommunityLectureRowProps): ReactElement {
+  const shared = lecture.items ?? [];
+  const date = lecture.date ? formatDay(lecture.date) : "";
+  return (
+    <li className="flex gap-1 text-ui">
+      <span className="w-8 shrink-0 pt-[5px] zq-clr-content-secondary">
+        {translate("L{{number, number}}", { number })}
+      </span>
+      <div className="min-w-0 flex-1">
+        <div className="flex h-[30px] items-center gap-3">
+          <span className="min-w-0 flex-1 truncate font-medium">{lecture.title}</span>
+          <span className="text-sm zq-clr-content-tertiary">
+            {shared.length > 0
+              ? date
+              : date
+                ? translate("{{date}} · nothing shared yet", { date })
+                : translate("nothing shared yet")}
+          </span>
+        </div>
+        {shared.map((item) => (
+          <SharedLessonRow key={item.itemId} course={course} items={items} item={item} />
+        ))}
+      </div>
+    </li>
+  );
+}
+
+function SharedLessonRow({ course, item, items }: CommunityLecturesProps & { item: SharedClassItem }): ReactElement {
+  const title = item.title.trim() || translate("Untitled document");
+  const match = useReactive(
+    () => {
+      const files = [...items.otherFiles, ...items.lectures.flatMap(({ files }) => files)];
+      return files.find((file) => normalTitle(file.getKeyAsString()) === normalTitle(item.title));
+    },
+    [items, item],
+    "sharedLesson",
+  );
+  const open = () =>
+    match
+      ? courseTools().open(match)
+      : setPopupContent(<CommunityUnlockDialog course={course} items={items} item={item} />, { title, size: "sm" });
+  return (
+    <button
+      type="button"
+      className="-mx-2 flex h-[30px] w-full items-center gap-2 rounded-sm px-2 text-start zq-clr-content-secondary hover:zq-clr-background-secondary"
+      onClick={open}
+    >
+      <FlashcardSharedOutlineIcon size={15} className="shrink-0" />
+      <span className="min-w-0 flex-1 truncate">{title}</span>
+      {match && <span className="text-sm zq-clr-content-tertiary">{translate("You have it too")}</span>}
+    </button>
+  );
+}
+
+/** What a classmate has shared is a plan or a text. With the file itself one learns best. */
+function CommunityUnlockDialog({ course, item, items }: CommunityLecturesProps & { item: SharedClassItem }) {
+  const input = useRef<HTMLInputElement>(null);
+  const openShared = async () => {
+    try {
+      await contentSharing().open?.({ type: item.itemType, id: item.itemId }, course);
+      await closePopup();
+    } catch (error) {
+      toast.error(messageOf(error));
+    }
+  };
+  const addFiles = async (files: readonly File[]) => {
+    await closePopup();
+    await addLectureFiles(course, files, items.lectures);
+  };
+  return (
+    <div className="flex flex-col gap-4">
+      <CommunityUnlockTools />
+      <CommunityUnlockRow
+        title={translate("Learn from what was shared")}
+        detail={translate("It goes to your notes, in this course.")}
+        action={translate("Save")}
+        primary
+        onClick={() => void openShared()}
+      />
+      <CommunityUnlockRow
+        title={translate("Do you have the file too?")}
+        detail={translate("With its pages beside you, you see where everything comes from.")}
+        action={translate("Add it")}
+        onClick={() => input.current!.click()}
+      />
+      <FileInput ref={input} onFiles={(files) => void addFiles(files)} />
+    </div>
+  );
+}
+
+const unlockedTools = () => [
+  translate("Tutoring Session"),
+  translate("Slides"),
+  translate("Video"),
+  translate("Whiteboard"),
+  translate("Quiz"),
+  translate("Flashcards"),
+  translate("Image Occlusion"),
+  translate("Summary"),
+  translate("Feynman"),
+];
+
+function CommunityUnlockTools(): ReactElement {
+  return (
+    <ul className="flex flex-wrap gap-1.5">
+      {unlockedTools().map((tool) => (
+        <li
+          key={tool}
+          className="rounded-full zq-clr-background-secondary px-2.5 py-1 text-sm zq-clr-content-secondary"
+        >
+          {tool}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+interface CommunityUnlockRowProps {
+  title: string;
+  detail: string;
+  action: string;
+  primary?: boolean;
+  onClick(): void;
+}
+
+function CommunityUnlockRow({ action, detail, onClick, primary, title }: CommunityUnlockRowProps): ReactElement {
+  return (
+    <div className="flex items-center gap-3 text-ui">
+      <div className="min-w-0 flex-1">
+        <p className="font-medium">{title}</p>
+        <p className="text-sm zq-clr-content-secondary">{detail}</p>
+      </div>
+      <Button
+        size="small"
+        kind={primary ? "primary" : undefined}
+        onClick={trackClick("course", "CommunityUnlockDialog", action, onClick)}
+      >
+        {action}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,45 @@
+import { randomUUID } from "node:crypto";
+import type { Answers } from "./answers.ts";
+import type { TestBackend } from "./test_backend.ts";
+
+interface Article {
+  _id: string;
+  owner?: string;
+  zibId: string;
+  title: string;
+  publishingLevel: string;
+  version: { _id: string; rootZibId: string; zib: unknown };
+}
+
+/** Documents that people share. `backend.reply` under a path gives another answer. */
+export function articleAnswers(backend: TestBackend): Answers {
+  const articles = new Map<string, Article>();
+  const listed = (isIn: (article: Article) => boolean) => ({
+    body: { articles: [...articles.values()].filter(isIn).map(({ version: _, ...article }) => article) },
+  });
+  const base = "/api/platform/articles";
+  return {
+    [`${base}/publish`]({ body, userId }) {
+      const { publishingLevel, title, zib, zibId } = body;
+      const _id = [...articles.values()].find((each) => each.zibId === zibId)?._id ?? randomUUID();
+      const version = { _id: randomUUID(), rootZibId: zibId, zib };
+      articles.set(_id, { _id, owner: userId, publishingLevel, title, zibId, version });
+      return { body: { articleId: _id } };
+    },
+    [`${base}/:id/unpublish`]: ({ params }) => ({ body: { unpublished: articles.delete(params.id!) } }),
+    [`${base}/:id/report`]: () => ({ body: {} }),
+    [`${base}/:id/prime`]: () => ({ body: {} }),
+    [`${base}/published-unlisted`]: ({ userId }) =>
+      listed(({ owner, publishingLevel }) => owner === userId && publishingLevel === "UNLISTED"),
+    "GET /api/platform/public/articles/owner/:id": ({ params }) =>
+      listed(({ owner, publishingLevel }) => owner === params.id && publishingLevel === "PUBLIC"),
+    "GET /api/platform/public/articles/:id"(call) {
+      const own = backend.replyTo("GET /api/platform/public/articles/:id", call);
+      const found = articles.get(call.params.id!);
+      if (own) return { body: own };
+      if (!found) return { refuse: "NOT_FOUND" };
+      const { version, ...article } = found;
+      return { body: { article, articleVersion: { ...version, articleId: found._id, title: found.title } } };
+    },
+  };
+}

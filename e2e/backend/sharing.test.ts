@@ -1,0 +1,56 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Application } from "../application.ts";
+import { press } from "../press.ts";
+import { startSignedInApplication } from "./signed_in_application.ts";
+import { TestBackend } from "./test_backend.ts";
+
+let backend: TestBackend;
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  backend = await TestBackend.start();
+  ({ application, page } = await startSignedInApplication(backend));
+});
+afterAll(async () => {
+  await application?.stop();
+  await backend?.stop();
+});
+
+const published = () => backend.calls("/api/platform/articles/publish");
+
+test("a shared document is read by its link, saved, and shared no more", async () => {
+  await press(page, "Control+n", "cells", "Enter", "the wall>>keeps it together", "Enter", "the core");
+  await page.getByRole("button", { name: "Share", exact: true }).click();
+  await page.getByRole("button", { name: "Copy Link" }).click();
+  await page.getByText("Copied to your clipboard").waitFor();
+  const [{ body }] = published();
+  expect(body).toMatchObject({ title: "cells", publishingLevel: "UNLISTED" });
+  expect(JSON.stringify(body.zib)).toContain("keeps it together");
+  await page.getByText("Others see the latest version").waitFor();
+  await page.keyboard.press("Escape");
+
+  await press(page, "Control+End", " and more");
+  await page.getByRole("button", { name: "Share", exact: true }).click();
+  await page.getByRole("button", { name: "Update" }).click();
+  await expect.poll(() => JSON.stringify(published().at(-1)!.body.zib)).toContain("and more");
+  await page.keyboard.press("Escape");
+
+  const link = await page.evaluate(() => navigator.clipboard.readText());
+  const opened = page.waitForEvent("load");
+  await page.evaluate((path) => {
+    history.pushState({}, "", path);
+    location.reload();
+  }, new URL(link).pathname);
+  await opened;
+  await page.getByRole("button", { name: "Save to my notes" }).waitFor();
+  await page.getByRole("main").getByText("the core and more").waitFor();
+  await page.getByRole("button", { name: "Save to my notes" }).click();
+  await page.getByRole("article").getByText("the core and more").waitFor();
+
+  await page.locator("aside").getByText("cells", { exact: true }).first().click();
+  await page.getByRole("button", { name: "Share", exact: true }).click();
+  await page.getByRole("button", { name: "Unshare" }).click();
+  await page.getByRole("button", { name: "OK" }).click();
+  await expect.poll(() => page.getByRole("button", { name: "Unshare" }).count()).toBe(0);
+});
