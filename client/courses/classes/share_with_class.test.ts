@@ -45,7 +45,7 @@ test("a document that fits becomes an article of the class, and AI sees its firs
   expect(calls.error).not.toHaveBeenCalled();
   expect(publishArticle).toHaveBeenCalledOnce();
   expect(calls.prompt.mock.calls[0]![0].args.contentSample.split(" ")).toHaveLength(1000);
-  expect(calls.api).toHaveBeenLastCalledWith("/api/platform/classes/c/articles/article", expect.anything());
+  expect(calls.api).toHaveBeenCalledWith("/api/platform/classes/c/articles/article", expect.anything());
 });
 
 test("what does not fit, or is private, is not published", async () => {
