@@ -9,6 +9,7 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { Env } from "#libs/shared/env.ts";
 import { learningScreens } from "../needs.ts";
+import { openRightSidebar, RightSidebarTabId } from "../sidebar/right_sidebar_tabs.ts";
 import { readIndex, readOralExam, readSourceSection } from "./learning_parameters.ts";
 import { switchKBOrShowMissingKBErrorWithLoader } from "./other_knowledge_base.tsx";
 import { router } from "./page_router.ts";
@@ -120,6 +121,16 @@ export const routes = makeRouteDefinitionTable()
     disabled: () => Env.mobile.mode.isPhone,
     action: ({ page }) => showScreen(<LearningHub page={page} />, { hideRightSidebar: true }),
   });
+/** A source with its sections beside it. Quizzes lead back there. */
+routes.route({
+  name: "LearnPDFSidebar",
+  path: "/learn/:zibId",
+  action({ zibId: windowString = "" }) {
+    const knowledgeBaseId = getKnowledgeBaseOrGuestForURL() ?? "";
+    router.redirect(router.pathFor("WithoutTabIdDocumentTree.show", { knowledgeBaseId, windowString }));
+    openRightSidebar(RightSidebarTabId.LearnTools);
+  },
+});
 for (const screen of screens) routes.route(toDefinition(screen));
 
 function drawSection(Screen: ComponentType<any>, _: RouteParams, query: RouteParams): ReactElement | undefined {

@@ -12,11 +12,23 @@ import { runLearningPrompt } from "./learning_prompt.ts";
 const MOST_TOPICS = 6;
 
 /** The outline of a section without the topics that the person has skipped. */
-export function outlineOfWantedTopics(section: Pick<LearnPdfSection, "outlineText" | "topicProgressTree">): string[] {
+export const outlineOfWantedTopics = (section: OutlinedSection): string[] =>
+  wantedLinesOf(section).map(({ line }) => line);
+
+/** The same for prompts that cite: each bullet has the number that it has in the whole outline. */
+export function numberedOutlineOfWantedTopics(section: OutlinedSection): string {
+  const lines = wantedLinesOf(section).map(({ line, number, text }) => (text ? `${number} ${text}` : line.trim()));
+  return lines.filter((line) => line).join("\n");
+}
+
+type OutlinedSection = Pick<LearnPdfSection, "outlineText" | "topicProgressTree">;
+
+function wantedLinesOf(section: OutlinedSection) {
   const skipped = getSkippedPaths(topicTreeOf(section));
+  let count = 0;
   return listOutlineLines(section.outlineText)
-    .filter(({ topicPath }) => !isUnderPath(topicPath, skipped))
-    .map(({ line }) => line);
+    .map((line) => ({ ...line, number: line.text ? ++count : 0 }))
+    .filter(({ topicPath }) => !isUnderPath(topicPath, skipped));
 }
 
 /** What key topics and questions are written from. It is kept with the section: one that has it can be made anew. */

@@ -13,11 +13,10 @@ import { translate } from "#client/runtime/translate.ts";
 import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { learningPlace } from "../needs.ts";
-import { buildNumberedOutlineForLinking } from "../outline/numbered_outline.ts";
 import { changeSection, learnPdfPageGetSectionById } from "../state/sections.ts";
 import { learnPdfPageGetState } from "../state/source_state.ts";
 import { listOutlineBullets } from "../state/topic_tree.ts";
-import { outlineOfWantedTopics } from "./key_topics.ts";
+import { numberedOutlineOfWantedTopics } from "./key_topics.ts";
 import { runLearningPrompt } from "./learning_prompt.ts";
 
 const { AIGeneratedFlashcardSection } = BuiltInPowerupCode;
@@ -73,7 +72,7 @@ function writeOnce(source: ZibObject, sectionId: string): Promise<ZibObject | un
 async function write(source: ZibObject, sectionId: string): Promise<ZibObject | undefined> {
   const section = await learnPdfPageGetSectionById(source._id, sectionId);
   if (!section) return undefined;
-  const input = buildNumberedOutlineForLinking(outlineOfWantedTopics(section));
+  const input = numberedOutlineOfWantedTopics(section);
   const [minCardTarget, maxCardTarget] = getCardTargetRange("balanced", listOutlineBullets(section.outlineText).length);
   const { output, wasCut } = await runLearningPrompt(source, {
     promptName: "learn_pdf_generate_flashcards",

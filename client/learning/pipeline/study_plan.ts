@@ -19,7 +19,8 @@ import {
   learnPdfPageSetGeneratedContent,
 } from "../state/source_state.ts";
 import { findChapters, localizeChapterTitles } from "./chapters.ts";
-import { runLearningPrompt } from "./learning_prompt.ts";
+import { mayLearnWithAi, runLearningPrompt } from "./learning_prompt.ts";
+import { generateLearnPdfTitle } from "./pdf_title.ts";
 import { cutIntoSections } from "./plan_sections.ts";
 import { fillMissingSectionPages } from "./section_pages.ts";
 import { classifyLearnPdfSourceText, detectLanguageOfText, shouldAskStudyLanguage } from "./source_profile.ts";
@@ -62,10 +63,13 @@ export const WORDS_OF_A_RUN = 10_000;
 export async function makeStudyPlan(request: PlanRequest): Promise<void> {
   const { source, replacesOld = false, skipImportanceFilter = false, onStep } = request;
   const zibId = source._id;
+  // Recognising text sends the file itself, which no prompt refuses.
+  if (!(await mayLearnWithAi(source))) throw new Error(translate("AI cannot use PDFs marked Super Private."));
   onStep("extracting_text");
   const text = await readText(source);
   const words = new SourceWords(text);
   if (words.count === 0) throw new EmptySourceError(translate("There is no text in this document."));
+  void generateLearnPdfTitle(source, text);
 
   onStep("detecting_language");
   const language = await detectLanguageOfText(source, words.textBetween(0, 300));

@@ -1,4 +1,4 @@
-import { type ReactElement, type ReactNode, useState } from "react";
+import { type ReactElement, type ReactNode, useEffect, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
@@ -23,6 +23,7 @@ import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { sectionLessons } from "../needs.ts";
 import { areCardsBeingWritten } from "../pipeline/section_cards.ts";
+import { updateFlashcardMastery } from "./card_mastery.ts";
 import { SectionActions } from "./section_actions.ts";
 import { progressOfSection, type QuizOfSection, type SectionProgress } from "./section_progress.ts";
 import { openTopicChooser } from "./topic_chooser.tsx";
@@ -82,6 +83,10 @@ const SectionBar = ({ percent }: { percent: number }) => (
 function OpenSection({ source, section, number, quiz, canUseAi, onToggle }: SectionCardProps): ReactElement {
   const [actions] = [new SectionActions(source, section)];
   const counts = useDeckCounts(source.owner, section.flashcardsDocZibId);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what follows from answers is written once for each count
+  useEffect(() => {
+    if (counts?.total) void updateFlashcardMastery(source, section);
+  }, [counts]);
   const hasFlashcardFeatures = useReactive(() => UserDataStore.enableFlashcardFeatures.get(), [], "flashcardFeatures");
   const progress = progressOfSection(section, { quiz, dueCount: counts?.due, hasFlashcardFeatures });
   const { recommended, isLeftOut, areFlashcardsDone, isQuizFinished } = progress;
