@@ -14,11 +14,12 @@ import { CheckIcon, ChevronRightIcon, CloseIcon } from "#client/ui/icons/icons.t
 import { toast } from "#client/ui/popups/toast.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import { Env } from "#libs/shared/env.ts";
+import { MissingNotesGuide } from "./missing_notes.tsx";
 import { supportSources } from "./needs.ts";
 import { imageSyncingText, type Response, supportMessageText, uploadTimes } from "./support_message.ts";
 import { type Attachment, type SupportReport, SupportReportForm } from "./support_report.tsx";
 
-type Step = "kind" | "checks" | "missing_images_export" | "missing_images_collecting";
+type Step = "kind" | "missing_notes" | "checks" | "missing_images_export" | "missing_images_collecting";
 
 const device = () => `${navigator.platform}, Kessaro ${AppVersion}${Env.mobile.isPhoneOrTablet ? ", touch" : ""}`;
 
@@ -47,6 +48,7 @@ export function MessageSupport({ onClose }: { onClose(): void }): ReactElement {
       return (
         <Choices question={translate("What can we help you with?")}>
           <Choice onClick={() => setStep("checks")}>{translate("Images are missing on another device")}</Choice>
+          <Choice onClick={() => setStep("missing_notes")}>{translate("I can't find notes that I wrote")}</Choice>
           <Choice onClick={() => write("problem", "Notes differ between devices")}>
             {translate("Notes differ between my devices")}
           </Choice>
@@ -55,6 +57,10 @@ export function MessageSupport({ onClose }: { onClose(): void }): ReactElement {
           </Choice>
           <Choice onClick={() => write("question", "Question")}>{translate("I have a question")}</Choice>
         </Choices>
+      );
+    case "missing_notes":
+      return (
+        <MissingNotesGuide onWrite={(text) => setReport({ kind: "question", attachments: [], prepare: () => text })} />
       );
     case "checks":
       return (

@@ -51,3 +51,43 @@ export function imageSyncingText({
     ],
   });
 }
+
+/** What somebody has said and tried who can't find their notes. */
+export interface MissingNotesAnswers {
+  isSameDevice?: boolean;
+  contentType?: "typed" | "handwritten" | "images";
+  handwrittenType?: "document" | "within_document";
+  tried: readonly MissingNotesStep[];
+}
+
+export const missingNotesSteps = ["complete trash", "search", "recently edited", "orphan scan"] as const;
+export type MissingNotesStep = (typeof missingNotesSteps)[number];
+
+const contentTypes = { typed: "Typed document", handwritten: "Handwritten document", images: "Images or PDFs" };
+const handwrittenTypes = { document: "Entire document missing", within_document: "Content within a document" };
+
+export function missingNotesText(
+  { isSameDevice = false, contentType, handwrittenType, tried }: MissingNotesAnswers,
+  { version, platform, knowledgeBaseId }: { version: string; platform: string; knowledgeBaseId: string },
+): string {
+  const yesOrNo = (isSo: boolean) => (isSo ? "Yes" : "No");
+  // "Darwin" has "win" in it too.
+  const system = /^win/i.test(platform) ? "Windows Desktop" : /mac|darwin/i.test(platform) ? "Mac Desktop" : "Desktop";
+  // Others are known to nobody but this computer.
+  const isSynchronised = /^[\da-f]{24}$/i.test(knowledgeBaseId);
+  return supportMessageText({
+    responses: [
+      { question: "Reason", answer: "Recovery - Missing bullet or notes" },
+      { question: "Flow", answer: "Find Missing Bullet" },
+      { question: "Same device", answer: yesOrNo(isSameDevice) },
+      { question: "Missing content type", answer: contentType ? contentTypes[contentType] : "Unknown" },
+      { question: "Handwritten missing type", answer: handwrittenType ? handwrittenTypes[handwrittenType] : "N/A" },
+      ...missingNotesSteps.map((step) => ({ question: `Tried ${step}`, answer: yesOrNo(tried.includes(step)) })),
+    ],
+    facts: [
+      { question: "Version", answer: version },
+      { question: "Device", answer: system },
+      ...(isSynchronised ? [{ question: "Current knowledge base ID", answer: knowledgeBaseId }] : []),
+    ],
+  });
+}

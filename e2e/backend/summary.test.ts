@@ -64,6 +64,22 @@ test("after a reload the same summary is there, with its answers", async () => {
   await questions().locator("[data-question-state=WRONG]", { hasText: "None" }).waitFor();
 });
 
+test("the summary of a whole source is written once, and kept", async () => {
+  await page.getByRole("button", { name: "Read PDF" }).click();
+  const panel = page.getByRole("complementary", { name: "Summary" });
+  const open = async () => {
+    await page.getByRole("tab", { name: "Summary" }).click();
+    await panel.getByText("The pump takes one ATP.").waitFor();
+  };
+  await open();
+  await panel.getByText("All is said").waitFor();
+  await page.reload();
+  await open();
+  expect(backend.calls("generate_full_pdf_summary_outline")).toHaveLength(1);
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await summary().waitFor();
+});
+
 test("a text that fails gives way to a button that asks again", async () => {
   const name = "learn_page_create_summary_to_read_from_outline_v2";
   backend.disturb(name, { kind: "refuse", code: "content-blocked" });

@@ -17,6 +17,8 @@ export const summaryTexts: Record<string, unknown> = {
       "Such secondary active transport uses no ATP itself.",
       "<check_understanding/>",
     ].join("\n"),
+  generate_full_pdf_summary_outline: ({ body }: Call) =>
+    `# About this source [1]\n- ${/\[1\] (.*)/.exec(body.args.text)?.[1]} [1]\n# How it ends [2]\n- All is said [2, 3]`,
   learn_page_extract_key_concepts_from_outline: "CONCEPT: Sodium-potassium pump\nCONCEPT: Secondary active transport",
   learn_page_map_outline_concepts_to_notes_concepts: "MAP\tSodium-potassium pump\tPump",
   learn_page_summary_get_pages_for_sections: "HEADER What the pump does PAGES 1\nHEADER Borrowed energy PAGES 2",

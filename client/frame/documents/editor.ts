@@ -24,12 +24,12 @@ export function provideEditor(): void {
   provideFeatures();
   provideExamScreens();
   provideReaderPanes();
-  provideSummaryPlace();
   provideCourseTools();
   provideDeveloperTools();
   providePluginPlaces();
   provideRecorderPlace();
   provideLearningPlace();
+  provideSummaryPlace();
   provideAgentPlace();
   provideOutline();
   provideCommands();

@@ -1,7 +1,10 @@
+import { recorderDocumentId } from "#client/audio/recording_on_screen.ts";
+import { sourceOnScreen } from "#client/learning/source_summary/needs.ts";
 import { pagePictures, summaryWindow } from "#client/learning/summary/needs.ts";
 import { learnSummaryTutorSidebarState } from "#client/learning/summary/summary_states.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
@@ -9,7 +12,7 @@ import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_sto
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
-import { openDocument } from "../documents/documents.ts";
+import { findZib, openDocument } from "../documents/documents.ts";
 import { learning } from "../needs.ts";
 import { openEditorForSourcesOnSide } from "../panes/notes_pane.ts";
 import { router } from "../routes/page_router.ts";
@@ -22,8 +25,8 @@ import {
 } from "../sidebar/right_sidebar_tabs.ts";
 import { panes } from "../tabs/window_tabs.ts";
 
-const { TestYourKnowledge } = RightSidebarTabId;
-const { UploadedFile } = BuiltInPowerupCode;
+const { Summary, TestYourKnowledge } = RightSidebarTabId;
+const { AudioRecording, Link, UploadedFile } = BuiltInPowerupCode;
 /** In pixels. */
 const WIDEST_QUESTIONS = 450;
 
@@ -53,6 +56,22 @@ export function provideSummaryPlace(): void {
       router.go("LearnMCQ", { id }, cardIds.length > 0 ? { cardIds: cardIds.join(",") } : undefined),
   });
   provide(pagePictures, { open: openPagePictures });
+  provide(sourceOnScreen, {
+    current: currentSource,
+    isRecording: ({ _id }) => recorderDocumentId.get() === _id,
+    async showSentence(source, sentence) {
+      const { makeTemporaryHighlight } = await import("#client/reader/highlights/citations.ts");
+      await makeTemporaryHighlight(sentence, source._id);
+    },
+  });
+  registerRightSidebarTab({
+    id: Summary,
+    title: () => (backendBaseUrl ? translate("Summary") : translate("Contents")),
+    isListed: () => currentSource() !== undefined,
+    View: lazyComponent(
+      async () => (await import("#client/learning/source_summary/source_summary_panel.tsx")).SourceSummaryTab,
+    ),
+  });
   provide(learning, {
     ...learning(),
     notesOfSummary: (source) => async (paneId) => summaryWindow().openNotes(source, paneId),
@@ -66,6 +85,25 @@ export function provideSummaryPlace(): void {
       async () => (await import("#client/learning/summary/questions/question_list.tsx")).TestYourKnowledge,
     ),
   });
+}
+
+/** The one in use first. A drawing or a plain link has nothing to summarise. */
+function currentSource(): ZibObject | undefined {
+  const { focusedPane } = panes;
+  const all = [...(focusedPane ? [focusedPane] : []), ...panes.panes.values()].filter(({ prefix }) => !prefix);
+  return all.map(({ zibId }) => findZib(zibId)).find((zib) => zib && canBeSummarised(zib));
+}
+
+function canBeSummarised(zib: ZibObject): boolean {
+  if (zib.hasPowerup(UploadedFile)) return true;
+  // Without a server these have no contents of their own.
+  if (!backendBaseUrl && !zib[ZibFieldKeys.SUMMARY_CONTENT]) return false;
+  const { HasTranscript } = PowerupSlotCodes.AudioRecording;
+  const { ShouldOpenInTextReader } = PowerupSlotCodes.Link;
+  return (
+    zib.getPowerupPropertyBoolean(AudioRecording, HasTranscript) ||
+    zib.getPowerupPropertyBoolean(Link, ShouldOpenInTextReader)
+  );
 }
 
 async function openPagePictures(source: ZibObject) {

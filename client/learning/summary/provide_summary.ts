@@ -1,10 +1,12 @@
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { BookOpenTextIcon } from "#client/ui/icons/icons.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { provideSourceSummary } from "../source_summary/provide_source_summary.ts";
 import { titlesOfSummaries } from "./summary_states.ts";
 
 /** Called once, at start-up. */
 export function provideSummary(): void {
+  provideSourceSummary();
   sourceViews.add("summary", {
     matches: (_, prefix) => prefix === "summary",
     View: lazyComponent(async () => (await import("./summary_page.tsx")).LearnSummaryPage),

@@ -1,0 +1,49 @@
+import type { SourceSummary } from "#client/ai/needs.ts";
+import {
+  FOLLOW_INPUT_LANGUAGE,
+  getAiGenerationLanguage,
+  getLanguageSpecForConfiguredUserDataStoreLanguage,
+} from "#client/ai_calls/calls/language_spec.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { isAiCallError, runLearningPrompt } from "../pipeline/learning_prompt.ts";
+import { getFileTextForSourceFile } from "../source_text/source_text.ts";
+import { numberSentences } from "./cited_sentences.ts";
+import { getCachedSourceSummary, storeSourceSummaryCache, UNSUMMARIZABLE } from "./summary_cache.ts";
+
+export const wordsOfSource = (source: ZibObject): Promise<string> =>
+  getFileTextForSourceFile(source, { htmlMode: "readable", includePageNumbers: false });
+
+/** Takes the summary that is kept, or has one written and keeps it. Fails with a `code` that says why. */
+export async function writeSourceSummary(
+  source: ZibObject,
+  { signal, onPartial }: { signal: AbortSignal; onPartial(summary: SourceSummary): void },
+): Promise<SourceSummary & { cachedHash?: string }> {
+  const cached = getCachedSourceSummary(source);
+  if (cached) return { outline: cached.summary, language: cached.language, cachedHash: cached.summaryHash };
+  const text = await wordsOfSource(source).catch((error) => failWith("source-text-not-available", error));
+  if (text.trim() === "") return failWith("source-text-not-available");
+  signal.throwIfAborted();
+  const { language, languageSpec } = Tracker.nonreactive(() => ({
+    language: getAiGenerationLanguage() ?? FOLLOW_INPUT_LANGUAGE,
+    languageSpec: getLanguageSpecForConfiguredUserDataStoreLanguage(),
+  }));
+  const { output, wasCut, usage } = await runLearningPrompt(source, {
+    promptName: "generate_full_pdf_summary_outline",
+    promptVersion: 1,
+    modelType: "standard",
+    args: { text: numberSentences(text).textWithSentenceNumbers, languageSpec },
+    signal,
+    onMessage: (reply) => onPartial({ outline: reply.output }),
+  }).catch((error) => failWith(isAiCallError(error) ? error.type : "unknown", error));
+  const outline = output.trim() || UNSUMMARIZABLE;
+  // One that ends in the middle is shown, and asked for again the next time.
+  const cachedHash = wasCut
+    ? undefined
+    : await storeSourceSummaryCache(source, { hashedText: text, summary: outline, language });
+  return { outline, language, outputTokens: usage?.completion_tokens?.content, cachedHash };
+}
+
+function failWith(code: string, cause?: unknown): never {
+  throw Object.assign(new Error(`The source has no summary: ${code}`, { cause }), { code });
+}
