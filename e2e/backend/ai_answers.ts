@@ -1,6 +1,6 @@
 import { type Answers, type Call, textEvents } from "./answers.ts";
 import { decisionsForLearning, textsForLearning } from "./learning_answers.ts";
-import { writtenQuestions } from "./quiz_answers.ts";
+import { quizTexts } from "./quiz_answers.ts";
 import { summaryDecisions, summaryTexts } from "./summary_answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
@@ -18,6 +18,7 @@ export function writtenFlashcards({ enableQuestionAnswer, enableCloze }: Record<
 const textsByPrompt: Record<string, unknown> = {
   ...summaryTexts,
   ...textsForLearning,
+  ...quizTexts,
   ai_assistant: ({ body }: Call) => `${body.args.input}\n- Added`,
   audio_transcript_map_bullets_to_pdf_pages: "MATCHING",
   back_of_card_check_card_correctness_bulk: "[]",
@@ -73,19 +74,14 @@ const textsByPrompt: Record<string, unknown> = {
   grade_image_occlusion_answer: "<GRADE>RIGHT</GRADE><TEXT>Right.</TEXT>",
   help_me_remember_concept:
     "VISUAL ASSOCIATION: A nut. CATCHY PHRASE: Nucleus needs DNA. ALLITERATION ASSOCIATION: Neat nut. ANALYSIS: – BEST: CATCHY PHRASE",
-  learn_pdf_check_is_good_free_response: "GOOD",
-  learn_pdf_check_is_good_mcq: "GOOD",
-  learn_pdf_check_is_good_mcq_2: "GOOD",
   latex_completion: "x^2",
   latex_fix_invalid: "x^2",
-  make_practice_exam: writtenQuestions,
   quick_cards: ({ body }: Call) =>
     ({
       cloze: "CONCEPT: Nucleus CLOZE: The [[c1::nucleus]] holds the DNA.",
       "concept/definition": "CONCEPT: Nucleus DEFINITION: The core of a cell",
       "question/answer": "CONCEPT: Nucleus QUESTION: What holds the DNA? ANSWER: The nucleus",
     })[body.args.flashcard_type as string],
-  session_quiz_results_recap: '{"line":"You know your water."}',
   quick_classify_is_question_answer_pairs: "NO",
 };
 

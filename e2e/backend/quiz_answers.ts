@@ -17,3 +17,32 @@ export function writtenQuestions({ body }: Call): string {
   });
   return JSON.stringify({ questions });
 }
+
+const oralQuestion = { topic: "Ice", stem: "", question: "Why does ice float?", keyPoints: ["Lower density"] };
+
+export const quizTexts: Record<string, unknown> = {
+  learn_pdf_check_is_good_free_response: "GOOD",
+  learn_pdf_check_is_good_mcq: "GOOD",
+  learn_pdf_check_is_good_mcq_2: "GOOD",
+  make_practice_exam: writtenQuestions,
+  oral_exam_grade: JSON.stringify({
+    ...{ band: "merit", score: 70, verdict: "You know why ice floats." },
+    criteria: [{ id: "accuracy", score: 4, feedback: "All of it was right." }],
+    ...{ strengths: ["Density"], weaknesses: [{ topic: "Steam", feedback: "Say what boils." }], questions: [] },
+  }),
+  oral_exam_plan: JSON.stringify({ opening: "Welcome.", questions: [oralQuestion] }),
+  oral_exam_turn: ({ body }: Call) =>
+    JSON.stringify(
+      body.args.helpRequest === "none"
+        ? { decision: "move_on", say: "Thank you." }
+        : { decision: "follow_up", hint: "Think of density.", say: "Try again." },
+    ),
+  search_quiz_exam_styles: JSON.stringify({
+    exams: [{ title: "Bar exam", understood: true, styleGuide: "Cases", setStructure: "single" }],
+  }),
+  session_quiz_follow_up: JSON.stringify({
+    ...{ type: "multiple_choice", question: "And what of salt water?", correct_answer: "It is denser" },
+    wrong_answers: ["It is lighter than water"],
+  }),
+  session_quiz_results_recap: '{"line":"You know your water."}',
+};

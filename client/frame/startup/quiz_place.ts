@@ -1,4 +1,5 @@
 import { examinerVoice } from "#client/learning/quizzes/oral/needs.ts";
+import { flashcardScreens } from "#client/queue/needs.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { provide } from "#libs/shared/service.ts";
 import { learningScreens } from "../needs.ts";
@@ -9,6 +10,12 @@ export function provideQuizPlace(): void {
     ...learningScreens(),
     OralExamPage: lazyComponent(
       async () => (await import("#client/learning/quizzes/oral/oral_exam_page.tsx")).OralExamPage,
+    ),
+  });
+  provide(flashcardScreens, {
+    ...flashcardScreens(),
+    LearnMCQPage: lazyComponent(
+      async () => (await import("#client/learning/quizzes/learn_mcq/learn_mcq_page.tsx")).LearnMCQPage,
     ),
   });
   provide(examinerVoice, { say });

@@ -1,4 +1,5 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { ExamPadFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
@@ -37,6 +38,20 @@ export function provideQuizzes(): void {
       action: {
         isOffered: hasSections,
         run: async ({ document }) => (await import("./setup/new_quiz.ts")).startNewQuiz(document!._id),
+      },
+    },
+    learnByChoices: {
+      row: {
+        name: "Learn by Multiple Choice",
+        category: "Document",
+        quickCode: "mcq",
+        when: ["cards"],
+        icon: ExamPadFilledIcon,
+        keywords: "quiz rounds cards deck",
+      },
+      action: {
+        isOffered: ({ document }) => document !== undefined,
+        run: ({ document }) => pages().open("LearnMCQ", { id: document!._id }),
       },
     },
     oralExam: {

@@ -104,7 +104,10 @@ function OpenOralExam({ run, onAgain }: { run: OralExamRun; onAgain(): void }): 
   const end = useRef<HTMLDivElement>(null);
   const count = question?.exchanges.length;
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was said last stays in view
-  useEffect(() => end.current?.scrollIntoView({ block: "nearest" }), [count, stage]);
+  useEffect(() => {
+    // Newer browsers answer a promise, which is no clean-up.
+    void end.current?.scrollIntoView({ block: "nearest" });
+  }, [count, stage]);
 
   if (grade && setup) return <OralExamResult grade={grade} setup={setup} onAgain={onAgain} />;
   return (

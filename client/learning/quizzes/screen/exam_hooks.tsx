@@ -1,8 +1,10 @@
 import { type ReactNode, useEffect, useMemo, useRef } from "react";
 import { createPortal } from "react-dom";
+import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
@@ -78,13 +80,28 @@ export function useSectionOfExam(sourceId: string, sectionId: string) {
   );
 }
 
+/** Whether questions about the source may be given to the tutor. */
+export function useTutorOf(sourceId: string): boolean {
+  return useReactive(
+    () => {
+      const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(sourceId);
+      return !!source && mayUseAi([source], AiFeature.AiTutor);
+    },
+    [sourceId],
+    "useTutorOf",
+  );
+}
+
 /** While a question is on screen, the tutor chat knows it. */
-export function useTutorContext(exam: PracticeExam, question: NormalizedExamQuestion): void {
-  const latest = useLatestRef({ exam, question });
+export function useTutorContext(exam: PracticeExam, question: NormalizedExamQuestion, hasTutor: boolean): void {
+  const latest = useLatestRef({ exam, question, hasTutor });
   const id = useRef(`practiceExam.${exam.learnPdfZibId}`);
   useEffect(() => {
     const name = id.current;
-    const capture = () => buildPracticeExamQuestionContext(latest.current.exam, latest.current.question);
+    const capture = () => {
+      const { exam, hasTutor, question } = latest.current;
+      return hasTutor ? buildPracticeExamQuestionContext(exam, question) : null;
+    };
     registerAIAgentContextProvider(name, capture, 10);
     return () => unregisterAIAgentContextProvider(name);
   }, [latest]);

@@ -4,7 +4,6 @@ import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { DONT_KNOW_ANSWER_ID, type PracticeExam, type PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
@@ -46,6 +45,7 @@ import {
   useResumedWriting,
   useSectionOfExam,
   useTutorContext,
+  useTutorOf,
 } from "./exam_hooks.tsx";
 import {
   EmptyPracticeExamView,
@@ -157,10 +157,10 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   });
   const showsResults = stage === "finished" || (stage === "answering" && areResultsShown(exam));
   const isClockLoaded = useExamClock(attempt, exam, !showsResults);
-  const hasTutor = useReactive(isAiTutorEnabled, [], "OpenExam");
+  const hasTutor = useTutorOf(sourceId);
   const gradings = useReactive(() => stored.map((_, i) => attempt.isBeingGraded(i)), [stored, attempt], "OpenExam");
   const question = questions[index]!;
-  useTutorContext(exam, question);
+  useTutorContext(exam, question, hasTutor);
 
   const topicTitleOf = (of: number) => topicsOfQuestion(stored[of]!, topics)[0]?.topic.title;
   const recordAnswer = () => {
@@ -396,6 +396,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
       </InTopBar>
       <QuestionSetFrame questions={questions} stored={stored} index={index}>
         <QuestionView
+          key={attemptNumberOf(exam)}
           question={question}
           stored={stored[index]!}
           mode={mode}

@@ -66,7 +66,7 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
       {props.progress}
       <div className="rounded-lg border px-9 pt-7 pb-6 shadow-10 zq-clr-background-primary @max-[560px]:px-5">
         {(props.topicTitle || props.courseMenu) && (
-          <div className="mb-2 flex items-baseline justify-between gap-4 text-sm zq-clr-content-secondary">
+          <div className="mb-2 flex items-center gap-4 text-sm zq-clr-content-secondary">
             <span className="min-w-0 flex-1 truncate">{props.topicTitle}</span>
             {props.courseMenu}
             {props.onSkipTopic && (
@@ -157,7 +157,7 @@ interface AnswerOptionProps {
   children: ReactNode;
 }
 
-function AnswerOption({ letter, isSelected, isRevealed, isCorrect, onSelect, children }: AnswerOptionProps) {
+export function AnswerOption({ letter, isSelected, isRevealed, isCorrect, onSelect, children }: AnswerOptionProps) {
   const isRight = isRevealed && isCorrect;
   const isWrong = isRevealed && isSelected && !isCorrect;
   const ground = isRight

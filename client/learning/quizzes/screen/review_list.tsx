@@ -1,15 +1,14 @@
 import { type ReactElement, useState } from "react";
 import { DONT_KNOW_ANSWER_ID, type PracticeExam } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, ChevronRightIcon, CloseIcon, MinusIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import type { ExamScore } from "../exam/exam_score.ts";
 import type { AnswerResult, NormalizedExamQuestion } from "../questions/exam_questions.ts";
 import { plainQuestion } from "../questions/plain_question.ts";
 import { QuestionText, StudentText } from "../questions/question_text.tsx";
+import { useTutorOf } from "./exam_hooks.tsx";
 import { askTutor, askTutorToExplain } from "./question_context.ts";
 import { OptionMark } from "./question_view.tsx";
 
@@ -58,7 +57,7 @@ interface ReviewedQuestionProps extends Omit<QuestionReviewListProps, "questions
 function ReviewedQuestion({ exam, question, result, isOpen, onToggle, ...props }: ReviewedQuestionProps): ReactElement {
   const { index } = question;
   const { freeResponseAnswer = "", selectedAnswerId } = exam.questions[index]!;
-  const hasTutor = useReactive(isAiTutorEnabled, [], "ReviewedQuestion");
+  const hasTutor = useTutorOf(exam.learnPdfZibId);
   const topicTitle = props.topicTitleOf(index);
   const skip = async () => {
     const question = translate("Skip “{{topic}}”? It won't be asked about any more.", { topic: topicTitle ?? "" });

@@ -77,6 +77,7 @@ export function SessionRecap({ exam, examId, questions, score, topics, ...props 
         missed={byTopic.filter((topic) => topic.missed).map(({ name }) => name)}
         masteryCard={props.masteryCard}
         onAnotherQuiz={hasTutor ? askMore : undefined}
+        hideDone
         onDone={props.onDone}
         doneLabel={translate("Done")}
       />

@@ -1,0 +1,35 @@
+import { loadQueueCards } from "#client/cards/card_set/queue_card_data.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import type { ChoiceCard } from "./rounds.ts";
+
+/** A card with both sides, of which one can be chosen among others. */
+export interface LearnMCQCard extends ChoiceCard {
+  zib: ZibObject;
+  question: RichText;
+  answer: RichText;
+  questionText: string;
+}
+
+/** The cards of a deck that can be asked so. Clozes and lists can't: other answers would not fit them. */
+export async function loadLearnMCQCards(
+  deckId: string,
+  cardIds?: readonly string[],
+): Promise<{ deckName: string; cards: LearnMCQCard[] } | undefined> {
+  const deck = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(deckId);
+  if (!deck) return undefined;
+  const ids = cardIds ?? (await deck.allCardIdsInDeck({ onlyDueCards: false }));
+  const cards = (await loadQueueCards(ids, deck.owner)).flatMap(({ cardId, cardType, q }): LearnMCQCard[] => {
+    const [front, back] = [q.key ?? [], q.value ?? []];
+    if (cardType !== FORWARD_CARD_TYPE && cardType !== BACKWARD_CARD_TYPE) return [];
+    const [question, answer] = cardType === FORWARD_CARD_TYPE ? [front, back] : [back, front];
+    const textOf = (text: RichText) => RichTextStore.toString(text, { knowledgeBaseId: q.owner }).trim();
+    const [questionText, answerText] = [textOf(question), textOf(answer)];
+    return questionText && answerText ? [{ id: cardId, zib: q, question, answer, questionText, answerText }] : [];
+  });
+  return { deckName: deck.getKeyAsString(), cards };
+}

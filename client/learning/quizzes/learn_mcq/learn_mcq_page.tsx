@@ -1,0 +1,127 @@
+import { type ReactElement, useMemo, useState } from "react";
+import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useAsyncWithLoader } from "#client/ui/hooks/use_async.ts";
+import { AnswerOption } from "../screen/question_view.tsx";
+import { type LearnMCQCard, loadLearnMCQCards } from "./learn_cards.ts";
+import { LearnMCQQuestionCell, LearnMCQRoundSummary } from "./round_summary.tsx";
+import { canChoose, choicesFor, roundsOf } from "./rounds.ts";
+
+interface LearnMCQPageProps {
+  deckId: string;
+  cardIds?: readonly string[];
+}
+
+/** The cards of a deck in rounds, each with its answer to be chosen among those of other cards. Schedules stay as they are. */
+export function LearnMCQPage({ cardIds, deckId }: LearnMCQPageProps): ReactElement {
+  const { loading, state } = useAsyncWithLoader(() => loadLearnMCQCards(deckId, cardIds), [deckId, cardIds?.join()]);
+  if (loading && !state) return <CenteredSpinner />;
+  if (!state || !canChoose(state.cards)) {
+    return (
+      <LearnMCQMessage
+        title={translate("There are too few cards here to choose from")}
+        subtitle={translate("It takes three cards with different answers. Write them as “question >> answer”.")}
+      />
+    );
+  }
+  return <Rounds key={deckId} {...state} />;
+}
+
+function Rounds({ cards, deckName }: { cards: readonly LearnMCQCard[]; deckName: string }): ReactElement {
+  const rounds = useMemo(() => roundsOf(cards), [cards]);
+  const [round, setRound] = useState(0);
+  /** Those of the round that were not yet right. */
+  const [left, setLeft] = useState<readonly LearnMCQCard[]>(rounds[0]!);
+  const [chosenId, setChosenId] = useState<string>();
+  const [card] = left;
+  const title = deckName || translate("Untitled");
+
+  const startRound = (next: number) => {
+    setRound(next);
+    setLeft(rounds[next] ?? []);
+    setChosenId(undefined);
+  };
+  if (round >= rounds.length) {
+    return (
+      <LearnMCQMessage
+        title={translate("All cards were asked")}
+        subtitle={translate("Practice them as flashcards next, without the answers in sight.")}
+      >
+        <Button onClick={() => startRound(0)}>{translate("Start again")}</Button>
+      </LearnMCQMessage>
+    );
+  }
+  if (!card) {
+    return (
+      <LearnMCQRoundSummary
+        cards={rounds[round]!}
+        deckName={title}
+        title={title}
+        roundNumber={round + 1}
+        isLastRound={round === rounds.length - 1}
+        onContinue={() => startRound(round + 1)}
+      />
+    );
+  }
+  const isAnswered = chosenId !== undefined;
+  const goOn = () => {
+    // What was wrong comes again at the end of the round.
+    setLeft(chosenId === card.id ? left.slice(1) : [...left.slice(1), card]);
+    setChosenId(undefined);
+  };
+  const total = rounds[round]!.length;
+  return (
+    <div className="@container h-full overflow-y-auto zq-clr-background-secondary">
+      <div className="mx-auto max-w-[720px] px-4 pt-14 pb-10">
+        <ProgressBar
+          percentage={((total - left.length) / total) * 100}
+          aria-label={translate("Round {{round,number}}", { round: round + 1 })}
+          className="mb-4"
+        />
+        <div className="rounded-lg border px-9 pt-7 pb-6 shadow-10 zq-clr-background-primary">
+          <div className="font-semibold text-xl">
+            <LearnMCQQuestionCell card={card} />
+          </div>
+          <div role="radiogroup" aria-label={translate("Answers")} className="-mx-4 mt-6 flex flex-col">
+            {choicesFor(card, cards).map((choice, n) => (
+              <AnswerOption
+                key={choice.id}
+                letter={String.fromCharCode("A".charCodeAt(0) + n)}
+                isSelected={choice.id === chosenId}
+                isRevealed={isAnswered}
+                isCorrect={choice.id === card.id}
+                onSelect={() => !isAnswered && setChosenId(choice.id)}
+              >
+                <RichTextViewer richText={choice.answer} className="pointer-events-none" />
+              </AnswerOption>
+            ))}
+          </div>
+        </div>
+        <div className="mt-4 flex justify-end">
+          <Button kind="primary" size="large" disabled={!isAnswered} onClick={goOn}>
+            {translate("Next")}
+          </Button>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+interface LearnMCQMessageProps {
+  title: string;
+  subtitle: string;
+  children?: ReactElement;
+}
+
+function LearnMCQMessage({ children, subtitle, title }: LearnMCQMessageProps): ReactElement {
+  return (
+    <div className="flex h-full flex-col items-center justify-center gap-3 px-4 text-center">
+      <h1 className="font-semibold text-xl">{title}</h1>
+      <p className="max-w-[560px] text-base zq-clr-content-secondary">{subtitle}</p>
+      {children}
+    </div>
+  );
+}
