@@ -57,3 +57,11 @@ export const practiceOnScreen = service<{ isOpen(): boolean; isRedesigned(): boo
   isOpen: () => false,
   isRedesigned: () => false,
 });
+
+/** The chat with the tutor, which stands on this folder. */
+export const tutorQuestions = service<{
+  /** Reactive. */
+  isOffered(): boolean;
+  /** Asks at once. The question is about the quoted text. */
+  ask(question: string, quoted: string): void;
+}>("tutorQuestions", { isOffered: () => false, ask() {} });

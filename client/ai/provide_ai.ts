@@ -59,12 +59,13 @@ export function provideAi(): void {
         // What is typed right behind is meant for the popup, and not for the lines.
         run: (lookup) =>
           holdingKeys(async () => {
+            const selected = lookup.line?.commands.readSelection();
             await lookup.settle();
             const [{ AskedNotes }, { openAskAi }] = await Promise.all([
               import("./ask/asked_notes.ts"),
               import("./ask/ask_popup.tsx"),
             ]);
-            const asked = await AskedNotes.read(lookup.zibs);
+            const asked = await AskedNotes.read(lookup.zibs, selected?.text);
             const anchor = lookup.outline?.display?.textElementOf(lookup.lines.at(-1)!);
             if (asked && anchor) openAskAi(asked, anchor);
           }),

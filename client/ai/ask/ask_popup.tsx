@@ -7,6 +7,7 @@ import { makeCardsOfNotes } from "#client/ai/cards/cards_of_notes.ts";
 import { placed } from "#client/ai/cards/written_cards.tsx";
 import { dispatchAiCallError, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
@@ -17,6 +18,7 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { tutorQuestions } from "../needs.ts";
 import { type AskedNotes, type AssistantReply, runAskAiAssistant } from "./asked_notes.ts";
 import type { ReplyLine } from "./reply_lines.ts";
 
@@ -101,6 +103,9 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
       onClose();
       await changeCardOptions({ genMode: route });
       await makeCardsOfNotes(asked.outermost);
+    } else if (route === "question" && Tracker.nonreactive(() => tutorQuestions().isOffered())) {
+      onClose();
+      tutorQuestions().ask(prompt, asked.text);
     } else await write(prompt);
   };
 
@@ -131,10 +136,13 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
     >
       {state.step === "query" ? (
         <>
-          <form
-            onSubmit={(event) => {
+          {/* biome-ignore lint/a11y/noStaticElementInteractions: the field in it has the focus */}
+          <div
+            // Not a form: keys that were pressed before the field was there come again, and would submit none.
+            onKeyDown={(event) => {
+              if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
               event.preventDefault();
-              void submit(request);
+              void submit((event.target as HTMLInputElement).value);
             }}
           >
             <TextField
@@ -144,7 +152,7 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
               value={request}
               onChange={setRequest}
             />
-          </form>
+          </div>
           <div className="mt-1 flex flex-col items-stretch">
             {earlier.slice(0, SHOWN_REQUESTS).map(({ text }) => (
               <Choice key={text} onChoose={() => void submit(text)}>

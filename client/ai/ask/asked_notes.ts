@@ -30,15 +30,18 @@ export class AskedNotes {
   private constructor(
     readonly outermost: readonly ZibObject[],
     private readonly parent: ZibObject,
+    /** The words of a single line that it is about. */
+    readonly selectedWords?: string,
   ) {}
 
   /** Nothing for lines that stand at different places. What is private below them stays out, and stays as it is. */
-  static async read(notes: readonly ZibObject[]): Promise<AskedNotes | undefined> {
+  static async read(notes: readonly ZibObject[], selectedWords?: string): Promise<AskedNotes | undefined> {
     const ids = new Set(notes.map(({ _id }) => _id));
     const outermost = notes.filter(({ parent }) => !parent || !ids.has(parent));
     const parent = await outermost[0]?.parentZibAsync();
     if (!parent || outermost.some((note) => note.parent !== parent._id)) return undefined;
-    const asked = new AskedNotes(outermost, parent);
+    const words = notes.length === 1 && textOfNote(notes[0]!).includes(selectedWords ?? "") ? selectedWords : undefined;
+    const asked = new AskedNotes(outermost, parent, words);
     await asked.add(outermost);
     return asked;
   }
@@ -49,13 +52,21 @@ export class AskedNotes {
 
   /** Without the numbers. */
   get text(): string {
-    return [...this.byNumber.values()].map(({ text }) => text).join("\n");
+    return this.selectedWords ?? [...this.byNumber.values()].map(({ text }) => text).join("\n");
   }
 
   get input(): string {
     return [...this.byNumber]
-      .map(([number, { text, depth }]) => `${INDENT.repeat(depth)}- ${text} [${number}]`)
+      .map(([number, { text, depth }]) => `${INDENT.repeat(depth)}- ${this.marked(text)} [${number}]`)
       .join("\n");
+  }
+
+  /** A reply about some words may be only what is to stand in their place. */
+  wholeReply(output: string): string {
+    const words = this.selectedWords;
+    const [, changed, around] = /^\s*(?:<selection>([\s\S]*)<\/selection>)?([\s\S]*)$/.exec(output)!;
+    if (!words || changed === undefined || around!.replace(/\[\d+\]/, "").trim()) return withoutTags(output);
+    return `- ${this.textOf(1)!.replace(words, () => changed)} [1]`;
   }
 
   textOf(number: number | undefined): string | undefined {
@@ -92,10 +103,16 @@ export class AskedNotes {
     );
   }
 
+  private marked(text: string): string {
+    const words = this.selectedWords;
+    return words ? text.replace(words, () => `<selection>${words}</selection>`) : text;
+  }
+
   private async add(notes: readonly ZibObject[], depth = 0): Promise<void> {
     for (const zib of notes) {
       if (Tracker.nonreactive(() => zib.getHasAncestorWithPrivatePowerup())) continue;
       this.byNumber.set(this.byNumber.size + 1, { zib, depth, text: textOfNote(zib) });
+      if (this.selectedWords) return;
       await this.add(await zib.childrenZibAsync(), depth + 1);
     }
   }
@@ -122,6 +139,8 @@ export class AskedNotes {
     }
   }
 }
+
+const withoutTags = (text: string) => text.replace(/<\/?selection>/g, "");
 
 const signs = { [ZibType.CONCEPT]: "::", [ZibType.DESCRIPTOR]: ";;" } as Record<number, string | undefined>;
 const signOf = (zib: ZibObject) => ` ${signs[zib.type ?? ZibType.DEFAULT_TYPE] ?? ">>"} `;
@@ -162,11 +181,11 @@ export async function runAskAiAssistant(
   prompt: string,
   { signal, onMessage }: { signal: AbortSignal; onMessage(lines: readonly ReplyLine[]): void },
 ): Promise<AssistantReply> {
-  const read = (output: string) => mergeGeneratedOutline(readReplyLines(output.replace(/<\/?selection>/g, "")));
+  const read = (output: string) => mergeGeneratedOutline(readReplyLines(asked.wholeReply(output)));
   const { output, wasCut } = await runAIPromptCallAsync({
     promptName: "ai_assistant",
     promptVersion: 1,
-    args: { input: asked.input, prompt, partialSelection: false },
+    args: { input: asked.input, prompt, partialSelection: asked.selectedWords !== undefined },
     about: asked.zibs,
     signal,
     onMessage: (reply) => onMessage(read(reply.output)),

@@ -1,6 +1,7 @@
 import { type MouseEvent, type ReactElement, useEffect, useMemo, useRef, useState } from "react";
 import { type CardProblem, checkCardsCorrectness } from "#client/ai_calls/grading/check_cards.ts";
-import { AiModelId } from "#client/ai_calls/models/model_choice.ts";
+import { AiModelId, getAiModelLabel } from "#client/ai_calls/models/model_choice.ts";
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDisabledAiFeatureMessage } from "#client/settings/ai_feature_tree.ts";
@@ -17,6 +18,7 @@ import { CardRun, type CardSection } from "./card_run.ts";
 import { CardSettings, summaryOf } from "./card_settings.tsx";
 import { citedSentence, type GeneratedCardItem, sourceSentencesOf, toQuestionAndAnswer } from "./generated_cards.ts";
 import { type CardPlace, saveGeneratedCards } from "./save_cards.ts";
+import { checkSectionSizes, type SectionSizeCheck } from "./section_sizes.ts";
 import { placed, WrittenCards } from "./written_cards.tsx";
 
 export interface CardDialogProps {
@@ -48,8 +50,17 @@ export function CardDialog({ title, sections, place, source }: CardDialogProps):
   }, [isEnabled]);
   useEffect(() => () => run?.stop(), [run]);
 
+  const { genMode, levelOfDetail, model } = options;
+  const size = useMemo(
+    () => (genMode === "quiz" ? undefined : checkSectionSizes([...chosen], levelOfDetail, model)),
+    [chosen, genMode, levelOfDetail, model],
+  );
+
   if (!isEnabled) return null;
-  const isReady = chosen.size > 0 && (options.genMode === "quiz" || cardKinds().some(({ kind }) => options[kind]));
+  const isReady =
+    chosen.size > 0 &&
+    (!size || size.status === "ok") &&
+    (options.genMode === "quiz" || cardKinds().some(({ kind }) => options[kind]));
   return (
     <div className="flex h-full flex-col">
       <div className="flex min-h-0 flex-1">
@@ -77,6 +88,11 @@ export function CardDialog({ title, sections, place, source }: CardDialogProps):
                 <CardSettings options={options} />
               </div>
               <footer className="flex h-16 shrink-0 items-center justify-end gap-2 border-t px-6">
+                {size && size.status !== "ok" && (
+                  <p role="alert" className="flex-1 text-ui zq-clr-content-secondary">
+                    {adviceFor(size)}
+                  </p>
+                )}
                 <Button
                   kind="primary"
                   data-autofocus
@@ -103,6 +119,13 @@ export function CardDialog({ title, sections, place, source }: CardDialogProps):
       </span>
     </div>
   );
+}
+
+function adviceFor({ status, alternativeModels, tooLongSections }: SectionSizeCheck): string {
+  const texts = { title: tooLongSections[0], models: alternativeModels.map(getAiModelLabel).join(", ") };
+  return status === "switch-model"
+    ? translate("“{{title}}” has too many cards for this model. Choose one of these: {{models}}", texts)
+    : translate("“{{title}}” is too long for so many cards. Choose fewer cards, or a shorter text.", texts);
 }
 
 interface SourceTextProps {
@@ -221,11 +244,9 @@ function Results({ run, place, source, about, options, onPoint }: ResultsProps):
         // They are looked at first. A further press saves them all the same.
         if (found.size > 0) return;
       }
-      const saved = await saveGeneratedCards(
-        kept.map(({ item, sentence }) => ({ ...item, sentence })),
-        place,
-        { source, joinsOwnConcepts: options.mergeWithExistingCDFAndPutInPortal },
-      );
+      const cards = kept.map(({ item, sentence }) => ({ ...item, sentence }));
+      const joinsOwnConcepts = options.mergeWithExistingCDFAndPutInPortal;
+      const saved = await tellingWhenSlow(saveGeneratedCards(cards, place, { source, joinsOwnConcepts }));
       setCloseQuestion(undefined, AI_GENERATION);
       await close();
       const count = kept.length;
@@ -274,6 +295,25 @@ function Results({ run, place, source, about, options, onPoint }: ResultsProps):
       </footer>
     </>
   );
+}
+
+const SLOW_SAVE_MS = 30_000;
+const SLOW_SAVE = "cards-save-slowly";
+
+/** Who presses again meanwhile, or starts the application anew, would have the cards twice. */
+async function tellingWhenSlow<T>(saving: Promise<T>): Promise<T> {
+  const timer = setTimeout(() => {
+    reportErrorToSentry("AI card generation save timed out");
+    const text =
+      "Saving is taking longer than expected. Your cards may already have been added — check the document before saving again, so you do not end up with duplicates.";
+    toast.error(translate(text), { id: SLOW_SAVE, autoClose: false });
+  }, SLOW_SAVE_MS);
+  try {
+    return await saving;
+  } finally {
+    clearTimeout(timer);
+    toast.dismiss(SLOW_SAVE);
+  }
 }
 
 /** None when nobody could look: that is no reason to keep people from their cards. */

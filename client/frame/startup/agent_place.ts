@@ -1,5 +1,6 @@
+import { tutorQuestions } from "#client/ai/needs.ts";
 import { agentWindow, pdfPages, studyPlaces, studySession, tutorVoice } from "#client/ai_agent/needs.ts";
-import { openAIChat } from "#client/ai_agent/opening.ts";
+import { openAIChat, openAIChatWithPrompt, openAIChatWithQuotedSelection } from "#client/ai_agent/opening.ts";
 import { speechSettings } from "#client/audio/speech/speech_settings.ts";
 import { learningSession } from "#client/courses/session/session_store.ts";
 import { isShared, sharedName } from "#client/editor/note_views/shared_notes.ts";
@@ -60,6 +61,13 @@ export function provideAgentPlace(): void {
     deleteDocument: async (zib) => (await import("../documents/delete_document.ts")).deleteDocument(zib),
   });
   provide(tutorChat, { openChat: openAIChat });
+  provide(tutorQuestions, {
+    isOffered: isAiTutorEnabled,
+    ask(prompt, quoted) {
+      openAIChatWithQuotedSelection(quoted);
+      openAIChatWithPrompt({ prompt, submitImmediately: true });
+    },
+  });
   const { isOutputMuted, outputVolume, readContentAloud, textToSpeechRate } = speechSettings;
   provide(tutorVoice, {
     volume: () => (isOutputMuted.get() ? 0 : outputVolume.get()),
