@@ -1,6 +1,5 @@
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
-import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { openLines } from "#client/model/lines/needs.ts";
@@ -12,7 +11,7 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { withOtherWords } from "./kept_marks.ts";
-import { mergeGeneratedOutline, type ReplyLine, readReplyLines } from "./reply_lines.ts";
+import { mergeGeneratedOutline, type ReplyLine, readReplyLines, toNewLine } from "./reply_lines.ts";
 
 interface AskedNote {
   zib: ZibObject;
@@ -162,12 +161,6 @@ function rewrite(zib: ZibObject, text: string): Promise<void> {
     return { key: withOtherWords(key, front, zib.owner), value: withOtherWords(value!, back, zib.owner) };
   });
 }
-
-const toNewLine = ({ text, headingLevel, children }: ReplyLine): CopiedLine => ({
-  key: richTextOfReply(text),
-  ...(headingLevel && { kind: { headingLevel } }),
-  children: children.map(toNewLine),
-});
 
 export interface AssistantReply {
   lines: readonly ReplyLine[];

@@ -1,4 +1,5 @@
-import { indentOf } from "#client/editor/clipboard/copied_lines.ts";
+import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
+import { type CopiedLine, indentOf } from "#client/editor/clipboard/copied_lines.ts";
 
 /** A line that a model has written. */
 export interface ReplyLine {
@@ -56,3 +57,9 @@ export function mergeGeneratedOutline(lines: readonly ReplyLine[]): ReplyLine[] 
   for (const line of kept) line.children = mergeGeneratedOutline(line.children);
   return kept;
 }
+
+export const toNewLine = ({ text, headingLevel, children }: ReplyLine): CopiedLine => ({
+  key: richTextOfReply(text),
+  ...(headingLevel && { kind: { headingLevel } }),
+  children: children.map(toNewLine),
+});

@@ -5,7 +5,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
 vi.mock("#client/ai_calls/calls/prompt_runner.ts", () => ({ runAIPromptCallAsync: vi.fn() }));
-vi.mock("#client/ai_calls/calls/may_use_ai.ts", () => ({ mayUseAi: () => true }));
+vi.mock("#client/ai_calls/calls/may_use_ai.ts", () => ({ mayUseAi: () => true, isAnyPrivate: () => false }));
 
 const server = await TestServer.start();
 afterAll(async () => {
@@ -45,4 +45,10 @@ test("an empty cell is filled once, and never over what somebody types", async (
   });
   await autofillZibColumns(spain);
   expect(await cellOf(spain)).toEqual(["mine"]);
+
+  const bolivia = await addRow("Bolivia");
+  replies.mockResolvedValue({ output: "- Sucre\n- La Paz", wasCut: false, fromCache: false });
+  await autofillZibColumns(bolivia);
+  const lines = (await (await bolivia.getSlotChildAsync(column._id))?.childrenZibAsync()) ?? [];
+  expect(lines.map((line) => line.getKeyAsString())).toEqual(["Sucre", "La Paz"]);
 });

@@ -1,12 +1,18 @@
 import type { AiCallError, AiErrorHandlers } from "#client/ai_calls/calls/ai_call_error.ts";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
-import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
+import { isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
+import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { isSelectProperty } from "#client/model/properties/property_writing.ts";
+import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
 import { autofillOptionBudget, optionsBelow } from "#client/model/tables/table_options.ts";
+import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType, SelectSourceType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -15,6 +21,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { readReplyLines, toNewLine } from "../ask/reply_lines.ts";
 import { cleanCellReply, instructionsForSelect, readSelectReply, type SelectRules } from "./cell_reply.ts";
 
 const {
@@ -34,10 +41,7 @@ const filledTypes: readonly (FieldType | undefined)[] = [
   NUMBER,
 ];
 
-/** Columns whose values are other notes are not: a model would have to know them all. */
-export const isAutofillColumnType = (column: ZibObject): boolean =>
-  filledTypes.includes(column[FIELD_TYPE] ?? TEXT) &&
-  (column[SELECT_SOURCE_TYPE] ?? SelectSourceType.Enum) === SelectSourceType.Enum;
+export const isAutofillColumnType = (column: ZibObject): boolean => filledTypes.includes(column[FIELD_TYPE] ?? TEXT);
 
 interface Cell {
   row: ZibObject;
@@ -75,7 +79,7 @@ async function fillCell(cell: Cell): Promise<void> {
   const front = row.getKeyAsString().trim();
   const present = await row.getSlotChildAsync(column._id);
   const known = present?.getAIData();
-  const isDone = !!present?.value?.length || known?.SUGGESTED_DEFINITION_NOT_FOUND === true;
+  const isDone = isFilled(present) || known?.SUGGESTED_DEFINITION_NOT_FOUND === true;
   // Who has cleared a cell wants it empty.
   const wasFilled = known?.SUGGESTED_DEFINITION !== undefined && !isAskedFor;
   if (!front || isDone || wasFilled || !isAutofillColumnType(column)) return;
@@ -91,13 +95,23 @@ async function fillCell(cell: Cell): Promise<void> {
   await writeGuarantee("updateCellForAIAutofill", { pauseUndoRedo: !isAskedFor }, async () => {
     const now = await row.getSlotChildAsync(column._id);
     // Somebody may have typed meanwhile, or meant another row.
-    if (now?.value?.length || row.getKeyAsString().trim() !== front) return;
-    if (values.length > 0) await row.setSlotValue(column._id, await textOf(column, values, rules !== undefined));
+    if (isFilled(now) || row.getKeyAsString().trim() !== front) return;
     const written = await row.getOrCreateSlotChildAsync(column._id);
+    if (!rules && values[0]?.includes("\n")) await writeLines(written, values[0], column);
+    else if (values.length > 0) await row.setSlotValue(column._id, await textOf(column, values, rules !== undefined));
     const found = { SUGGESTED_DEFINITION: written.value ?? [], SUGGESTED_DEFINITION_NOT_FOUND: undefined };
     const notFound = { SUGGESTED_DEFINITION_NOT_FOUND: true };
     await written.update({ [AI_DATA]: { ...written.getAIData(), ...(values.length > 0 ? found : notFound) } });
   });
+}
+
+const isFilled = (cell: ZibObject | undefined): boolean => !!cell && (!!cell.value?.length || cell.isCellInListMode());
+
+/** A cell with several lines has notes of its own. */
+async function writeLines(cell: ZibObject, text: string, column: ZibObject): Promise<void> {
+  const kind = { isCardItem: !!column[ZibFieldKeys.GENERATE_CARDS_FOR_COLUMN] };
+  const lines = readReplyLines(text).map((line) => ({ ...toNewLine(line), kind }));
+  await createLines(getZibNotes(cell.owner), lines, { portalId: cell._id, parentId: cell._id });
 }
 
 async function ask({ row, column, tag, isAskedFor }: Cell, rules: SelectRules | undefined): Promise<string> {
@@ -124,19 +138,53 @@ async function ask({ row, column, tag, isAskedFor }: Cell, rules: SelectRules | 
 }
 
 async function rulesOf(column: ZibObject): Promise<SelectRules> {
-  await column.childrenZibAsync();
-  const options = optionsBelow(column).map((option) => option.getKeyAsString());
+  const options = (await optionsOf(column)).map((option) => option.getKeyAsString());
   return {
     isSingle: column[FIELD_TYPE] === SINGLE_SELECT,
     options: options.slice(0, autofillOptionBudget(column)?.sentCount),
-    isRestricted: column[CONFIG]?.preventAiFromAddingNewOptions === true,
+    isRestricted:
+      column[CONFIG]?.preventAiFromAddingNewOptions === true && column[SELECT_SOURCE_TYPE] !== SelectSourceType.AnyZib,
   };
+}
+
+/** Where the values are notes with a tag, these. Where any note may be one, nobody could list them. */
+async function optionsOf(column: ZibObject): Promise<ZibObject[]> {
+  const source = column[SELECT_SOURCE_TYPE] ?? SelectSourceType.Enum;
+  if (source === SelectSourceType.AnyZib) return [];
+  if (source === SelectSourceType.Relation) {
+    const tagged = (await (await selectTagOf(column))?.typeChildrenZibAsync()) ?? [];
+    return tagged.filter((zib) => !isAnyPrivate([zib]));
+  }
+  await column.childrenZibAsync();
+  return optionsBelow(column);
+}
+
+const selectTagOf = (column: ZibObject): Promise<ZibObject | undefined> =>
+  getZibCollection(column.owner).findOneAsync(
+    column.getPowerupPropertyReferencedZibId(BuiltInPowerupCode.Slot, PowerupSlotCodes.Slot.SelectTag),
+  );
+
+/** A note of that name, found or made. */
+async function noteNamed(name: string, column: ZibObject): Promise<ZibObject> {
+  const known = (await optionsOf(column)).find((each) => each.getKeyAsString().toLowerCase() === name.toLowerCase());
+  if (known) return known;
+  const made = await asyncGetOrCreateZibWithKey([name], undefined, column.owner);
+  const tag = await selectTagOf(column);
+  if (tag) await made.addTypeParent(tag);
+  return made;
 }
 
 async function textOf(column: ZibObject, values: readonly string[], isSelect: boolean): Promise<RichText> {
   if (!isSelect) return richTextOfReply(values.join("\n"));
+  const isEnum = (column[SELECT_SOURCE_TYPE] ?? SelectSourceType.Enum) === SelectSourceType.Enum;
   const options: RichText[] = [];
-  for (const value of values) options.push(await column.getOrCreatePropertyOptionWithText([value]));
+  for (const value of values) {
+    options.push(
+      isEnum
+        ? await column.getOrCreatePropertyOptionWithText([value])
+        : createRichTextWithSingleReference(await noteNamed(value, column)),
+    );
+  }
   return options.flat();
 }
 
