@@ -7,10 +7,11 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { onAppStarted } from "#client/runtime/app_start.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { enableAIFeatures } from "#client/settings/ai_features.ts";
 import { getIndexedDBKeysWithPrefix } from "#client/storage/local_store/device_key_value_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { PlayFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
-import { readingAloud } from "#client/ui/needs.ts";
+import { readingAloud, type SpeechRecognizer, speechRecognition } from "#client/ui/needs.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
@@ -97,6 +98,11 @@ export function provideAudio(): void {
       read: async (...files) => (await load()).readRecordedWords(...files),
       writeDown: async (...files) => (await load()).writeDownRecording(...files),
     });
+    provide(speechRecognition, {
+      get listen() {
+        return enableAIFeatures() ? hearWithServer : undefined;
+      },
+    });
   }
   provide(readingAloud, {
     isEnabledFor: isTextToSpeechEnabledFor,
@@ -146,5 +152,10 @@ async function beginLecture(folder?: ZibObject): Promise<void> {
     openStartRecordingPopup({ initialDestination: folder });
   }
 }
+
+const hearWithServer: SpeechRecognizer = (...heard) => {
+  const dictation = import("./transcripts/dictation.ts").then(({ dictate }) => dictate(...heard));
+  return { stop: () => void dictation.then(({ stop }) => stop()) };
+};
 
 const drawInlineAudio = drawWhenLoaded(async () => (await import("./player/inline_audio.ts")).InlineAudio);

@@ -44,11 +44,11 @@ export const answerGrader = service<{
   grade(answer: AnswerToGrade, onVerdict: (verdict: AiVerdict) => void, signal: AbortSignal): Promise<void>;
 }>("answerGrader", { isOffered: () => false, async grade() {} });
 
-/** Writes down what the user says. Browsers on computers can't. */
+/** Writes down what the user says. On a computer a server does. */
 export const spokenAnswers = service<{
   /** Reactive. */
   isOffered(): boolean;
-  /** Resolves when the user falls silent, to nothing when nothing was heard. */
+  /** Resolves when the user falls silent or the signal comes, to nothing when nothing was heard. */
   listen(signal: AbortSignal): Promise<string | undefined>;
 }>("spokenAnswers", { isOffered: () => false, listen: async () => undefined });
 

@@ -1,9 +1,10 @@
 import { translate } from "#client/runtime/translate.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { LabsFlaskIcon, LayersIcon } from "#client/ui/icons/icons.ts";
+import { speechRecognition } from "#client/ui/needs.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { provide } from "#libs/shared/service.ts";
-import { flashcardScreens } from "./needs.ts";
+import { flashcardScreens, spokenAnswers } from "./needs.ts";
 import { provideQueueCount } from "./queue_count.ts";
 
 /** For windows, once at start-up. */
@@ -12,6 +13,10 @@ export function provideQueue(): void {
   provide(flashcardScreens, {
     ...flashcardScreens(),
     FlashcardsHome: lazyComponent(async () => (await import("./home/flashcards_home.tsx")).FlashcardsHome, null),
+  });
+  provide(spokenAnswers, {
+    isOffered: () => speechRecognition().listen !== undefined,
+    listen: async (signal) => (await import("./tutor/heard_answer.ts")).hearAnswer(signal),
   });
   addSettings({
     pane: "Queue",

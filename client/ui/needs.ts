@@ -145,3 +145,22 @@ export const textExplanations = service<{
   /** Follows the text as it changes, until the answered function is called. */
   attach(element: HTMLElement, read: () => ExplainedText): () => void;
 }>("textExplanations", { attach: () => () => {} });
+
+export interface SpeechListeners {
+  /** `interim` may still change; `final` is new and stays. */
+  onResults(interim: string, final: string): void;
+  /** As browsers name them, such as "not-allowed". */
+  onError?(kind: string): void;
+  onSpeechStart?(): void;
+  onSpeechEnd?(): void;
+  /** Nobody has said anything for a while. */
+  onNoSpeech?(): void;
+}
+
+export type SpeechRecognizer = (
+  language: string,
+  listeners: Required<Omit<SpeechListeners, "onNoSpeech">>,
+) => { stop(): void };
+
+/** Hears what somebody says, and writes it down. */
+export const speechRecognition = service<{ listen?: SpeechRecognizer }>("speechRecognition", {});

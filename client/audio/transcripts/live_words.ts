@@ -2,24 +2,17 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { readHeardSamples } from "#client/ui/sound/heard_samples.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
 import { recordingQueue } from "../recording/recording_queue.ts";
 import { LectureRecordingSession as session } from "../recording/recording_session.ts";
 import { getRecordingLanguageCode } from "../recording/recording_settings.ts";
+import { openListeningLine } from "./listening_line.ts";
 import { LiveOutliner } from "./live_outline.ts";
 import { LiveTurns, liveTurns } from "./live_turns.ts";
 import { plainBullets } from "./outline.ts";
 import { keepWords, markAsWritten, outlineOf } from "./written_words.ts";
-
-interface ListeningPlace {
-  url: string;
-  token: string;
-  sampleRate: number;
-}
 
 interface RecordedSegment {
   stream: MediaStream;
@@ -27,7 +20,6 @@ interface RecordedSegment {
 }
 
 const RETRY_DELAYS_MS = [1000, 2000, 4000, 8000];
-const PIECE_MS = 50;
 const TOAST = "streaming-transcription-interrupted";
 
 /**
@@ -93,10 +85,17 @@ async function stayConnected(
 ): Promise<void> {
   for (let attempt = 0; !end.aborted; attempt++) {
     try {
-      await listenOnce(stream, turns, elapsed, end, () => {
-        attempt = 0;
-        session.liveTranscriptionStatus.set("ready");
-        toast.dismiss(TOAST);
+      await openListeningLine(stream, Tracker.nonreactive(getRecordingLanguageCode) ?? "en", end, {
+        onReady() {
+          attempt = 0;
+          turns.connected(elapsed());
+          session.liveTranscriptionStatus.set("ready");
+          toast.dismiss(TOAST);
+        },
+        onTurn(turn) {
+          turns.add(turn);
+          liveTurns.set(turns.all);
+        },
       });
     } catch (error) {
       reportAudioError("live-transcription", error, {}, false);
@@ -113,57 +112,4 @@ async function stayConnected(
     await sleep(RETRY_DELAYS_MS[attempt] ?? RETRY_DELAYS_MS.at(-1)!, end).catch(() => {});
   }
   session.liveTranscriptionStatus.set("disabled");
-}
-
-/** Resolves when the connection has ended, after the last turn. */
-async function listenOnce(
-  stream: MediaStream,
-  turns: LiveTurns,
-  elapsed: () => number,
-  end: AbortSignal,
-  onReady: () => void,
-): Promise<void> {
-  const languageCode = Tracker.nonreactive(getRecordingLanguageCode) ?? "en";
-  const { url, token, sampleRate } = await callServerApi<ListeningPlace>("/ai_agent/transcription_token", {
-    method: "POST",
-    data: { languageCode, useMultilingual: languageCode !== "en" },
-    signal: end,
-  });
-  const socket = new WebSocket(url);
-  const stopSending = new AbortController();
-  await new Promise<void>((resolve, reject) => {
-    const finish = () => {
-      stopSending.abort();
-      if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify({ type: "end" }));
-      else socket.close();
-    };
-    end.addEventListener("abort", finish, { once: true });
-    socket.onopen = () => socket.send(JSON.stringify({ token }));
-    socket.onclose = () => resolve();
-    socket.onerror = () => reject(new Error("The connection for live words has failed"));
-    socket.onmessage = ({ data }) => {
-      const message = JSON.parse(String(data));
-      if (message.type === "error") {
-        reject(new Error(String(message.error)));
-        socket.close();
-      } else if (message.type === "ready") {
-        turns.connected(elapsed());
-        onReady();
-        void sendSound(stream, socket, sampleRate, stopSending.signal).catch(reject);
-      } else if (message.type === "turn") {
-        turns.add(message);
-        liveTurns.set(turns.all);
-      }
-    };
-  }).finally(() => stopSending.abort());
-}
-
-async function sendSound(stream: MediaStream, socket: WebSocket, rate: number, stop: AbortSignal): Promise<void> {
-  let piece: number[] = [];
-  for await (const samples of readHeardSamples(stream, rate, stop)) {
-    piece.push(...samples);
-    if (piece.length < (rate * PIECE_MS) / 1000 || socket.readyState !== WebSocket.OPEN) continue;
-    socket.send(Int16Array.from(piece));
-    piece = [];
-  }
 }

@@ -18,7 +18,8 @@ export function TypeInAnswerVoiceButton({ card, onHeard }: VoiceButtonProps): Re
   const { isListening, isOffered, isTutorListening } = useReactive(
     () => ({
       isListening: FastSession.isListeningInQueue.get(),
-      isOffered: spokenAnswers().isOffered(),
+      // Its sound goes to a server.
+      isOffered: spokenAnswers().isOffered() && !card.item.q.getHasAncestorWithPrivatePowerup(),
       isTutorListening: queueTutor().canListen(card.item.q),
     }),
     [card],
@@ -52,21 +53,22 @@ export function TypeInAnswerVoiceButton({ card, onHeard }: VoiceButtonProps): Re
     FastSession.isListeningInQueue.set(true);
     try {
       const heard = await spokenAnswers().listen(controller.signal);
-      if (heard && !controller.signal.aborted) onHeard(heard);
+      // The card may have left meanwhile.
+      if (heard && listening.current === controller) onHeard(heard);
     } catch (error) {
       if (!controller.signal.aborted) captureException(error);
     }
     if (listening.current === controller) stop();
   };
   return (
-    <span className="flex items-center gap-2 self-end">
+    <span className="flex min-h-11 items-center gap-2 self-end">
       {isListening && <span className="text-ui zq-clr-content-secondary">{translate("Listening...")}</span>}
       <IconButton
         icon={RecordLectureIcon}
         label={translate("Speak your answer.")}
         aria-pressed={isListening}
         className={isListening ? "zq-clr-content-accent" : ""}
-        onClick={() => (isListening ? stop() : void listen())}
+        onClick={() => (isListening ? listening.current?.abort() : void listen())}
       />
     </span>
   );

@@ -2,8 +2,9 @@ import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
 import { provide } from "#libs/shared/service.ts";
+import { type SpeechListeners, speechRecognition } from "../needs.ts";
 import { stubDocument } from "./fake_document.ts";
-import { appendSpeech, type SpeechListeners, speechRecognition, useSpeechToText } from "./use_speech_to_text.ts";
+import { appendSpeech, useSpeechToText } from "./use_speech_to_text.ts";
 
 test("what was heard takes the place of what it was first taken for", () => {
   let heard = { text: "Note: ", extra: "" };

@@ -1,33 +1,17 @@
 import { useEffect, useRef, useState } from "react";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { Env } from "#libs/shared/env.ts";
-import { service } from "#libs/shared/service.ts";
+import { type SpeechListeners, type SpeechRecognizer, speechRecognition } from "../needs.ts";
 import { toast } from "../popups/toast.ts";
 
-export interface SpeechListeners {
-  /** `interim` may still change; `final` is new and stays. */
-  onResults(interim: string, final: string): void;
-  /** As the browser names them, such as "not-allowed". */
-  onError?(kind: string): void;
-  onSpeechStart?(): void;
-  onSpeechEnd?(): void;
-  /** Nobody has said anything for a while. */
-  onNoSpeech?(): void;
-}
-
-/**
- * Hears what somebody says. The browser of the desktop would send the microphone's sound to its maker, so it does not offer any; the
- * program around the page on a phone may.
- */
-export const speechRecognition = service<{
-  listen?(language: string, listeners: Required<Omit<SpeechListeners, "onNoSpeech">>): { stop(): void };
-}>("speechRecognition", { listen: browserRecognition() });
+/** The program around the page may bring one, or a server. */
+const findRecognizer = (): SpeechRecognizer | undefined => speechRecognition().listen ?? browserRecognizer;
 
 const SILENCE_MS = 10_000;
 
 export function isSpeechToTextAvailable(showsMessage = false): boolean {
-  const isAvailable = speechRecognition().listen !== undefined;
-  if (!isAvailable && showsMessage) tellOf("unsupported");
+  const isAvailable = findRecognizer() !== undefined;
+  if (!isAvailable && showsMessage) tellOfSpeechError("unsupported");
   return isAvailable;
 }
 
@@ -36,7 +20,7 @@ export function useSpeechToText(isListening: boolean, listeners: SpeechListeners
   const latest = useRef(listeners);
   latest.current = listeners;
   useEffect(() => {
-    const { listen } = speechRecognition();
+    const listen = findRecognizer();
     if (!isListening || !isSpeechToTextAvailable(true) || !listen) return;
     let silence: ReturnType<typeof setTimeout> | undefined;
     const recognition = listen(getInterfaceLocale() || "en", {
@@ -45,7 +29,7 @@ export function useSpeechToText(isListening: boolean, listeners: SpeechListeners
         clearTimeout(silence);
         if (kind === "aborted") return;
         if (kind === "no-speech") return latest.current.onNoSpeech?.();
-        tellOf(kind);
+        tellOfSpeechError(kind);
         latest.current.onError?.(kind);
       },
       onSpeechStart() {
@@ -89,7 +73,8 @@ export function appendSpeech({ text, extra }: { text: string; extra: string }, i
   return { text: kept + final + interim, extra: interim };
 }
 
-function tellOf(kind: string): void {
+/** `kind` as browsers name it. */
+export function tellOfSpeechError(kind: string): void {
   const messages: Record<string, string> = {
     network: translate("Network error"),
     "not-allowed": translate(
@@ -102,11 +87,14 @@ function tellOf(kind: string): void {
   toast.error(messages[kind === "service-not-allowed" ? "not-allowed" : kind] ?? unsupported, { id: "speechToText" });
 }
 
-function browserRecognition() {
+/** That of a computer would send the microphone's sound to the browser's maker. */
+const browserRecognizer = browserRecognition();
+
+function browserRecognition(): SpeechRecognizer | undefined {
   const scope = globalThis as any;
   const Recognition = scope.SpeechRecognition ?? scope.webkitSpeechRecognition;
   if (Env.app.isDesktop || !Env.browser.isChrome || !Recognition) return undefined;
-  return (language: string, listeners: Required<Omit<SpeechListeners, "onNoSpeech">>) => {
+  return (language, listeners) => {
     const recognition = new Recognition();
     Object.assign(recognition, { continuous: true, interimResults: true, lang: language });
     recognition.onresult = ({ resultIndex, results }: any) => {

@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { localStorageIfAny } from "#libs/shared/local_storage.ts";
 
@@ -48,6 +49,7 @@ const muted = new DeviceStoredValue<boolean>({
 
 /** In a view component: how loud films are on this device. */
 export function useVideoVolumePreference() {
+  useEffect(migrateVideoVolumePreference, []);
   return { volume: volume.useValue(), muted: muted.useValue(), toggleMute, changeVolume };
 }
 
@@ -66,7 +68,7 @@ const MIGRATED = "preferences:video-volume-migrated";
 const LOWEST_MIGRATED = 0.8;
 
 /** Films were once very quiet, and people set low volumes by accident. Later choices stay, so it does this once on each device. */
-export function migrateVideoVolumePreference(): void {
+function migrateVideoVolumePreference(): void {
   const storage = localStorageIfAny();
   if (!storage || storage.getItem(MIGRATED)) return;
   storage.setItem(MIGRATED, "true");
