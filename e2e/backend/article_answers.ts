@@ -18,7 +18,22 @@ export function articleAnswers(backend: TestBackend): Answers {
     body: { articles: [...articles.values()].filter(isIn).map(({ version: _, ...article }) => article) },
   });
   const base = "/api/platform/articles";
+  const deck = {
+    _id: "deck1",
+    title: "Cells",
+    filtered_outline: "# Cells\n- The nucleus holds the DNA",
+    cards: [],
+    quiz: [],
+  };
+  const studyDeck: Answers[string] = (call) => ({
+    body: backend.replyTo("GET /api/community_v2/study_decks/:id", call) ?? deck,
+  });
   return {
+    "GET /api/community_v2/study_decks/:id": studyDeck,
+    "/api/community_v2/study_decks/:id/rating": studyDeck,
+    "/api/community_v2/learn/search": () => ({
+      body: { studyDecks: [{ _id: deck._id, title: deck.title }], hasMore: false },
+    }),
     [`${base}/publish`]({ body, userId }) {
       const { publishingLevel, title, zib, zibId } = body;
       const _id = [...articles.values()].find((each) => each.zibId === zibId)?._id ?? randomUUID();

@@ -24,6 +24,9 @@ const AIAgentPage = lazyComponent<object>(
 const SharedChat = lazyComponent<{ sessionId: string }>(
   async () => (await import("#client/ai_agent/views/support_view.tsx")).SharedChat,
 );
+const StudyDeckPage = lazyComponent(
+  async () => (await import("#client/community/study_decks/study_deck_page.tsx")).StudyDeckPage,
+);
 const SettingsPage = lazyComponent(async () => (await import("#client/frame/settings/settings_page.tsx")).SettingsPage);
 const Tags = lazyComponent<object>(async () => (await import("#client/frame/notes/tags_page.tsx")).Tags);
 const TodosPage = lazyComponent<object>(async () => (await import("#client/frame/todos/todos_page.tsx")).TodosPage);
@@ -124,6 +127,18 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
             pane={pane}
             onOpenPane={(next) => router.redirect(router.pathFor("Settings", { pane: next }))}
           />
+        </Suspense>,
+      ),
+  })
+  .route({
+    name: "StudyDeck",
+    path: "/study_deck/:studyDeckId",
+    title: "Study deck",
+    disabled: () => !backendBaseUrl,
+    action: ({ studyDeckId = "" }) =>
+      showScreen(
+        <Suspense>
+          <StudyDeckPage key={studyDeckId} studyDeckId={studyDeckId} />
         </Suspense>,
       ),
   })

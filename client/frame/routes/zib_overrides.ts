@@ -1,9 +1,9 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { router } from "./page_router.ts";
 import type { RouteParams } from "./route_table.ts";
 
-const { Class, Exam } = BuiltInPowerupCode;
+const { Class, Exam, SavedStudyDeck } = BuiltInPowerupCode;
 
 interface Override {
   /** It is `disabled` while its feature is off. */
@@ -23,6 +23,13 @@ const overrides: readonly Override[] = [
     route: "LearningExamPage",
     appliesTo: (zib) => zib.hasPowerup(Exam) || zib.isExamCollectionOfDocuments(),
     paramsFor: ({ _id }) => ({ examId: _id }),
+  },
+  {
+    route: "StudyDeck",
+    appliesTo: (zib) => zib.hasPowerup(SavedStudyDeck),
+    paramsFor: (zib) => ({
+      studyDeckId: zib.getPowerupProperty(SavedStudyDeck, PowerupSlotCodes.SavedStudyDeck.StudyDeckId) ?? "",
+    }),
   },
 ];
 

@@ -1,0 +1,263 @@
+import { type ReactElement, useState } from "react";
+import { toQuestionAndAnswer } from "#client/ai/cards/generated_cards.ts";
+import { openOneByOneTextPracticeExamPDF } from "#client/learning/quizzes/open_quiz.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import {
+  BookOpenTextIcon,
+  CloseIcon,
+  LayersIcon,
+  LearnPdfReviewQuizIcon,
+  SidebarMoreIcon,
+} from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { openRatingDialog, openSaveStudyDeckDialog } from "./deck_dialogs.tsx";
+import {
+  deleteSavedStudyDeck,
+  ensureCommunityV2StudyDeckFlashcards,
+  ensureCommunityV2StudyDeckSaved,
+  findSavedStudyDeckZib,
+  getOrCreateStudyDeckQuizExam,
+} from "./saved_decks.ts";
+import { fetchStudyDeck, type StudyDeck } from "./study_deck.ts";
+
+type Step = "flashcards" | "quiz" | "summary";
+
+interface StepLook {
+  id: Step;
+  icon: Icon;
+  colour: string;
+  label: string;
+  description: string;
+}
+
+const learningSteps = (): readonly StepLook[] => [
+  {
+    id: "summary",
+    icon: BookOpenTextIcon,
+    colour: "zq-clr-content-accent",
+    label: translate("Summary"),
+    description: translate("Read a focused overview of key concepts"),
+  },
+  {
+    id: "flashcards",
+    icon: LayersIcon,
+    colour: "text-[#7c4dd8]",
+    label: translate("Flashcards"),
+    description: translate("Practice with spaced-repetition cards"),
+  },
+  {
+    id: "quiz",
+    icon: LearnPdfReviewQuizIcon,
+    colour: "text-(--success)",
+    label: translate("Quiz"),
+    description: translate("Test your understanding with a quiz"),
+  },
+];
+
+/** A ready-made deck about a topic: to be read, practised and asked about, and saved by who wants to keep it. */
+export function StudyDeckPage({ studyDeckId }: { studyDeckId: string }): ReactElement {
+  const [rated, setRated] = useState<StudyDeck>();
+  const loaded = useAsync(async () => {
+    try {
+      return await fetchStudyDeck(studyDeckId);
+    } catch (error) {
+      console.warn("A study deck could not be loaded", error);
+      return "failed" as const;
+    }
+  }, [studyDeckId]);
+  if (!loaded) return <CenteredSpinner />;
+  if (loaded === "failed")
+    return (
+      <EmptyState icon={LayersIcon} title={translate("Failed to load this study deck.")}>
+        {translate("It may be gone, or the server is out of reach.")}
+      </EmptyState>
+    );
+  return <Deck studyDeck={rated ?? loaded} onRated={setRated} />;
+}
+
+function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: StudyDeck): void }): ReactElement {
+  const { canSave, savedZib } = useReactive(
+    () => ({ canSave: !isSignedOut(), savedZib: findSavedStudyDeckZib(studyDeck._id) }),
+    [studyDeck._id],
+    "StudyDeckPage",
+  );
+  const [step, setStep] = useState<Step>();
+  const [isNudgeClosed, setNudgeClosed] = useState(false);
+  const start = useAsyncAction(async () => {
+    try {
+      const saved = savedZib ?? (await ensureCommunityV2StudyDeckSaved({ studyDeck }));
+      const deck = { savedZib: saved, studyDeck };
+      if (step === "quiz") openOneByOneTextPracticeExamPDF(await getOrCreateStudyDeckQuizExam(deck), saved._id);
+      else (await ensureCommunityV2StudyDeckFlashcards(deck)).practiceAll();
+    } catch (error) {
+      toast.error(messageOf(error) || translate("Failed to prepare flashcards."));
+    }
+  });
+  const subject = typeof studyDeck.subjectInfo === "string" ? studyDeck.subjectInfo : undefined;
+  const openSave = async () => openSaveStudyDeckDialog(studyDeck, await savedZib?.parentZibAsync(), savedZib);
+  return (
+    <div className="@container flex h-full flex-col overflow-y-auto">
+      {canSave && !savedZib && !isNudgeClosed && (
+        <div className="flex items-center justify-center gap-3 zq-clr-background-accent px-4 py-1.5 text-ui">
+          {translate("Save this deck to track your progress and practice with spaced repetition.")}
+          <Button size="small" onClick={() => void openSave()}>
+            {translate("Save Study Deck")}
+          </Button>
+          <IconButton icon={CloseIcon} size="small" label={translate("Close")} onClick={() => setNudgeClosed(true)} />
+        </div>
+      )}
+      <div className="mx-auto w-full max-w-[720px] px-6 py-10">
+        <header className="flex items-start gap-3">
+          <div className="min-w-0 flex-1">
+            <h1 className="font-bold text-3xl">{studyDeck.title}</h1>
+            {subject && <p className="mt-2 text-ui zq-clr-content-secondary">{subject}</p>}
+          </div>
+          {canSave && (
+            <Menu options={() => deckMenu({ savedZib, openSave, rate: () => openRatingDialog(studyDeck, onRated) })}>
+              <IconButton icon={SidebarMoreIcon} label={translate("More")} />
+            </Menu>
+          )}
+        </header>
+        {step ? (
+          <>
+            <div className="mt-6 w-80">
+              <SegmentedControl<Step>
+                segments={learningSteps().map(({ id, label }) => ({ value: id, label }))}
+                value={step}
+                onSelect={setStep}
+                aria-label={translate("Step")}
+              />
+            </div>
+            {step === "summary" && (
+              <SanitizedMarkdownView className="mt-6 select-text">
+                {studyDeck.summary_markdown || studyDeck.filtered_outline}
+              </SanitizedMarkdownView>
+            )}
+            {step === "flashcards" && <FlashcardRows studyDeck={studyDeck} mostShown={Number.POSITIVE_INFINITY} />}
+            {step === "quiz" && (
+              <p className="mt-6 text-ui zq-clr-content-secondary">
+                {translate("{{count, number}} questions", { count: studyDeck.quiz.length })}
+              </p>
+            )}
+            {step !== "summary" && canSave && (
+              <Button kind="primary" className="mt-6" isLoading={start.isLoading} onClick={() => void start.run()}>
+                {step === "quiz" ? translate("Take Quiz") : translate("Practice")}
+              </Button>
+            )}
+          </>
+        ) : (
+          <>
+            <ol className="mt-8 grid gap-6 border-b pb-8 @2xl:grid-cols-3">
+              {learningSteps().map(({ colour, description, icon: StepIcon, id, label }, index) => (
+                <li key={id} className="flex flex-col items-start">
+                  <StepIcon size={24} className={colour} />
+                  <span className="mt-4 text-sm zq-clr-content-secondary">
+                    {translate("Step {{step,number}}", { step: index + 1 })}
+                  </span>
+                  <h2 className="font-semibold text-lg">{label}</h2>
+                  <p className="mt-0.5 mb-4 flex-1 text-ui zq-clr-content-secondary">{description}</p>
+                  <Button kind={id === "summary" ? "primary" : undefined} onClick={() => setStep(id)}>
+                    {id === "summary"
+                      ? translate("Start with Summary")
+                      : id === "quiz"
+                        ? translate("Take Quiz")
+                        : translate("Practice")}
+                  </Button>
+                </li>
+              ))}
+            </ol>
+            <KeyConcepts studyDeck={studyDeck} />
+            <FlashcardRows studyDeck={studyDeck} mostShown={4} />
+          </>
+        )}
+      </div>
+    </div>
+  );
+}
+
+interface DeckMenuOptions {
+  savedZib: ZibObject | undefined;
+  openSave(): Promise<void>;
+  rate(): void;
+}
+
+function deckMenu({ openSave, rate, savedZib }: DeckMenuOptions): MenuEntry[] {
+  const stars: MenuEntry = { label: translate("Rate this deck"), action: rate };
+  if (!savedZib) return [{ label: translate("Save Study Deck"), action: () => void openSave() }, stars];
+  const remove = async () => {
+    if (await confirmUser(translate("Delete the saved deck with its flashcards?"), { buttonKind: "danger" })) {
+      await deleteSavedStudyDeck(savedZib);
+    }
+  };
+  return [
+    { label: translate("Move saved deck"), action: () => void openSave() },
+    stars,
+    "divider",
+    { label: translate("Delete"), isDangerous: true, action: () => void remove() },
+  ];
+}
+
+function KeyConcepts({ studyDeck: { keyTopicGroups, keyTopics } }: { studyDeck: StudyDeck }): ReactElement | null {
+  if (keyTopics.length === 0 || keyTopicGroups.length === 0) return null;
+  return (
+    <section className="border-b py-8" style={{ ["--groups" as string]: keyTopicGroups.length }}>
+      <h2 className="mb-4 font-semibold text-ui">{translate("Key Concepts")}</h2>
+      <div className="grid gap-6 @2xl:grid-cols-[repeat(var(--groups),minmax(0,1fr))]">
+        {keyTopicGroups.map(({ title, topicTerms }) => (
+          <div key={title}>
+            <h3 className="mb-1 text-sm zq-clr-content-secondary">{title}</h3>
+            <ul>
+              {topicTerms.map((term) => (
+                <li key={term} className="py-1 text-base">
+                  {term}
+                </li>
+              ))}
+            </ul>
+          </div>
+        ))}
+      </div>
+    </section>
+  );
+}
+
+/** Fronts and backs, as somebody wrote them: without headings, and with links in place of pictures. */
+function FlashcardRows({ mostShown, studyDeck }: { studyDeck: StudyDeck; mostShown: number }): ReactElement | null {
+  const [showsAll, setShowsAll] = useState(false);
+  const cards = studyDeck.cards.flatMap((item) => toQuestionAndAnswer(item) ?? []);
+  if (cards.length === 0) return null;
+  const shown = showsAll ? cards : cards.slice(0, mostShown);
+  return (
+    <section className="py-8">
+      <h2 className="mb-2 font-semibold text-ui">{translate("Flashcards")}</h2>
+      {shown.map(({ answer, question }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: cards have no names, and their order never changes
+        <div key={index} className="grid select-text gap-x-6 border-b py-2 last:border-0 @2xl:grid-cols-[1fr_2fr]">
+          <SanitizedMarkdownView className="font-medium" options={{ forceInline: true }}>
+            {question}
+          </SanitizedMarkdownView>
+          <SanitizedMarkdownView className="zq-clr-content-secondary" options={{ forceInline: true }}>
+            {answer}
+          </SanitizedMarkdownView>
+        </div>
+      ))}
+      {cards.length > shown.length && (
+        <button type="button" className="mt-2 text-ui zq-clr-content-secondary" onClick={() => setShowsAll(true)}>
+          {translate("and {{count, number}} more", { count: cards.length - shown.length })}
+        </button>
+      )}
+    </section>
+  );
+}
