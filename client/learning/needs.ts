@@ -1,5 +1,4 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { service } from "#libs/shared/service.ts";
 
 /** An entry of a PDF's own table of contents. */
@@ -39,8 +38,3 @@ export const learningPlace = service<{
   /** For what needs the window: the panel is there again when the source is. */
   hideUntilBack(): void;
 }>("learningPlace", { currentSource: () => undefined, async open() {}, close() {}, hideUntilBack() {} });
-
-/** Lessons on a section. Offered where somebody brings them. */
-export const sectionLessons = service<{
-  open?(source: ZibObject, section: LearnPdfSection): Promise<void>;
-}>("sectionLessons", {});

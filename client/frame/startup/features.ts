@@ -15,6 +15,7 @@ import { provideClipper } from "#client/frame/clipper/provide_clipper.ts";
 import { provideSettings } from "#client/frame/settings/provide_settings.ts";
 import { provideGraphView } from "#client/graph_view/provide_graph_view.ts";
 import { provideImportExport } from "#client/import_export/provide_import_export.ts";
+import { provideLearning } from "#client/learning/provide_learning.ts";
 import { provideQuizzes } from "#client/learning/quizzes/provide_quizzes.ts";
 import { provideSummary } from "#client/learning/summary/provide_summary.ts";
 import { providePlugins } from "#client/plugins/provide_plugins.ts";
@@ -50,6 +51,7 @@ export function provideFeatures(): void {
   provideCommunity();
   providePlugins();
   provideReader();
+  provideLearning();
   provideSummary();
   provideQuizzes();
   provideSupport();

@@ -1,5 +1,4 @@
 import { type ReactElement, type ReactNode, useEffect } from "react";
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -31,7 +30,7 @@ function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
       run: planRunOf(source._id),
       state: mergeLearnPdfState(source._id, source.reactOnUpdates() ?? source),
       content: getLearningContentReactive(source),
-      isPrivate: isAnyPrivate([source]),
+      isPrivate: source.getHasAncestorWithPrivatePowerup(),
       isAiOn: enableAIFeatures(AiFeature.LearnPDF),
     }),
     [source],

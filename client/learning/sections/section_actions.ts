@@ -4,7 +4,8 @@ import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { sectionLessons, sourceReading } from "../needs.ts";
+import { openLessonSection } from "../lessons/open_lesson.ts";
+import { sourceReading } from "../needs.ts";
 import { isAiCallError } from "../pipeline/learning_prompt.ts";
 import { runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
 import { openOneByOneTextPracticeExamPDF } from "../quizzes/open_quiz.ts";
@@ -41,7 +42,7 @@ export class SectionActions {
     });
 
   openLesson = () =>
-    this.run("LearnPDFPageClickedInteractiveLearn", async () => sectionLessons().open?.(this.source, this.section));
+    this.run("LearnPDFPageClickedInteractiveLearn", () => openLessonSection(this.source, this.section));
 
   practise = () =>
     this.run("LearnPDFPageClickedFlashcards", async () => {

@@ -3,6 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isInteractiveLearnOn } from "#client/settings/experiments/feature_switches.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
@@ -21,7 +22,6 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
-import { sectionLessons } from "../needs.ts";
 import { areCardsBeingWritten } from "../pipeline/section_cards.ts";
 import { updateFlashcardMastery } from "./card_mastery.ts";
 import { SectionActions } from "./section_actions.ts";
@@ -104,17 +104,17 @@ function OpenSection({ source, section, number, quiz, canUseAi, onToggle }: Sect
   const rank = ({ key, isDone }: { key: string; isDone: boolean }) => (key === recommended ? 0 : isDone ? 2 : 1);
   return (
     <li className="-mx-3 my-1 rounded-md p-3 zq-clr-background-secondary">
-      <header className="ms-8 mb-2 flex items-center gap-1">
-        <div className="min-w-0 flex-1">
+      <header className="ms-8 mb-2 flex items-center gap-1 @max-[460px]:flex-wrap">
+        <div className="min-w-0 flex-1 @max-[460px]:contents">
           <button
             type="button"
             aria-expanded
-            className="block w-full text-start text-sm zq-clr-content-tertiary"
+            className="block w-full text-start text-sm zq-clr-content-tertiary @max-[460px]:w-auto @max-[460px]:flex-1"
             onClick={onToggle}
           >
             {translate("Section {{number, number}}", { number })}
           </button>
-          <h2 className="font-semibold text-lg/6">
+          <h2 className="font-semibold text-lg/6 @max-[460px]:order-last @max-[460px]:basis-full">
             <button type="button" className="text-start hover:underline" onClick={() => void actions.readSource()}>
               {section.title}
             </button>
@@ -236,7 +236,7 @@ function ActivityRow({ icon: Sign, title, detail, isDone, isRecommended, childre
         {isRecommended && <RecommendedNextBadge />}
         {detail && <span className="block text-sm zq-clr-content-secondary">{detail}</span>}
       </div>
-      <div className="flex items-center gap-1 @max-[420px]:w-full @max-[420px]:ps-8">{children}</div>
+      <div className="flex flex-wrap items-center gap-1 @max-[460px]:w-full @max-[460px]:ps-8">{children}</div>
     </div>
   );
 }
@@ -358,7 +358,7 @@ function ReadRow({ source, section, actions, progress, canUseAi }: RowProps): Re
       isDone={!!section.progress.didOpenRead}
       isRecommended={isRecommended}
     >
-      {canUseAi && sectionLessons().open && isPdf && (
+      {canUseAi && isInteractiveLearnOn() && isPdf && (
         <Button kind="quiet" onClick={() => void actions.openLesson()}>
           {translate("Interactive Learn")}
         </Button>
