@@ -17,6 +17,7 @@ export const summaryTexts: Record<string, unknown> = {
       "Such secondary active transport uses no ATP itself.",
       "<check_understanding/>",
     ].join("\n"),
+  ai_chat_summarize_title: "Cells",
   generate_full_pdf_summary_outline: ({ body }: Call) =>
     `# About this source [1]\n- ${/\[1\] (.*)/.exec(body.args.text)?.[1]} [1]\n# How it ends [2]\n- All is said [2, 3]`,
   learn_page_extract_key_concepts_from_outline: "CONCEPT: Sodium-potassium pump\nCONCEPT: Secondary active transport",

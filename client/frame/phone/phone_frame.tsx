@@ -1,11 +1,14 @@
 import { type ReactElement, type ReactNode, useState } from "react";
+import { learningPlace } from "#client/learning/needs.ts";
 import { dayOfDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ArrowLeftIcon } from "#client/ui/icons/icons.ts";
+import { ArrowLeftIcon, BookFilledIcon } from "#client/ui/icons/icons.ts";
 import { findZib, titleOf } from "../documents/documents.ts";
+import { learning } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
 import { screenOf } from "../routes/screens.ts";
 import { ErrorBoundary } from "../screen/error_boundary.tsx";
@@ -27,7 +30,7 @@ export interface PhoneFrameProps {
 
 /** A header that says where one is, the screen, and the ways around. */
 export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
-  const { dayText, isHome, title, visit } = useReactive(readPlace, [], "PhoneFrame");
+  const { dayText, isHome, sourceToLearn, title, visit } = useReactive(readPlace, [], "PhoneFrame");
   const [month, setMonth] = useState<Date>();
   const day = parseDayText(dayText);
   return (
@@ -46,6 +49,14 @@ export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
             <DayHeader key={dayText} day={day} month={month} />
           ) : (
             <span className="min-w-0 flex-1 truncate font-semibold text-base">{title}</span>
+          )}
+          {sourceToLearn && (
+            <IconButton
+              icon={BookFilledIcon}
+              size="large"
+              label={translate("Learn This")}
+              onClick={() => void learningPlace().open(sourceToLearn)}
+            />
           )}
           {actions}
         </header>
@@ -66,6 +77,7 @@ function readPlace() {
   return {
     visit,
     isHome: name === "MobileHome",
+    sourceToLearn: document && !panes.focusedPane?.prefix && learning().canTeachThis() ? document._id : undefined,
     title: document ? titleOf(document) : screenOf(path).title,
     dayText: document ? dayOfDailyDocument(document) : undefined,
   };

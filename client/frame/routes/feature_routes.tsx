@@ -2,7 +2,7 @@ import { Suspense } from "react";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { backendBaseUrl } from "#libs/shared/env.ts";
+import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { toWindowString } from "../panes/window_string.ts";
 import { router } from "./page_router.ts";
 import { makeRouteDefinitionTable, type RouteDefinitionTable } from "./route_table.ts";
@@ -14,6 +14,9 @@ const MobileStartRecording = lazyComponent<{ folderId?: string }>(
 );
 const RecordingProcessing = lazyComponent<{ documentId: string }>(
   async () => (await import("#client/audio/phone/processing_screen.tsx")).RecordingProcessingScreen,
+);
+const MobileLearn = lazyComponent<{ zibId: string }>(
+  async () => (await import("#client/learning/phone/mobile_learn_page.tsx")).MobileLearnPage,
 );
 const ReloadSearchCache = lazyComponent<object>(
   async () => (await import("#client/finder/reload_search_page.tsx")).ReloadSearchCache,
@@ -101,6 +104,18 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
       showScreen(
         <Suspense>
           <MobileStartRecording key={folderId} folderId={folderId} />
+        </Suspense>,
+      ),
+  })
+  .route({
+    name: "MobileLearn",
+    path: "/mobile_learn/:zibId",
+    title: "Learn",
+    disabled: () => !Env.mobile.mode.isPhone,
+    action: ({ zibId }) =>
+      showScreen(
+        <Suspense>
+          <MobileLearn key={zibId} zibId={zibId} />
         </Suspense>,
       ),
   })

@@ -10,11 +10,12 @@ import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { backendBaseUrl } from "#libs/shared/env.ts";
+import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { findZib, openDocument } from "../documents/documents.ts";
 import { learning } from "../needs.ts";
 import { openEditorForSourcesOnSide } from "../panes/notes_pane.ts";
+import { provideLearningOnPhone } from "../phone/learning_on_phone.ts";
 import { router } from "../routes/page_router.ts";
 import {
   closeRightSidebar,
@@ -46,7 +47,11 @@ export function provideSummaryPlace(): void {
     },
     hasNotesBeside: (paneId) =>
       panes.panes.get(panes.sibling(paneId) ?? "")?.prefix !== "summary" && panes.sibling(paneId) !== undefined,
-    openQuestions() {
+    async openQuestions({ isAsked = false } = {}) {
+      if (Env.mobile.mode.isPhone) {
+        if (isAsked) (await import("#client/learning/summary/questions/question_list.tsx")).openQuestionSheet();
+        return;
+      }
       LocalReactiveDataStore.sidebar.rightSidebarWidth.set(Math.min(WIDEST_QUESTIONS, innerWidth / 3));
       openRightSidebar(TestYourKnowledge);
     },
@@ -76,6 +81,7 @@ export function provideSummaryPlace(): void {
     ...learning(),
     notesOfSummary: (source) => async (paneId) => summaryWindow().openNotes(source, paneId),
   });
+  if (Env.mobile.mode.isPhone) provideLearningOnPhone();
   if (!backendBaseUrl) return;
   registerRightSidebarTab({
     id: TestYourKnowledge,

@@ -24,7 +24,7 @@ export function LearnPdfPanel(): ReactElement | null {
   return source ? <PanelOfSource key={source._id} source={source} /> : null;
 }
 
-function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
+export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
   const { run, state, content, isPrivate, isAiOn } = useReactive(
     () => ({
       run: planRunOf(source._id),

@@ -11,8 +11,15 @@ import { textOfWebPage } from "./web_text.ts";
 
 /** What a source says, as features with AI need it. A PDF has a line "PAGE 3:" above the text of each page. */
 
-const { AudioRecording, Link, SavedSharedArticleStudy, SavedSharedLearningOutline, UploadedFile, Video } =
-  BuiltInPowerupCode;
+const {
+  AIGeneratedSource,
+  AudioRecording,
+  Link,
+  SavedSharedArticleStudy,
+  SavedSharedLearningOutline,
+  UploadedFile,
+  Video,
+} = BuiltInPowerupCode;
 const PAGES_AT_ONCE = 8;
 
 export interface FileTextOptions {
@@ -56,7 +63,17 @@ export async function getFileTextForSourceFile(source: ZibObject, options: FileT
     return options.includeAudioTimestamps ? transcript : withoutTimestamps(transcript);
   }
   if (source.hasPowerup(Link)) return textOfWebPage(await getLinkSourceHtml(source, options));
+  if (source.hasPowerup(AIGeneratedSource)) return textOfNotes(source);
   throw new Error("File has no powerup");
+}
+
+const MOST_LINES = 10_000;
+
+/** Of a document that was made of a text. */
+async function textOfNotes(document: ZibObject): Promise<string> {
+  const { readSharedOutline } = await import("#client/editor/note_views/shared_notes.ts");
+  const { text } = await readSharedOutline(document, MOST_LINES);
+  return text.replace(/ ?<ZibId>[^<]*<\/ZibId>/g, "").trim();
 }
 
 /** As they stand in transcripts: "[00:12:05]" before what is said then. */

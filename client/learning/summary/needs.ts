@@ -10,8 +10,8 @@ export const summaryWindow = service<{
   openNotes(source: ZibObject, paneId: string): void;
   /** Reactive. */
   hasNotesBeside(paneId: string): boolean;
-  /** The questions about what is read, in the right sidebar. */
-  openQuestions(): void;
+  /** The questions about what is read, in the right sidebar. On a phone they come only when somebody has asked for them. */
+  openQuestions(options?: { isAsked?: boolean }): void;
   /** Reactive. */
   areQuestionsOpen(): boolean;
   closeSidebar(): void;

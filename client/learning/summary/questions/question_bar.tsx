@@ -58,7 +58,7 @@ export function TutorQuestionBar({ summaryId }: { summaryId: string }): ReactEle
             <Chevron size={14} />
           </Button>
           {isExpanded && (
-            <Button kind="quiet" size="small" onClick={() => summaryWindow().openQuestions()}>
+            <Button kind="quiet" size="small" onClick={() => summaryWindow().openQuestions({ isAsked: true })}>
               {translate("View All")}
             </Button>
           )}

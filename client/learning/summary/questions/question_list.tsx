@@ -1,6 +1,7 @@
 import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { learnSummaryTutorSidebarState } from "../summary_states.ts";
 import { GuidedAnswerQuestion } from "./guided_answer_question.tsx";
 import { nextUnfinishedIndex } from "./guided_questions.ts";
@@ -28,6 +29,11 @@ export function TestYourKnowledge(): ReactElement | null {
       ))}
     </ol>
   );
+}
+
+/** On a phone, over the summary. */
+export function openQuestionSheet(): void {
+  setPopupContent(<TestYourKnowledge />, { title: translate("Test your knowledge"), contentClassName: "p-0" });
 }
 
 export function NoQuestions({ areComing }: { areComing: boolean }): ReactElement {

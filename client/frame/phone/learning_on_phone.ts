@@ -1,0 +1,34 @@
+import { learningPlace } from "#client/learning/needs.ts";
+import { learningPhone } from "#client/learning/phone/needs.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { PasteIcon } from "#client/ui/icons/icons.ts";
+import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
+import { provide } from "#libs/shared/service.ts";
+import { router } from "../routes/page_router.ts";
+import { vibrateSuccess } from "./shell/device.ts";
+
+/** There is no room beside a source: learning from it has a screen of its own. */
+export function provideLearningOnPhone(): void {
+  provide(learningPlace, {
+    ...learningPlace(),
+    open: async (zibId) => router.go("MobileLearn", { zibId }),
+    close: () => router.back(),
+  });
+  provide(learningPhone, {
+    async transcribe(recording) {
+      const { recordedFilesOf } = await import("#client/audio/recording/recording_document.ts");
+      const { recordingWords } = await import("#client/audio/needs.ts");
+      const names = recordedFilesOf(recording).map(({ name }) => name);
+      await recordingWords().writeDown?.(recording, names);
+    },
+    goHome: () => router.go("MobileHome"),
+    vibrateSuccess,
+  });
+  if (!backendBaseUrl) return;
+  newDocumentKinds.add({
+    getLabel: () => translate("Pasted Text"),
+    icon: PasteIcon,
+    create: async () => (await import("#client/learning/phone/paste_text_dialog.tsx")).askForPastedText(),
+  });
+}
