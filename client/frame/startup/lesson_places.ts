@@ -1,8 +1,10 @@
+import { lessonVoice } from "#client/learning/lessons/needs.ts";
+import type { Speak, SpokenText } from "#client/learning/lessons/whiteboard/narration_clock.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { provide } from "#libs/shared/service.ts";
 import { learningScreens } from "../needs.ts";
 
-/** Where lessons stand in the window. */
+/** Where lessons stand in the window, and how their tutor speaks. */
 export function provideLessonPlaces(): void {
   provide(learningScreens, {
     ...learningScreens(),
@@ -14,4 +16,24 @@ export function provideLessonPlaces(): void {
       null,
     ),
   });
+  provide(lessonVoice, { speak });
+}
+
+/** With a voice of the server where there is one, else with one of this computer. It loads with the first words. */
+function speak(...[text, options]: Parameters<Speak>): SpokenText {
+  let speech: SpokenText | undefined;
+  const calls: ((speech: SpokenText) => void)[] = [];
+  const whenThere = (call: (speech: SpokenText) => void) => (speech ? call(speech) : void calls.push(call));
+  void Promise.all([
+    import("#client/audio/speech/server_voice.ts"),
+    import("#client/audio/speech/device_voice.ts"),
+  ]).then(([{ canUseServerVoice, speakFromServer }, { speakOnDevice }]) => {
+    speech = (canUseServerVoice() ? speakFromServer : speakOnDevice)(text, options);
+    for (const call of calls) call(speech);
+  });
+  return {
+    pause: () => whenThere(({ pause }) => pause()),
+    resume: () => whenThere(({ resume }) => resume()),
+    stop: () => whenThere(({ stop }) => stop()),
+  };
 }

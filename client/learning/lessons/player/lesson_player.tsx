@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { type ReactElement, Suspense, useEffect, useMemo, useRef, useState } from "react";
 import { openAIChat } from "#client/ai_agent/opening.ts";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey, getPracticeSlideKey, getReadSlideKey } from "#client/records/lessons/slide_keys.ts";
@@ -6,6 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { Banner } from "#client/ui/controls/banner.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
@@ -14,6 +15,7 @@ import { BookFilledIcon, DrawingPenIcon, ExplainAiTutorIcon, SidebarMoreIcon } f
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { LessonSlideView } from "../slides/slide_view.tsx";
+import { NarrationBar, useNarration } from "../whiteboard/narration_bar.tsx";
 import { InLessonBar } from "./lesson_bar_place.tsx";
 import {
   buildLessonSlides,
@@ -25,6 +27,10 @@ import {
 import { NextContext, useLessonInPlay, withCompleted } from "./lesson_in_play.tsx";
 import { type LessonFormat, lessonPreferences } from "./lesson_settings.ts";
 import { playLessonSound } from "./lesson_sounds.ts";
+
+const LessonWhiteboardView = lazyComponent(
+  async () => (await import("../whiteboard/whiteboard_view.tsx")).LessonWhiteboardView,
+);
 
 interface LessonPlayerProps {
   /** Further entries of the lesson's menu. */
@@ -52,6 +58,9 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const slide = slides[index] as LessonSlide | undefined;
   const format = useReactive(() => lessonPreferences.get("format"), [], "lessonFormat");
   const hasTutor = useReactive(() => isAiTutorEnabled(), [], "hasTutor");
+  const isKnown =
+    slide !== undefined && progress.completedSlideKeys.includes(getReadSlideKey(getLessonSlideKey(slide)));
+  const narration = useNarration(lesson, slide, { isOn: format === "whiteboard", isKnown });
   const takeNext = useRef<(() => boolean) | undefined>(undefined);
   const isFinishing = useRef(false);
   const page = useRef<HTMLDivElement>(null);
@@ -159,18 +168,33 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
             }
           />
         )}
-        <div ref={page} className="min-h-0 flex-1 overflow-y-auto" data-test="Interactive Learn Page">
-          <div className="mx-auto max-w-[720px] px-6 py-12">
-            {slide && <LessonSlideView key={getLessonSlideKey(slide)} slide={slide} isActive />}
+        {format === "whiteboard" && slide ? (
+          <div ref={page} className="min-h-0 flex-1">
+            <Suspense>
+              <LessonWhiteboardView slides={slides} index={index} {...narration} />
+            </Suspense>
           </div>
-        </div>
+        ) : (
+          <div ref={page} className="min-h-0 flex-1 overflow-y-auto" data-test="Interactive Learn Page">
+            <div className="mx-auto max-w-[720px] px-6 py-12">
+              {slide && <LessonSlideView key={getLessonSlideKey(slide)} slide={slide} isActive />}
+            </div>
+          </div>
+        )}
         <footer className="flex h-16 shrink-0 items-center gap-2 border-t ps-6 pe-3">
           <Button kind="quiet" disabled={index === 0} onClick={back}>
             {translate("Back")}
           </Button>
-          <span className="flex-1" />
+          {format === "whiteboard" ? <NarrationBar {...narration} /> : <span className="flex-1" />}
           {hasTutor && (
-            <Button kind="quiet" startEnhancer={ExplainAiTutorIcon} onClick={openAIChat}>
+            <Button
+              kind="quiet"
+              startEnhancer={ExplainAiTutorIcon}
+              onClick={() => {
+                narration.clock.pause();
+                openAIChat();
+              }}
+            >
               {translate("Ask Zibby")}
             </Button>
           )}

@@ -1,0 +1,5 @@
+import { service } from "#libs/shared/service.ts";
+import type { Speak } from "./whiteboard/narration_clock.ts";
+
+/** The tutor's voice. Without one its words are read. */
+export const lessonVoice = service<{ speak?: Speak }>("lessonVoice", {});

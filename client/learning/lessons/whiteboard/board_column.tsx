@@ -1,0 +1,105 @@
+import { type ReactElement, type ReactNode, useEffect, useRef } from "react";
+import type { LessonSlide } from "#client/records/lessons/lesson.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
+import { TutorCursorArrow } from "#client/ui/mascot/tutor_cursor.tsx";
+import { DrawnSlide } from "./drawn_slide.ts";
+import type { LessonWhiteboard } from "./lesson_whiteboard.ts";
+import { scheduleActions } from "./narration.ts";
+import type { NarrationClock } from "./narration_clock.ts";
+import { joined, type Rect, rectWithin } from "./rectangles.ts";
+import { useTutorPen } from "./tutor_pen.ts";
+
+interface BoardColumnProps {
+  slide: LessonSlide;
+  beats: NarrationClock["beats"];
+  /** While the tutor is at this board. */
+  clock: NarrationClock | undefined;
+  speed: number;
+  isNarrow: boolean;
+  /** The student's part, beside the drawing or below it. */
+  children: ReactNode;
+  /** In places of the drawing. */
+  onItemAdded(item: Rect, blocks: readonly Rect[], isForStudent?: boolean): void;
+}
+
+/** How long the pen is over what it draws. */
+const penMs: Record<string, number> = { sketch: 2500, picture: 500, show: 600, figure: 500 };
+
+export function BoardColumn(props: BoardColumnProps): ReactElement {
+  const { slide, beats, clock, speed, isNarrow, children } = props;
+  const root = useRef<HTMLDivElement>(null);
+  const drawn = useRef<DrawnSlide>(undefined);
+  const { pen, draw, hide } = useTutorPen();
+  const onDrawn = useLatestRef(
+    (board: LessonWhiteboard, { type, id, ids }: { type: string; id?: string; ids?: string[] }) => {
+      const rect = board.getRect(id ?? ids?.[0] ?? "") ?? board.getLastItemRect();
+      if (type === "point" && !id) hide();
+      if (!rect) return;
+      if (type === "point") return draw(rect, type, 0, board.motion.atSpeed);
+      if (penMs[type]) draw(rect, type, penMs[type], board.motion.atSpeed);
+      props.onItemAdded(rect, board.getLastBlockRects());
+    },
+  );
+  const script = JSON.stringify(beats);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the script as a text says when there is another one
+  useEffect(() => {
+    const options = { title: slide.title, figureSvg: slide.svgPending ? undefined : slide.svg };
+    const own = new DrawnSlide(root.current!, options, scheduleActions(beats), (...args) => onDrawn.current(...args));
+    drawn.current = own;
+  }, [script, slide.title, slide.svg, slide.svgPending]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another board begins anew
+  useEffect(() => {
+    if (!clock) {
+      drawn.current!.finish(false);
+      hide();
+      return;
+    }
+    const following = Tracker.autorun(() => {
+      const { status, spoken } = clock.state.get();
+      if (status === "done") drawn.current!.finish(true);
+      else drawn.current!.showUpTo(spoken, true);
+    }, "LessonWhiteboard");
+    return () => following.stop();
+  }, [clock, script, slide.svg, slide.svgPending]);
+  useEffect(() => drawn.current!.setSpeed(speed));
+  // A question comes into view, also when it grows.
+  const card = useRef<HTMLDivElement>(null);
+  useResizeObserver(card, () => {
+    const [board, own] = [root.current!, card.current!];
+    if (own.offsetHeight === 0) return;
+    const rect = rectWithin(board, own);
+    props.onItemAdded(rect, [joined({ x: 0, y: 0, width: board.offsetWidth, height: board.offsetHeight }, rect)], true);
+  });
+  return (
+    <div className={`flex gap-14 ${isNarrow ? "flex-col" : "items-start"}`}>
+      <div className="relative w-[680px] shrink-0">
+        <div ref={root} className="relative min-h-40" />
+        {pen && (
+          <div
+            aria-hidden
+            data-test="Interactive Learn Whiteboard Tutor Pen"
+            className="pointer-events-none absolute top-0 left-0"
+            style={{
+              transform: `translate(${pen.x - 2}px, ${pen.y - 2}px)`,
+              opacity: pen.isVisible ? 1 : 0,
+              transition: `transform ${pen.moveMs}ms linear, opacity 300ms`,
+            }}
+          >
+            <TutorCursorArrow label={penLabel(pen.action)} />
+          </div>
+        )}
+      </div>
+      <div ref={card} data-whiteboard-card className={isNarrow ? "w-[680px]" : "mt-16 w-[360px] shrink-0"}>
+        {children}
+      </div>
+    </div>
+  );
+}
+
+function penLabel(action: string): string {
+  if (action === "point") return translate("Tutor");
+  return action === "picture" ? translate("Tutor · pinning a figure") : translate("Tutor · sketching");
+}

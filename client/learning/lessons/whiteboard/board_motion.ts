@@ -1,0 +1,27 @@
+/** How the things on one board move: at its speed, or not at all. */
+export class BoardMotion {
+  private speed = 1;
+
+  constructor(private readonly root: HTMLElement) {}
+
+  /** Also for what moves already. */
+  setSpeed(speed: number): void {
+    this.speed = speed > 0 ? speed : 1;
+    for (const animation of this.root.getAnimations({ subtree: true })) animation.updatePlaybackRate(this.speed);
+  }
+
+  /** Nothing for people who want no motion: then all is there at once. */
+  animate(
+    element: Element,
+    keyframes: Keyframe[] | PropertyIndexedKeyframes,
+    options: KeyframeAnimationOptions,
+  ): Animation | undefined {
+    if (matchMedia("(prefers-reduced-motion: reduce)").matches) return undefined;
+    const animation = element.animate(keyframes, options);
+    animation.updatePlaybackRate(this.speed);
+    return animation;
+  }
+
+  /** So long it takes at the present speed. */
+  atSpeed = (ms: number): number => ms / this.speed;
+}

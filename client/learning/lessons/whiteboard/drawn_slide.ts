@@ -1,0 +1,66 @@
+import { failures } from "#client/runtime/needs.ts";
+import { LessonWhiteboard, type WhiteboardOptions } from "./lesson_whiteboard.ts";
+import type { ScheduledWhiteboardAction } from "./narration.ts";
+
+/** So far behind the words nobody watches it being drawn any more. */
+const LATE = 40;
+
+/** The board of one slide, as far as the tutor has come with its words. */
+export class DrawnSlide {
+  board: LessonWhiteboard;
+  private applied = 0;
+  private last: Promise<unknown> = Promise.resolve();
+  private speed = 1;
+
+  constructor(
+    private readonly root: HTMLElement,
+    private readonly options: WhiteboardOptions,
+    private readonly actions: readonly ScheduledWhiteboardAction[],
+    /** Something was drawn while somebody watches. */
+    private readonly onDrawn: (board: LessonWhiteboard, action: ScheduledWhiteboardAction["action"]) => void,
+  ) {
+    this.board = new LessonWhiteboard(root, options);
+  }
+
+  /** Draws what belongs to the words so far. Going back begins the board anew. */
+  showUpTo(spoken: number, isWatched: boolean): void {
+    const count = this.actions.filter(({ offset }) => offset <= spoken).length;
+    if (count < this.applied || (this.applied === 0 && !this.hasTitle())) this.begin(isWatched && spoken === 0);
+    for (const { action, offset } of this.actions.slice(this.applied, count)) {
+      const animate = isWatched && spoken - offset < LATE;
+      this.inTurn(async (board) => {
+        await board.apply(action, animate);
+        if (animate) this.onDrawn(board, action);
+      }, action.type);
+    }
+    this.applied = count;
+  }
+
+  finish(isWatched: boolean): void {
+    this.showUpTo(Number.POSITIVE_INFINITY, isWatched);
+    this.inTurn(async (board) => board.revealRest(isWatched), "revealRest");
+  }
+
+  setSpeed(speed: number): void {
+    this.speed = speed;
+    this.board.motion.setSpeed(speed);
+  }
+
+  private hasTitle = () => this.root.querySelector(".interactive-learn-whiteboard-title") !== null;
+
+  private begin(isWatched: boolean): void {
+    this.board = new LessonWhiteboard(this.root, this.options);
+    this.board.motion.setSpeed(this.speed);
+    this.applied = 0;
+    const title = { type: "write", text: this.options.title, style: "title" };
+    this.inTurn((board) => board.apply(title, isWatched), "title");
+  }
+
+  /** One after the other: a picture takes its time. What fails is left out, and the lesson goes on. */
+  private inTurn(draw: (board: LessonWhiteboard) => Promise<unknown>, actionType: string): void {
+    const { board } = this;
+    this.last = this.last
+      .then(() => this.board === board && draw(board))
+      .catch((error) => failures().report(error, `Whiteboard action failed: ${actionType}`));
+  }
+}

@@ -1,0 +1,108 @@
+import { type ReactElement, useEffect, useMemo } from "react";
+import type { InteractiveLearnLesson, LessonSlide } from "#client/records/lessons/lesson.ts";
+import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import {
+  AudioMutedIcon,
+  PauseThickerIcon,
+  PlayFilledIcon,
+  ReplayIcon,
+  TextToSpeechIcon,
+} from "#client/ui/icons/icons.ts";
+import { Menu } from "#client/ui/popups/menu.tsx";
+import { lessonVoice } from "../needs.ts";
+import { lessonPreferences } from "../player/lesson_settings.ts";
+import { NarrationClock } from "./narration_clock.ts";
+import { beatsOf } from "./stops.ts";
+
+const speeds = [0.75, 1, 1.25, 1.5, 1.75, 2, 2.5, 3];
+
+/** The tutor's words on a slide. They begin by themselves; on one that the student has seen before, with a press. */
+export function useNarration(
+  lesson: InteractiveLearnLesson,
+  slide: LessonSlide | undefined,
+  { isOn, isKnown }: { isOn: boolean; isKnown: boolean },
+): { clock: NarrationClock; speed: number; isVoiceOff: boolean } {
+  const { speed, isVoiceOff } = useReactive(
+    () => ({ speed: lessonPreferences.get("speed"), isVoiceOff: lessonPreferences.get("isVoiceOff") }),
+    [],
+    "narrationSettings",
+  );
+  const beats = isOn && slide ? beatsOf(lesson, slide) : [];
+  const name = `${slide && getLessonSlideKey(slide)}${JSON.stringify(beats)}`;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the name says when there are other words
+  const clock = useMemo(() => new NarrationClock(beats, speed, undefined), [name]);
+  useEffect(() => clock.setSpeed(speed), [clock, speed]);
+  useEffect(() => clock.setVoice(isVoiceOff ? undefined : lessonVoice().speak), [clock, isVoiceOff]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once it is known the words need not stop
+  useEffect(() => {
+    if (isKnown) clock.finish();
+    else clock.play();
+    return () => clock.dispose();
+  }, [clock]);
+  return { clock, speed, isVoiceOff };
+}
+
+/** What is being said, phrase by phrase: what was spoken is dark. */
+export function NarrationBar({
+  clock,
+  speed,
+  isVoiceOff,
+}: {
+  clock: NarrationClock;
+  speed: number;
+  isVoiceOff: boolean;
+}): ReactElement {
+  const { status, spoken } = useReactive(() => clock.state.get(), [clock], "NarrationBar");
+  const phrase = clock.phrases.findLast(({ start }) => start <= spoken) ?? clock.phrases[0];
+  const said = Math.max(0, spoken - (phrase?.start ?? 0));
+  const characters = [...(phrase?.text ?? "")];
+  const isPlaying = status === "playing";
+  const Icon = isPlaying ? PauseThickerIcon : status === "done" ? ReplayIcon : PlayFilledIcon;
+  const label = isPlaying ? translate("Pause") : status === "done" ? translate("Replay slide") : translate("Play");
+  return (
+    <>
+      <button
+        type="button"
+        aria-label={label}
+        title={label}
+        disabled={clock.length === 0}
+        data-test="Interactive Learn Play"
+        onClick={() => (isPlaying ? clock.pause() : clock.play())}
+        className="grid size-9 shrink-0 place-items-center rounded-full bg-(--content-accent) zq-clr-content-on-accent disabled:opacity-40"
+      >
+        <Icon size={16} />
+      </button>
+      <p
+        className="min-w-0 flex-1 truncate ps-4 text-base zq-clr-content-tertiary"
+        data-test="Interactive Learn Caption"
+      >
+        {status !== "done" && (
+          <>
+            <span className="zq-clr-content-primary">{characters.slice(0, said).join("")}</span>
+            {characters.slice(said).join("")}
+          </>
+        )}
+      </p>
+      {lessonVoice().speak && (
+        <IconButton
+          icon={isVoiceOff ? AudioMutedIcon : TextToSpeechIcon}
+          label={isVoiceOff ? translate("Let the tutor speak") : translate("Mute the tutor")}
+          onClick={() => lessonPreferences.set("isVoiceOff", !isVoiceOff)}
+        />
+      )}
+      <Menu
+        placement="top"
+        options={speeds.map((value) => ({
+          label: `${value}×`,
+          isSelected: value === speed,
+          action: () => lessonPreferences.set("speed", value),
+        }))}
+      >
+        <Button kind="quiet" aria-label={translate("Speed")}>{`${speed}×`}</Button>
+      </Menu>
+    </>
+  );
+}

@@ -1,0 +1,56 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { smallestLesson } from "#client/records/lessons/test_lesson.ts";
+import type { WhiteboardBeat } from "#client/records/lessons/whiteboard_script.ts";
+import { NarrationClock, type Speak } from "./narration_clock.ts";
+
+const beats = smallestLesson.videoScriptsBySlideId.b2.beats as unknown as WhiteboardBeat[];
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const start = (speed = 1, speak?: Speak) => {
+  const clock = new NarrationClock(beats, speed, speak, Date.now);
+  clock.play();
+  return { clock, state: () => clock.state.getNonReactive() };
+};
+
+test("Without a voice the words go on by themselves, and stand still during a pause", () => {
+  const { clock, state } = start();
+  vi.advanceTimersByTime(1000);
+  const { spoken } = state();
+  expect(spoken).toBeGreaterThan(10);
+  clock.pause();
+  vi.advanceTimersByTime(5000);
+  expect(state()).toEqual({ status: "paused", spoken });
+  clock.setSpeed(2);
+  clock.play();
+  vi.advanceTimersByTime(4000);
+  expect(state()).toEqual({ status: "done", spoken: clock.length });
+});
+
+test("A place within a word is the beginning of that word", () => {
+  const { clock, state } = start();
+  expect(clock.seek(14)).toBe(12);
+  expect(state()).toEqual({ status: "playing", spoken: 12 });
+  clock.dispose();
+});
+
+test("A voice sets the pace; when it fails, the words go on without it", () => {
+  let options: Parameters<Speak>[1] | undefined;
+  const said: string[] = [];
+  const speak: Speak = (text, given) => {
+    said.push(text);
+    options = given;
+    return { pause() {}, resume() {}, stop() {} };
+  };
+  const { clock, state } = start(1, speak);
+  options!.onWord(12);
+  expect(state().spoken).toBe(12);
+  vi.advanceTimersByTime(60_000);
+  expect(state().status).toBe("playing");
+  clock.seek(8);
+  expect(said.at(-1)).toMatch(/^the circle/);
+  options!.onEnd("failed");
+  vi.advanceTimersByTime(6000);
+  expect(state().status).toBe("done");
+});

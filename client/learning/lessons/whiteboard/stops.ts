@@ -1,0 +1,67 @@
+import type { InteractiveLearnLesson, LessonSlide } from "#client/records/lessons/lesson.ts";
+import {
+  getCompletionKey,
+  getLessonSlideKey,
+  getPracticeSlideKey,
+  getReadSlideKey,
+} from "#client/records/lessons/slide_keys.ts";
+import type { VideoScript, WhiteboardBeat } from "#client/records/lessons/whiteboard_script.ts";
+
+/** Slides that stand on one board: what is taught, and the questions about it. */
+export interface LessonStop {
+  /** Of the slide that is drawn. */
+  index: number;
+  memberIndexes: readonly number[];
+}
+
+export function stopsOf(slides: readonly LessonSlide[]): LessonStop[] {
+  const stops: { index: number; memberIndexes: number[] }[] = [];
+  for (const [index, { kind }] of slides.entries()) {
+    const last = stops.at(-1);
+    if (kind === "check" && last && slides[last.index].kind === "inline-card") last.memberIndexes.push(index);
+    else stops.push({ index, memberIndexes: [index] });
+  }
+  return stops;
+}
+
+const exercises = new Set(["inline-card", "check", "repeat-back", "image-occlusion"]);
+
+export function isLessonStopDone(
+  { index, memberIndexes }: LessonStop,
+  slides: readonly LessonSlide[],
+  completed: ReadonlySet<string>,
+  skipped: ReadonlySet<string> = new Set(),
+): boolean {
+  if (skipped.has(getLessonSlideKey(slides[index]))) return true;
+  const members = memberIndexes.map((member) => slides[member]);
+  const reviews = members.filter(({ kind }) => kind === "inline-card-review");
+  if (reviews.length > 0) return reviews.every((slide) => completed.has(getPracticeSlideKey(getLessonSlideKey(slide))));
+  const asked = members.filter(({ kind }) => exercises.has(kind));
+  if (asked.length === 0) return completed.has(getReadSlideKey(getLessonSlideKey(slides[index])));
+  return asked.every((slide) => skipped.has(getLessonSlideKey(slide)) || completed.has(getCompletionKey(slide)));
+}
+
+/** What the backend has written for the slide. A script that was asked for again counts first. */
+export function videoScriptOf(lesson: InteractiveLearnLesson, { blockId = "" }: LessonSlide): VideoScript | undefined {
+  return lesson.requestedVideoScriptsBySlideId[blockId] ?? lesson.videoScriptsBySlideId[blockId];
+}
+
+/** What the tutor says and draws on the slide: without a script of its own, its text. */
+export function beatsOf(lesson: InteractiveLearnLesson, slide: LessonSlide): readonly WhiteboardBeat[] {
+  const script = videoScriptOf(lesson, slide);
+  if (script && script.beats.length > 0) return script.beats;
+  const say = plainText(slide.markdown);
+  if (!say) return [];
+  const write = { action: { type: "write", text: say }, at: "", source: "the slide" };
+  const figure = { action: { type: "figure" }, at: "", source: "the slide" };
+  return [{ say, actions: slide.svg ? [write, figure] : [write] }];
+}
+
+const plainText = (markdown: string) =>
+  markdown
+    .replace(/<[^>]*>/g, "")
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
+    .replace(/^\s*(?:[#>]+|[-*+]|\d+\.)\s+/gm, "")
+    .replace(/[*_`]{1,3}/g, "")
+    .replace(/\s+/g, " ")
+    .trim();

@@ -1,0 +1,121 @@
+import "@fontsource/patrick-hand/latin-400.css";
+import "@fontsource/patrick-hand/latin-ext-400.css";
+import "./whiteboard.css";
+import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import type { LessonSlide } from "#client/records/lessons/lesson.ts";
+import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { getLessonSlideVisualStatus } from "../player/lesson_flow.ts";
+import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { SlideActivity } from "../slides/slide_view.tsx";
+import { WritingPlaceholder } from "../slides/writing_placeholder.tsx";
+import { BoardColumn } from "./board_column.tsx";
+import type { NarrationClock } from "./narration_clock.ts";
+import { beatsOf, stopsOf } from "./stops.ts";
+import { WhiteboardCamera } from "./whiteboard_camera.ts";
+
+/** Boards stand side by side on one surface, the present one at the end. */
+const COLUMN_GAP = 160;
+const NARROW_BELOW = 860;
+/** Earlier ones are there for whoever looks back. */
+const MOST_COLUMNS = 5;
+
+export function LessonWhiteboardView({
+  slides,
+  index,
+  clock,
+  speed,
+}: {
+  slides: readonly LessonSlide[];
+  index: number;
+  clock: NarrationClock;
+  speed: number;
+}): ReactElement {
+  const { lesson, isFinished } = useLessonInPlay();
+  const viewport = useRef<HTMLDivElement>(null);
+  const surface = useRef<HTMLDivElement>(null);
+  const active = useRef<HTMLDivElement>(null);
+  const camera = useRef<WhiteboardCamera>(undefined);
+  const [isFollowing, setFollowing] = useState(true);
+  const [isNarrow, setNarrow] = useState(false);
+  const stops = useMemo(() => stopsOf(slides), [slides]);
+  const place = stops.findIndex(({ memberIndexes }) => memberIndexes.includes(index));
+  const shown = stops.slice(Math.max(0, place + 1 - MOST_COLUMNS), place + 1);
+
+  useEffect(() => {
+    camera.current = new WhiteboardCamera(viewport.current!, surface.current!, setFollowing);
+    const resizes = new ResizeObserver(([{ contentRect }]) => setNarrow(contentRect.width < NARROW_BELOW));
+    resizes.observe(viewport.current!);
+    return () => {
+      camera.current?.dispose();
+      resizes.disconnect();
+    };
+  }, []);
+  const isFirst = useRef(true);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the camera moves when there is another board, or another width
+  useEffect(() => {
+    const { offsetLeft: x, offsetTop: y, offsetWidth: width, offsetHeight: height } = active.current!;
+    camera.current!.showColumn({ x, y, width, height }, isFirst.current);
+    isFirst.current = false;
+  }, [place, isNarrow]);
+
+  return (
+    <div
+      ref={viewport}
+      className="interactive-learn-whiteboard relative h-full touch-none overflow-clip"
+      data-test="Interactive Learn Whiteboard"
+    >
+      <div ref={surface} className="absolute flex w-max origin-top-left items-start" style={{ gap: COLUMN_GAP }}>
+        {shown.map((stop) => {
+          const head = slides[stop.index];
+          const isActive = stop === stops[place];
+          const status = getLessonSlideVisualStatus(head, lesson.figureRequestsByBlockId, {
+            mainVisualsSettled: isFinished,
+          });
+          return (
+            <div
+              key={getLessonSlideKey(head)}
+              ref={isActive ? active : undefined}
+              data-test={`Interactive Learn Whiteboard Column ${stops.indexOf(stop) + 1}`}
+            >
+              {status === "writing" ? (
+                <div className="w-[680px]">
+                  <WritingPlaceholder label={translate("Writing this page…")} />
+                </div>
+              ) : (
+                <BoardColumn
+                  slide={head}
+                  beats={beatsOf(lesson, head)}
+                  clock={isActive && stop.index === index ? clock : undefined}
+                  speed={speed}
+                  isNarrow={isNarrow}
+                  onItemAdded={(item, blocks, isForStudent) => {
+                    const { offsetLeft, offsetTop } = active.current!;
+                    const onSurface = (rect: typeof item) => ({
+                      ...rect,
+                      x: rect.x + offsetLeft,
+                      y: rect.y + offsetTop,
+                    });
+                    if (isActive) camera.current!.onItemAdded(onSurface(item), blocks.map(onSurface), isForStudent);
+                  }}
+                >
+                  {isActive && <SlideActivity key={getLessonSlideKey(slides[index])} slide={slides[index]} isActive />}
+                </BoardColumn>
+              )}
+            </div>
+          );
+        })}
+      </div>
+      {!isFollowing && (
+        <Button
+          className="absolute bottom-4 left-1/2 -translate-x-1/2 shadow-10"
+          data-test="Interactive Learn Follow"
+          onClick={() => camera.current!.follow()}
+        >
+          {translate("Follow")}
+        </Button>
+      )}
+    </div>
+  );
+}
