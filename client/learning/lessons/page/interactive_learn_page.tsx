@@ -66,7 +66,7 @@ export function InteractiveLearnPage({ knowledgeBaseId, zibId, sectionId }: Less
 const STATS = "stats";
 
 function LessonView({ opened }: { opened: OpenedLesson }): ReactElement {
-  const { source, storage, run, lessonKey } = opened;
+  const { source, storage, run, pages, lessonKey } = opened;
   const { state, progress, canAsk } = useReactive(
     () => {
       const current = run.state.get();
@@ -85,6 +85,7 @@ function LessonView({ opened }: { opened: OpenedLesson }): ReactElement {
     if (!lesson || !progress) return undefined;
     return {
       source,
+      pages,
       lesson,
       isFinished: status !== "running",
       progress,
@@ -97,7 +98,7 @@ function LessonView({ opened }: { opened: OpenedLesson }): ReactElement {
       stats: readLessonStats(storage.getItem(STATS)),
       trigger: canAsk ? (name, args) => run.trigger(name, args) : undefined,
     };
-  }, [source, lesson, progress, status, storage, run, canAsk]);
+  }, [source, pages, lesson, progress, status, storage, run, canAsk]);
 
   if (!inPlay || inPlay.lesson.slides.length === 0) {
     if (status === "running") return <Waiting />;

@@ -3,6 +3,7 @@ import { parseIfJson } from "#libs/shared/http_request.ts";
 import { InteractiveLearnLessonRun } from "../run/lesson_run.ts";
 import { type LessonSettings, type LessonSource, loadLessonSource } from "../run/lesson_source.ts";
 import { InteractiveLearnLessonStorage } from "../saved/lesson_storage.ts";
+import { LessonPdfPages } from "./lesson_pdf_pages.ts";
 
 /** Names a lesson to the backend. */
 export const getLessonKey = (lesson: { knowledgeBaseId: string; zibId: string; sectionId?: string }): string =>
@@ -18,6 +19,7 @@ export class OpenedLesson {
     readonly source: LessonSource,
     readonly storage: InteractiveLearnLessonStorage,
     readonly run: InteractiveLearnLessonRun,
+    readonly pages: LessonPdfPages,
     readonly lessonKey: string,
   ) {}
 
@@ -25,10 +27,14 @@ export class OpenedLesson {
     const source = await loadLessonSource(knowledgeBaseId, zibId, sectionId);
     const storage = await InteractiveLearnLessonStorage.open(source.zib, sectionId);
     const lessonKey = getLessonKey({ knowledgeBaseId, zibId, sectionId });
-    const upload = async () => ({ pdfPages: [], occlusionPages: [] });
+    const pages = new LessonPdfPages(source.zib);
+    const upload = async (signal: AbortSignal) => ({
+      pdfPages: await pages.upload(source.section.pageNumbers ?? [], signal),
+      occlusionPages: [],
+    });
     const run = new InteractiveLearnLessonRun({ source, storage, settings: readSettings(storage), lessonKey, upload });
     await run.open();
-    return new OpenedLesson(source, storage, run, lessonKey);
+    return new OpenedLesson(source, storage, run, pages, lessonKey);
   }
 
   get settings(): LessonSettings {
@@ -42,6 +48,7 @@ export class OpenedLesson {
 
   close(): void {
     this.run.close();
+    this.pages.close();
     void this.storage.close();
   }
 }

@@ -2,12 +2,14 @@ import { createContext, type RefObject, useContext, useLayoutEffect } from "reac
 import type { InteractiveLearnLesson, LessonSlide } from "#client/records/lessons/lesson.ts";
 import type { LessonProgress } from "#client/records/lessons/lesson_zib.ts";
 import { getCompletionKey } from "#client/records/lessons/slide_keys.ts";
+import type { LessonPdfPages } from "../page/lesson_pdf_pages.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 import type { LessonSessionStats } from "./session_stats.ts";
 
 /** The lesson on screen, for everything inside it. */
 export interface LessonInPlay {
   source: LessonSource;
+  pages: LessonPdfPages;
   lesson: InteractiveLearnLesson;
   /** Nothing more comes by itself. */
   isFinished: boolean;

@@ -1,7 +1,9 @@
 import { type ReactElement, Suspense, useEffect, useMemo, useRef, useState } from "react";
 import { openAIChat } from "#client/ai_agent/opening.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey, getPracticeSlideKey, getReadSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { Banner } from "#client/ui/controls/banner.tsx";
@@ -14,19 +16,25 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { BookFilledIcon, DrawingPenIcon, ExplainAiTutorIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { showLessonErrorToast } from "../run/lesson_errors.ts";
 import { LessonSlideView } from "../slides/slide_view.tsx";
 import { NarrationBar, useNarration } from "../whiteboard/narration_bar.tsx";
+import { videoScriptOf } from "../whiteboard/stops.ts";
+import { sectionsToRecap } from "./coverage.ts";
 import { InLessonBar } from "./lesson_bar_place.tsx";
 import {
   buildLessonSlides,
   findLessonResumePoint,
+  insertPdfCoverageSlides,
   isLessonSlideSkippable,
   nextIndex,
   withSkipped,
 } from "./lesson_flow.ts";
-import { NextContext, useLessonInPlay, withCompleted } from "./lesson_in_play.tsx";
+import { type LessonInPlay, NextContext, useLessonInPlay, withCompleted } from "./lesson_in_play.tsx";
 import { type LessonFormat, lessonPreferences } from "./lesson_settings.ts";
 import { playLessonSound } from "./lesson_sounds.ts";
+import { issueReportOptions } from "./report_content.ts";
+import { useLessonContextForTutor } from "./use_lesson_context.ts";
 
 const LessonWhiteboardView = lazyComponent(
   async () => (await import("../whiteboard/whiteboard_view.tsx")).LessonWhiteboardView,
@@ -44,12 +52,14 @@ interface LessonPlayerProps {
 
 /** Leads through the slides of a lesson. Where the student is, and what they have done, is there again the next time. */
 export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }: LessonPlayerProps): ReactElement {
-  const { lesson, progress, setProgress, noteActivity, isFinished } = useLessonInPlay();
+  const inPlay = useLessonInPlay();
+  const { lesson, progress, setProgress, noteActivity, isFinished, trigger } = inPlay;
   const { skippedSlideIds } = progress;
-  const slides = useMemo(
-    () => buildLessonSlides(lesson, { skippedIds: new Set(skippedSlideIds) }).slides,
-    [lesson, skippedSlideIds],
-  );
+  const hasPages = inPlay.source.zib.hasPowerup(BuiltInPowerupCode.UploadedFile);
+  const slides = useMemo(() => {
+    const built = buildLessonSlides(lesson, { skippedIds: new Set(skippedSlideIds) }).slides;
+    return hasPages && isFinished ? insertPdfCoverageSlides(built, sectionsToRecap(built)) : built;
+  }, [lesson, skippedSlideIds, hasPages, isFinished]);
   const [shownKey, setShownKey] = useState(progress.position?.slideId);
   const index = Math.max(
     0,
@@ -61,6 +71,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const isKnown =
     slide !== undefined && progress.completedSlideKeys.includes(getReadSlideKey(getLessonSlideKey(slide)));
   const narration = useNarration(lesson, slide, { isOn: format === "whiteboard", isKnown });
+  useLessonContextForTutor(slides, index, narration.clock);
   const takeNext = useRef<(() => boolean) | undefined>(undefined);
   const isFinishing = useRef(false);
   const page = useRef<HTMLDivElement>(null);
@@ -129,7 +140,9 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const options: MenuEntry[] = [
     ...(slide && isLessonSlideSkippable(slide) ? [{ label: translate("Skip this page"), action: skip }] : []),
     ...menu,
+    ...issueReportOptions(inPlay, index),
   ];
+  const hasFailedVideo = slide && videoScriptOf(lesson, slide)?.status === "error";
   return (
     <NextContext value={takeNext}>
       <InLessonBar>
@@ -164,6 +177,16 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
             action={
               <Button size="small" onClick={notice.action.run}>
                 {notice.action.label}
+              </Button>
+            }
+          />
+        )}
+        {hasFailedVideo && trigger && format === "whiteboard" && (
+          <Banner
+            text={translate("Could not make the video for this slide")}
+            action={
+              <Button size="small" onClick={() => void retryVideo(trigger, slide)}>
+                {translate("Try again")}
               </Button>
             }
           />
@@ -211,6 +234,16 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
       </div>
     </NextContext>
   );
+}
+
+async function retryVideo(trigger: NonNullable<LessonInPlay["trigger"]>, { blockId }: LessonSlide): Promise<void> {
+  try {
+    await trigger("video", { blockId });
+  } catch (error) {
+    failures().report(error, "Video retry failed");
+    const reason = translate("Making a video needs AI credits.");
+    showLessonErrorToast(error, translate("Could not make the video for this slide"), reason);
+  }
 }
 
 /** A slide that asks for nothing is done once it was read. */

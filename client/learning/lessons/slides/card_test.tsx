@@ -1,11 +1,13 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, Suspense, useState } from "react";
 import type { InlineCardData, LessonCardField } from "#client/records/lessons/lesson.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { useActivity } from "../player/lesson_in_play.tsx";
+import { courseScope } from "#client/ui/registries/course_scope.ts";
+import { useActivity, useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { AnswerField, AnswerResult, type LessonFieldResult } from "./answer_field.tsx";
 import { fieldsOfCard } from "./card_fields.ts";
 import { LessonText } from "./lesson_text.tsx";
+import { QuestionHint } from "./question_hint.tsx";
 
 /** A card of a lesson being asked, one question after the other. */
 export interface LessonCardTest {
@@ -13,6 +15,7 @@ export interface LessonCardTest {
   /** "reading": the card is still shown to be learnt. */
   phase: "reading" | "testing" | "done";
   activeField?: LessonCardField;
+  activeResult?: LessonFieldResult;
   resultsByFieldId: Readonly<Record<string, LessonFieldResult>>;
   startTest(): void;
   /** Back to reading. What was answered stays. */
@@ -51,6 +54,7 @@ export function useLessonCardTest({
     fields,
     phase: activeField ? "testing" : open || fields.length === 0 ? "reading" : "done",
     activeField,
+    activeResult: activeField && results[activeField.id],
     resultsByFieldId: results,
     startTest: () => set({ isStarted: true, results }),
     cancelTest: () => set({ isStarted: false, results }),
@@ -99,7 +103,7 @@ export function LessonCardTestView({
       </div>
     );
   }
-  const result = resultsByFieldId[activeField.id];
+  const result = test.activeResult;
   const hasMore = fields.some(({ id }) => !resultsByFieldId[id]);
   return (
     <section
@@ -136,16 +140,32 @@ export function LessonCardTestView({
           onResult={(given) => test.recordResult(activeField.id, given)}
         />
       )}
-      {canSkip && !result && (
-        <Button
-          kind="quiet"
-          size="small"
-          className="mt-3"
-          onClick={() => test.recordResult(activeField.id, { studentAnswer: "", skipped: true })}
-        >
+      {!result && (
+        <div className="mt-3 flex flex-wrap items-end justify-between gap-2">
+          <QuestionHint key={activeField.id} question={activeField.question} correctAnswer={activeField.answer} />
+          {canSkip && <NotNeeded test={test} field={activeField} />}
+        </div>
+      )}
+    </section>
+  );
+}
+
+/** What the course doesn't ask for is not asked here, nor in practice. */
+function NotNeeded({ test, field }: { test: LessonCardTest; field: LessonCardField }): ReactElement {
+  const { source } = useLessonInPlay();
+  const { Menu, Matches } = courseScope();
+  const skip = () => test.recordResult(field.id, { studentAnswer: "", skipped: true });
+  const { _id: sourceId } = source.zib;
+  return (
+    <Suspense>
+      {Matches && <Matches sourceId={sourceId} fields={test.fields} enabled test={test} />}
+      {Menu ? (
+        <Menu sourceId={sourceId} question={field.question} answer={field.answer} onSkip={skip} />
+      ) : (
+        <Button kind="quiet" size="small" onClick={skip}>
           {translate("I don't need to know this")}
         </Button>
       )}
-    </section>
+    </Suspense>
   );
 }

@@ -10,10 +10,12 @@ import { BackgroundTerms } from "./background_terms.tsx";
 import { InlineCardContent } from "./card_content.tsx";
 import { LessonCardTestView, useLessonCardTest } from "./card_test.tsx";
 import { Comparison } from "./comparison.tsx";
+import { PdfCoverageRecapSlide } from "./coverage_recap.tsx";
 import { ConfusionAnswer, hasExercise, SlideExercise } from "./exercises.tsx";
 import { LessonEnd } from "./lesson_end.tsx";
 import { LessonText } from "./lesson_text.tsx";
 import { LessonQuestion } from "./question.tsx";
+import { SourcePages } from "./source_pages.tsx";
 import { WritingPlaceholder } from "./writing_placeholder.tsx";
 
 export interface SlideProps {
@@ -53,6 +55,7 @@ export function LessonSlideView({ slide, isActive }: SlideProps): ReactElement {
             />
           )}
           <SlideActivity slide={slide} isActive={isActive} />
+          {slide.kind !== "check" && <SourcePages pages={slide.sourcePageNumbers ?? []} />}
         </>
       )}
     </article>
@@ -72,6 +75,8 @@ export function SlideActivity({ slide, isActive }: SlideProps): ReactNode {
       return <OwnWords slide={slide} isActive={isActive} />;
     case "background-knowledge":
       return <BackgroundTerms slide={slide} />;
+    case "pdf-coverage":
+      return <PdfCoverageRecapSlide slide={slide} />;
     case "lesson-complete":
       return <LessonEnd />;
     default:

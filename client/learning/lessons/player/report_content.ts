@@ -1,0 +1,39 @@
+import { messageOf } from "#client/runtime/message_of.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { issueReports } from "#client/ui/needs.ts";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import type { LessonInPlay } from "./lesson_in_play.tsx";
+import { describeSlidesForTutor } from "./lesson_text_for_tutor.ts";
+
+/** What can be wrong with a lesson. Nothing where nobody reads reports. */
+export function issueReportOptions({ lesson, source }: LessonInPlay, index: number): MenuEntry[] {
+  const { open } = issueReports();
+  if (!open) return [];
+  const reasons = [
+    translate("Wrong or confusing explanation"),
+    translate("Figure or diagram looks wrong"),
+    translate("Question or grading is wrong"),
+    translate("Missing or skipped content"),
+    translate("Something else"),
+  ];
+  const report = (reason: string) => {
+    const { generationId, runId, slides } = lesson;
+    const facts = { reason, generationId, runId, slide: index + 1 };
+    open({
+      anchor: "lesson",
+      pdfZib: source.zib,
+      enclosed: [translate("Lesson slides and questions")],
+      prepare: () => `${JSON.stringify(facts)}\n\n${describeSlidesForTutor(slides)}`,
+    }).catch((error) => toast.error(translate("Could not report the issue: {{error}}", { error: messageOf(error) })));
+  };
+  return [
+    {
+      label: translate("Report a problem"),
+      options: [
+        { heading: translate("What would you like to report?") },
+        ...reasons.map((reason) => ({ label: reason, action: () => report(reason) })),
+      ],
+    },
+  ];
+}

@@ -1,0 +1,101 @@
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import { sourceReading } from "#client/learning/needs.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { Dialog } from "#client/ui/popups/dialog.tsx";
+import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+
+/** From which pages of the source the slide teaches. */
+export function SourcePages({ pages }: { pages: readonly number[] }): ReactElement | null {
+  if (pages.length === 0) return null;
+  return (
+    <div className="flex flex-wrap gap-3" data-test="Interactive Learn Source Pages">
+      {pages.map((page) => (
+        <PageTile key={page} page={page} />
+      ))}
+    </div>
+  );
+}
+
+/** A page as a small picture. A press shows it large. */
+export function PageTile({ page, ringColor }: { page: number; ringColor?: string }): ReactElement | null {
+  const [tile, picture] = usePagePicture(page, "thumbnail");
+  const [isOpen, setOpen] = useState(false);
+  // A source without pages.
+  if (picture === "none") return null;
+  return (
+    <>
+      <button
+        ref={tile}
+        type="button"
+        aria-label={translate("Open PDF page {{page, number}}", { page })}
+        onClick={() => setOpen(true)}
+        style={ringColor ? { outline: `3px solid ${ringColor}` } : undefined}
+        className="relative h-28 overflow-hidden rounded-md border zq-clr-background-tertiary hover:zq-clr-border-accent"
+      >
+        {picture ? (
+          <img src={picture} alt="" className="h-full w-auto" />
+        ) : (
+          <span className="block aspect-3/4 h-full animate-shimmer" />
+        )}
+        <span className="absolute right-1 bottom-1 rounded-xs px-1 text-xs zq-clr-background-elevated">
+          {translate("p. {{page, number}}", { page })}
+        </span>
+      </button>
+      {isOpen && <PageZoom page={page} onClose={() => setOpen(false)} />}
+    </>
+  );
+}
+
+function PageZoom({ page, onClose }: { page: number; onClose(): void }): ReactElement {
+  const { source } = useLessonInPlay();
+  const [place, picture] = usePagePicture(page, "page");
+  return (
+    <Dialog
+      size="lg"
+      title={translate("PDF page {{page, number}}", { page })}
+      onClose={onClose}
+      footer={
+        <Button
+          onClick={() => {
+            onClose();
+            void sourceReading().openAtPage(source.zib, page);
+          }}
+        >
+          {translate("Open the source here")}
+        </Button>
+      }
+    >
+      <div ref={place} className="min-h-60">
+        {picture && <img src={picture} alt="" className="mx-auto w-[760px] max-w-full" />}
+      </div>
+    </Dialog>
+  );
+}
+
+/** Drawn once its place comes near the window. "none" where there is no such page. */
+function usePagePicture(page: number, size: "thumbnail" | "page") {
+  const { pages } = useLessonInPlay();
+  const place = useRef<any>(null);
+  const [picture, setPicture] = useState<string>();
+  useEffect(() => {
+    let isLatest = true;
+    const observer = new IntersectionObserver(
+      (entries) => {
+        if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
+        observer.disconnect();
+        pages.pictureOf(page, size).then(
+          (address) => isLatest && setPicture(address ?? "none"),
+          () => isLatest && setPicture("none"),
+        );
+      },
+      { rootMargin: "200px" },
+    );
+    observer.observe(place.current);
+    return () => {
+      isLatest = false;
+      observer.disconnect();
+    };
+  }, [pages, page, size]);
+  return [place, picture] as const;
+}
