@@ -1,8 +1,10 @@
+import { studyPlaces } from "#client/ai_agent/needs.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { ExamPadFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
+import { provide } from "#libs/shared/service.ts";
 import { openOralExam } from "./open_quiz.ts";
 
 /** For windows, once at start-up. */
@@ -11,6 +13,14 @@ export function provideQuizzes(): void {
   /** With a study plan there is something to ask about. */
   const hasSections = ({ document }: { document?: ZibObject }) =>
     isOffered() && (document?.learn_pdf_generation ?? document?.learn_pdf_state)?.sectionOrder?.length > 0;
+  provide(studyPlaces, {
+    ...studyPlaces(),
+    async setUpPracticeExam(source) {
+      const { openExamOfNotes, openTextExamDialog } = await import("./from_text/text_exam_dialog.tsx");
+      if ("zibs" in source) await openExamOfNotes(source.zibs);
+      else openTextExamDialog(source);
+    },
+  });
   addCommands({
     quizFromText: {
       row: {

@@ -1,4 +1,6 @@
 import { type ReactElement, useState } from "react";
+import { outlineTextOf } from "#client/ai/cards/outline_text.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -8,8 +10,16 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { PracticeExamQuestionStyleSheet, toQuizOptions } from "../setup/practice_exam_sheet.tsx";
 import { createExamFromText } from "./text_exam.ts";
 
-export function openTextExamDialog(): void {
-  setPopupContent(<TextExamDialog />, {
+interface GivenText {
+  title?: string;
+  text: string;
+  /** The notes from which it comes. */
+  sourceZibs?: readonly ZibObject[];
+}
+
+/** Without a text it asks for one. */
+export function openTextExamDialog(given?: GivenText): void {
+  setPopupContent(<TextExamDialog given={given} />, {
     "aria-label": translate("Generate AI Quiz"),
     size: "md",
     contentClassName: "p-6",
@@ -18,10 +28,16 @@ export function openTextExamDialog(): void {
 
 const LONGEST_NAME = 60;
 
+/** Nothing private is in the text. */
+export async function openExamOfNotes(notes: readonly ZibObject[]): Promise<void> {
+  const title = notes[0]?.getKeyAsString();
+  openTextExamDialog({ title, text: await outlineTextOf(notes), sourceZibs: notes });
+}
+
 /** Takes a text, then asks what the questions are to be like. */
-function TextExamDialog(): ReactElement {
-  const [text, setText] = useState("");
-  const [isTextGiven, setTextGiven] = useState(false);
+function TextExamDialog({ given }: { given?: GivenText }): ReactElement {
+  const [text, setText] = useState(given?.text ?? "");
+  const [isTextGiven, setTextGiven] = useState(text.trim() !== "");
   const paste = async () => {
     try {
       const pasted = await navigator.clipboard.readText();
@@ -37,7 +53,12 @@ function TextExamDialog(): ReactElement {
         onCancel={() => setTextGiven(false)}
         onCreate={async (options) => {
           try {
-            await createExamFromText({ examName: nameOf(text), text, options: toQuizOptions(options) });
+            await createExamFromText({
+              examName: nameOf(given?.title || text),
+              text,
+              options: toQuizOptions(options),
+              sourceZibs: given?.sourceZibs,
+            });
             closePopup();
           } catch (error) {
             toast.error(messageOf(error));

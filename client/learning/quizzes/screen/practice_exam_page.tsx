@@ -38,6 +38,7 @@ import { requestFollowUpQuestion } from "../session/follow_ups.ts";
 import { limitOfMockExam, SessionMockExamTimer } from "../session/mock_exam.tsx";
 import { QuestionSetFrame } from "../session/question_set_frame.tsx";
 import { SessionRecap } from "../session/session_recap.tsx";
+import { TutorAids } from "../session/tutor_aids.tsx";
 import {
   InTopBar,
   useExamAttempt,
@@ -452,6 +453,13 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
           onNext={next}
         />
       </QuestionSetFrame>
+      {props.isSession && mode === "study" && stored[index]!.answerRevealed && (
+        <TutorAids
+          key={question.id}
+          {...{ exam, question, section, hasTutor }}
+          isMissed={score.results[index] === "wrong"}
+        />
+      )}
     </div>
   );
 

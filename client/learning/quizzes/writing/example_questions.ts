@@ -1,4 +1,4 @@
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { outlineTextOf } from "#client/ai/cards/outline_text.ts";
 import { findSource } from "../exam/exam_store.ts";
 
 /** The texts of former exams, as an example for new questions. What is private or gone adds nothing. */
@@ -14,7 +14,5 @@ export async function loadClassExampleQuestions(
 async function readExample(zibId: string): Promise<string> {
   const zib = await findSource(zibId);
   await zib?.getAncestorsAsync();
-  if (!zib || isAnyPrivate([zib])) return "";
-  const lines = await zib.allDescendantsAsync();
-  return [zib, ...lines].map((line) => line.getKeyAsString()).join("\n");
+  return zib ? outlineTextOf([zib]) : "";
 }

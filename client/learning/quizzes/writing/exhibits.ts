@@ -1,5 +1,5 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import { saveImage } from "#client/model/files/stored_images.ts";
+import { keepImageData } from "#client/model/files/stored_images.ts";
 import type { GeneratedQuizQuestion } from "#client/records/practice_exam.ts";
 
 const EXHIBIT = /learn-pdf-image:(\d+)/g;
@@ -12,7 +12,9 @@ export function exhibitKeeper(
   const save = async (number: string) => {
     const url = imageUrls[Number(number) - 1];
     if (!url) throw new Error(`There is no exhibit ${number}`);
-    return saveImage(await (await fetch(url)).blob());
+    const { url: address } = await keepImageData({ i: "i", url });
+    if (address.startsWith("data:")) throw new Error(`Exhibit ${number} could not be kept`);
+    return address;
   };
   return async (question) => {
     const numbers = [...question.question.matchAll(EXHIBIT)].map(([, number]) => number!);

@@ -122,8 +122,9 @@ function startSectionQuiz(
     options,
     fields: scope.onlyUnfinished ? { topicsUsed: topics } : {},
     async prepare() {
+      const withImages = !options.excludePdfImages;
       const outline = await prepareLearnPdfSectionText(zib, section.sectionId, text);
-      const material = await readQuizSource({ source: zib, pages: section.pageNumbers, outline });
+      const material = await readQuizSource({ source: zib, pages: section.pageNumbers, outline, withImages });
       if (!material) throw new Error(translate("No text content found in file"));
       await learnPdfPageSetSectionDidQuiz(zib._id, section.sectionId);
       const focus = [topicScopeInstruction, options.topicFocusText].filter(Boolean).join("\n");
@@ -164,7 +165,7 @@ export async function runLearnPdfPracticeQuiz(request: PracticeQuizRequest): Pro
       sourceSectionIdByBulletNumber: Object.fromEntries(sectionIdByBullet),
     },
     async prepare() {
-      const material = await readQuizSource({ source: zib, outline: outlineText.join("\n") });
+      const material = await readQuizSource({ source: zib, outline: outlineText.join("\n"), withImages: false });
       if (!material) throw new Error(translate("No text content found in file"));
       return {
         ...{ scope: wholeScope(outlineText), material, pagesByBullet, isSectionQuiz: false },
@@ -292,7 +293,8 @@ async function questionsLeftToWrite(
   const isWhole = section && outlineText.length === section.outlineText.length;
   const scope = isWhole ? { ...wholeScope(outlineText), tree: topicTreeOf(section) } : wholeScope(outlineText);
   const outline = outlineText.join("\n");
-  const material = await readQuizSource({ source, pages: section?.pageNumbers, outline });
+  const withImages = !options.excludePdfImages;
+  const material = await readQuizSource({ source, pages: section?.pageNumbers, outline, withImages });
   if (!material) throw new Error(translate("No text content found in file"));
   return {
     ...{ practiceExamId, source, sectionId: exam.learnPdfSectionId, isSectionQuiz: !!section, scope, material },

@@ -8,6 +8,8 @@ import {
   readWholePdf,
 } from "../../source_text/source_text.ts";
 
+import { pagePictures } from "../../summary/needs.ts";
+
 /** What questions are written from. */
 export interface QuizSource {
   text: string;
@@ -22,16 +24,24 @@ interface QuizSourceRequest {
   pages?: readonly number[];
   /** Where the source has no text of its own. */
   outline: string;
+  /** The pages go along as pictures too, for what only they show. */
+  withImages: boolean;
 }
 
+/** All of a book would be tens of megabytes. */
+const MOST_PICTURES = 20;
+const PICTURE = { width: 1000, height: 1400, quality: 0.7 };
+
 /** Nothing when there is no text at all. */
-export async function readQuizSource({ outline, pages, source }: QuizSourceRequest): Promise<QuizSource | undefined> {
+export async function readQuizSource(request: QuizSourceRequest): Promise<QuizSource | undefined> {
+  const { outline, pages, source } = request;
   try {
     if (source.hasPowerup(BuiltInPowerupCode.UploadedFile)) {
       const { pages: texts } = pages?.length
         ? await getUploadedPdfPageTextEntries(source, pages)
         : await readWholePdf(source);
-      if (texts.some(({ text }) => text)) return fromPages(texts);
+      const imageUrls = request.withImages && pages?.length ? await picturesOf(source, pages) : [];
+      if (texts.some(({ text }) => text) || imageUrls.length > 0) return { ...fromPages(texts), imageUrls };
     } else if (source.isLearningSourceFile()) {
       const text = await getFileTextForSourceFile(source, { htmlMode: "readable", includePageNumbers: true });
       if (text.trim()) return { text, imageUrls: [] };
@@ -41,6 +51,19 @@ export async function readQuizSource({ outline, pages, source }: QuizSourceReque
     console.warn("The source of a quiz could not be read", error);
   }
   return outline.trim() ? { text: outline, imageUrls: [] } : undefined;
+}
+
+async function picturesOf(source: ZibObject, pages: readonly number[]): Promise<string[]> {
+  const opened = await pagePictures().open(source);
+  if (!opened) return [];
+  try {
+    const { height, quality, width } = PICTURE;
+    const wanted = pages.slice(0, MOST_PICTURES);
+    const pictures = await Promise.all(wanted.map((page) => opened.pictureOf(page, width, height, quality)));
+    return pictures.filter((picture) => picture !== undefined);
+  } finally {
+    opened.close();
+  }
 }
 
 function fromPages(texts: readonly PageText[]): QuizSource {

@@ -1,0 +1,163 @@
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import type { PracticeExam } from "#client/records/practice_exam.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { LightbulbOutlineIcon } from "#client/ui/icons/icons.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { sourceReading } from "../../needs.ts";
+import { runLearningPrompt } from "../../pipeline/learning_prompt.ts";
+import { pagePictures } from "../../summary/needs.ts";
+import { findSource } from "../exam/exam_store.ts";
+import { type NormalizedExamQuestion, textOfSelectedAnswer } from "../questions/exam_questions.ts";
+import { QuestionText } from "../questions/question_text.tsx";
+import { type ExplanationSteps, parseExplanationSteps } from "./explanation_steps.ts";
+
+interface TutorAidsProps {
+  exam: PracticeExam;
+  question: NormalizedExamQuestion;
+  section?: LearnPdfSection;
+  hasTutor: boolean;
+  isMissed: boolean;
+}
+
+/** Below a question whose answer is shown: what was missed in steps, and where it stands in the source. */
+export function TutorAids({ exam, hasTutor, isMissed, question, section }: TutorAidsProps): ReactElement {
+  const pages = pagesOfQuestion(exam, question, section);
+  return (
+    <div className="mx-auto flex max-w-[720px] flex-col gap-6 px-4 pb-10">
+      {hasTutor && isMissed && <Refresher exam={exam} question={question} section={section} />}
+      {pages.length > 0 && <QuizSourcePages sourceId={exam.learnPdfZibId} pages={pages} />}
+    </div>
+  );
+}
+
+const MOST_PAGES = 6;
+
+/** Those of its bullets where they are known, else of its section. Many pages say nothing. */
+function pagesOfQuestion(exam: PracticeExam, { index }: NormalizedExamQuestion, section?: LearnPdfSection): number[] {
+  const bullets = exam.questions[index]?.outlineBulletNumbers ?? [];
+  const own = bullets.flatMap((bullet) => exam.sourcePageNumbersByBulletNumber?.[bullet] ?? []);
+  const pages = [...new Set(own.length > 0 ? own : (section?.pageNumbers ?? []))];
+  return pages.length <= MOST_PAGES ? pages : [];
+}
+
+function Refresher({ exam, question, section }: Pick<TutorAidsProps, "exam" | "question" | "section">): ReactElement {
+  const [explanation, setExplanation] = useState<ExplanationSteps>();
+  const [isRunning, setRunning] = useState(false);
+  const asked = useRef<AbortController>(undefined);
+  useEffect(() => () => asked.current?.abort(), []);
+  const ask = async () => {
+    const run = new AbortController();
+    asked.current = run;
+    setRunning(true);
+    try {
+      const source = await findSource(exam.learnPdfZibId);
+      if (source) await runQuizRefresher(source, { exam, question, section }, setExplanation, run.signal);
+    } catch (error) {
+      if (run.signal.aborted) return;
+      reportErrorToSentry("Quiz tutor request failed", { extra: { error } });
+      toast.error(messageOf(error) || translate("AI could not answer. Please try again."));
+    }
+    setRunning(false);
+  };
+  return (
+    <div className="flex flex-col gap-3 text-base">
+      {!explanation && (
+        <Button
+          className="self-start"
+          startEnhancer={LightbulbOutlineIcon}
+          isLoading={isRunning}
+          onClick={() => void ask()}
+        >
+          {translate("Go through it step by step")}
+        </Button>
+      )}
+      {explanation?.steps.map(({ text, title }, n) => (
+        <div key={title}>
+          <div className="font-semibold">{`${n + 1}. ${title}`}</div>
+          <QuestionText>{text}</QuestionText>
+        </div>
+      ))}
+      {isRunning && explanation?.writingTitle && (
+        <div className="animate-pulse font-semibold zq-clr-content-secondary">{explanation.writingTitle}</div>
+      )}
+      {explanation?.remember && (
+        <div className="rounded-md px-4 py-3 zq-clr-background-accent">
+          <QuestionText>{explanation.remember}</QuestionText>
+        </div>
+      )}
+    </div>
+  );
+}
+
+async function runQuizRefresher(
+  source: ZibObject,
+  { exam, question, section }: Pick<TutorAidsProps, "exam" | "question" | "section">,
+  onSteps: (steps: ExplanationSteps) => void,
+  signal: AbortSignal,
+): Promise<void> {
+  const stored = exam.questions[question.index]!;
+  const { correct_answer, wrong_answers = [] } = stored;
+  const bulletList = (lines: readonly string[]) => lines.map((line) => `- ${line}`).join("\n") || "none";
+  const open = exam.questions.filter(({ answerRevealed }) => !answerRevealed);
+  const { output } = await runLearningPrompt(source, {
+    promptName: "interactive_learn_quiz_refresher",
+    promptVersion: 1,
+    args: {
+      question: stored.question,
+      options: question.type === "multiple_choice" ? bulletList([correct_answer ?? "", ...wrong_answers]) : "none",
+      correctAnswer: question.sampleAnswer,
+      studentAnswer: stored.freeResponseAnswer ?? textOfSelectedAnswer(question, stored.selectedAnswerId) ?? "none",
+      materialTitle: source.getKeyAsString() || "none",
+      source: section?.outlineText.join("\n") || "none",
+      unansweredQuestions: bulletList(open.map((each) => each.question)),
+      languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
+    },
+    errorHandlers: {},
+    signal,
+    onMessage: (reply) => onSteps(parseExplanationSteps(reply.output, false)),
+  });
+  onSteps(parseExplanationSteps(output, true));
+}
+
+/** The pages that the question was taken from. A press shows them in the source. */
+function QuizSourcePages({ pages, sourceId }: { pages: readonly number[]; sourceId: string }): ReactElement | null {
+  const shown = useAsync(async () => {
+    const source = await findSource(sourceId);
+    const opened =
+      source &&
+      (await pagePictures()
+        .open(source)
+        .catch(() => undefined));
+    if (!opened) return undefined;
+    try {
+      const pictures = await Promise.all(
+        pages.map(async (page) => ({ page, url: await opened.pictureOf(page, 480, 600).catch(() => undefined) })),
+      );
+      return { source, pictures: pictures.filter(({ url }) => url) };
+    } finally {
+      opened.close();
+    }
+  }, [sourceId, pages.join()]);
+  if (!shown || shown.pictures.length === 0) return null;
+  return (
+    <section>
+      <h2 className="mb-2 font-semibold text-ui">{translate("In the source")}</h2>
+      <div className="flex flex-wrap gap-3">
+        {shown.pictures.map(({ page, url }) => (
+          <button key={page} type="button" onClick={() => void sourceReading().openAtPage(shown.source, page)}>
+            <img src={url} alt="" className="h-36 rounded-sm border" />
+            <span className="text-sm zq-clr-content-secondary">{translate("Page {{page, number}}", { page })}</span>
+          </button>
+        ))}
+      </div>
+    </section>
+  );
+}
