@@ -1,7 +1,5 @@
 import { lessonVoice } from "#client/learning/lessons/needs.ts";
-import { openLessonSection } from "#client/learning/lessons/open_lesson.ts";
 import type { Speak, SpokenText } from "#client/learning/lessons/whiteboard/narration_clock.ts";
-import { sectionLessons } from "#client/learning/needs.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { provide } from "#libs/shared/service.ts";
 import { learningScreens } from "../needs.ts";
@@ -19,7 +17,6 @@ export function provideLessonPlaces(): void {
     ),
   });
   provide(lessonVoice, { speak });
-  provide(sectionLessons, { open: openLessonSection });
 }
 
 /** With a voice of the server where there is one, else with one of this computer. It loads with the first words. */
