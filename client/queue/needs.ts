@@ -48,8 +48,11 @@ export const answerGrader = service<{
 export const spokenAnswers = service<{
   /** Reactive. */
   isOffered(): boolean;
-  /** Resolves when the user falls silent or the signal comes, to nothing when nothing was heard. */
-  listen(signal: AbortSignal): Promise<string | undefined>;
+  /**
+   * Resolves when the user falls silent or the signal comes, to nothing when nothing was heard. `onWords` gets what was heard so
+   * far; its end may still change.
+   */
+  listen(signal: AbortSignal, onWords?: (text: string) => void): Promise<string | undefined>;
 }>("spokenAnswers", { isOffered: () => false, listen: async () => undefined });
 
 /** A chat about the card. Nobody has one without a server. */

@@ -16,7 +16,7 @@ export function provideQueue(): void {
   });
   provide(spokenAnswers, {
     isOffered: () => speechRecognition().listen !== undefined,
-    listen: async (signal) => (await import("./tutor/heard_answer.ts")).hearAnswer(signal),
+    listen: async (...heard) => (await import("./tutor/heard_answer.ts")).hearAnswer(...heard),
   });
   addSettings({
     pane: "Queue",

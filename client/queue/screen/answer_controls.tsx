@@ -94,10 +94,12 @@ function TypedAnswerFields({ card, count }: { card: SpacedRepetitionBase; count:
     else if (!repeat) check();
   };
   /** Into the first field that is empty. */
-  const hear = (text: string) => {
+  const writeWhatIsSaid = () => {
     const field = fields().find(({ value }) => !value.trim()) ?? fields()[0]!;
-    field.value = text;
     field.focus();
+    return (text: string) => {
+      field.value = text;
+    };
   };
   const label = (place: number) =>
     count === 1
@@ -123,7 +125,7 @@ function TypedAnswerFields({ card, count }: { card: SpacedRepetitionBase; count:
           />
         ))}
       </div>
-      <TypeInAnswerVoiceButton card={card} onHeard={hear} />
+      <TypeInAnswerVoiceButton card={card} onListen={writeWhatIsSaid} />
       <Button
         kind="primary"
         className={`${count === 1 ? "h-[55px]!" : "h-11!"} self-end rounded-md! px-4! text-md!`}

@@ -7,7 +7,7 @@ const PAUSE_MS = 1500;
 const LONGEST_WAIT_MS = 10_000;
 
 /** What the user says next, until they fall silent or the signal comes. Nothing when nothing was heard. */
-export function hearAnswer(signal: AbortSignal): Promise<string | undefined> {
+export function hearAnswer(signal: AbortSignal, onWords?: (text: string) => void): Promise<string | undefined> {
   return new Promise((resolve) => {
     let [heard, unsure] = ["", ""];
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -24,6 +24,7 @@ export function hearAnswer(signal: AbortSignal): Promise<string | undefined> {
       onResults(interim, final) {
         heard += final;
         unsure = interim;
+        onWords?.((heard + unsure).trim());
         finishAfter(interim ? LONGEST_WAIT_MS : PAUSE_MS);
       },
       onError(kind) {

@@ -29,7 +29,7 @@ export function installSpeechToTextMock(): void {
   };
   provide(spokenAnswers, {
     isOffered: () => isOn.get() || real.isOffered(),
-    listen: async (signal) =>
-      isOn.getNonReactive() ? hooks.multiLineTypeAnswerSpeechToTextMockText : real.listen(signal),
+    listen: async (...heard) =>
+      isOn.getNonReactive() ? hooks.multiLineTypeAnswerSpeechToTextMockText : real.listen(...heard),
   });
 }

@@ -10,11 +10,12 @@ import { queueTutor, spokenAnswers } from "../needs.ts";
 
 interface VoiceButtonProps {
   card: SpacedRepetitionBase;
-  onHeard(text: string): void;
+  /** Called when listening begins. What it answers gets the words as they come. */
+  onListen(): (text: string) => void;
 }
 
 /** Speak the answer instead of typing it, or to the tutor where that can listen. */
-export function TypeInAnswerVoiceButton({ card, onHeard }: VoiceButtonProps): ReactElement | null {
+export function TypeInAnswerVoiceButton({ card, onListen }: VoiceButtonProps): ReactElement | null {
   const { isListening, isOffered, isTutorListening } = useReactive(
     () => ({
       isListening: FastSession.isListeningInQueue.get(),
@@ -51,10 +52,13 @@ export function TypeInAnswerVoiceButton({ card, onHeard }: VoiceButtonProps): Re
     const controller = new AbortController();
     listening.current = controller;
     FastSession.isListeningInQueue.set(true);
-    try {
-      const heard = await spokenAnswers().listen(controller.signal);
+    const write = onListen();
+    const writeHeard = (text = "") => {
       // The card may have left meanwhile.
-      if (heard && listening.current === controller) onHeard(heard);
+      if (text && listening.current === controller) write(text);
+    };
+    try {
+      writeHeard(await spokenAnswers().listen(controller.signal, writeHeard));
     } catch (error) {
       if (!controller.signal.aborted) captureException(error);
     }
