@@ -17,21 +17,25 @@ export const courseTools = service<{
   Calendar?: ComponentType<{ course: ZibObject; date?: string; eventId?: string; children?: ReactNode }>;
 }>("courseTools", { addExam() {}, open() {}, openCourse() {}, readPdfPages: async () => [] });
 
-/** Other ways to practise an exam than by its cards. Each is offered where somebody brings it. */
+export interface ExamPlan {
+  examZib: ZibObject;
+  lectures: readonly ZibObject[];
+  coverageLabel: string;
+  /** Files and documents in these lectures, or chosen for the exam. */
+  materialIds: readonly string[];
+  /** The share of its cards that has been practised, from 0 to 1. */
+  readiness: number;
+}
+
+/** Other ways to practise an exam than by its cards. They need a model that writes questions. */
 export const examPractice = service<{
+  /** Reactive. */
+  isOffered(): boolean;
   /** Questions like those of the exam, about what it covers. */
-  openPracticeExamPopup?(plan: {
-    examZib: ZibObject;
-    lectures: readonly ZibObject[];
-    coverageLabel: string;
-    /** Files and documents in these lectures, or chosen for the exam. */
-    materialIds: readonly string[];
-    /** The share of its cards that has been practised, from 0 to 1. */
-    readiness: number;
-  }): void;
+  openPracticeExamPopup(plan: ExamPlan): void;
   /** Questions about what was answered wrong the last time. */
-  startMissedCardsQuiz?(examZib: ZibObject, cardIds: readonly string[]): void;
-}>("examPractice", {});
+  startMissedCardsQuiz(examZib: ZibObject, missed: readonly ZibObject[]): void;
+}>("examPractice", { isOffered: () => false, openPracticeExamPopup() {}, startMissedCardsQuiz() {} });
 
 /** How notes and sources reach other people. Without it nothing is offered for sharing. */
 export const contentSharing = service<{

@@ -44,6 +44,7 @@ export function classAnswers(backend: TestBackend): Answers {
     [`GET ${base}/public_search`]: ({ query }) => ({
       body: { data: classes.filter(({ className }) => has(className, query.get("q") ?? "")) },
     }),
+    [`GET ${base}/shared_learning_outlines/:id`]: () => ({ refuse: "NOT_FOUND" }),
     [`GET ${base}/:id`]({ params }) {
       const found = classes.find(({ _id }) => _id === params.id);
       return found ? { body: { data: { ...found, lectures: lecturesOf(found._id) } } } : { refuse: "NOT_FOUND" };

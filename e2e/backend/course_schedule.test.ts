@@ -19,7 +19,8 @@ afterAll(async () => {
 
 const nextYear = new Date().getFullYear() + 1;
 const scheduleWith = (dueDate: string) => {
-  const exam = { title: "Midterm", evidence: "Midterm", kind: "exam", dueDate: `${nextYear}-${dueDate}` };
+  const coverage = { startsAfterExam: null, fromDate: null, toDate: null };
+  const exam = { title: "Midterm", evidence: "Midterm", kind: "exam", dueDate: `${nextYear}-${dueDate}`, coverage };
   const biology = { title: "Biology", days: ["fri"], startTime: "9:00", endTime: "10:15" };
   const term = { termStartDate: `${nextYear}-12-01`, termEndDate: `${nextYear}-12-17` };
   return JSON.stringify({ todos: [exam], weeklyClasses: [biology], ...term });
@@ -56,4 +57,21 @@ test("a syllabus becomes a course with its classes, and the exam that another sc
   await isOn("Nov 12");
   await page.keyboard.press("Control+Shift+z");
   await isOn("Nov 25");
+});
+
+test("what classmates have shared goes into the course", async () => {
+  const section = { sectionId: "s1", title: "Membranes", outlineText: ["# Membranes", "- They let water through"] };
+  const outline = { title: "Membranes", sections: [section, { title: "no section" }] };
+  const lectures = [{ _id: "l1", title: "Cells", items: [{ itemType: "outline", itemId: "o1", title: "Membranes" }] }];
+  const record = { _id: "class1", institutionId: "school1", className: "Biology", courseCode: "BIO 1" };
+  backend.reply("GET /api/platform/classes/:id", { data: { ...record, lectures } });
+  backend.reply("GET /api/platform/classes/shared_learning_outlines/:id", { data: outline });
+  const main = page.getByRole("main");
+  await main.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Join a class…" }).click();
+  await page.getByLabel("Find your class").fill("Biol");
+  await page.getByRole("button", { name: "BIO 1 Biology" }).click();
+  await main.getByRole("button", { name: "Membranes" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Save" }).click();
+  await page.getByRole("article").getByText("They let water through").waitFor();
 });

@@ -3,6 +3,7 @@ import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { BookFilledIcon, ExamPadFilledIcon, LayersIcon, SquareCheckIcon, UndoIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { courseTools, examPractice } from "../needs.ts";
@@ -92,6 +93,7 @@ export function StudyPlanOptionPills({
 }): ReactElement {
   const lecture = deadlines.findLast(({ day, kind }) => kind === "lecture" && day <= today);
   const exam = deadlines.find(({ day, kind }) => kind === "exam" && day >= today);
+  const asksQuestions = useReactive(() => examPractice().isOffered(), [], "examPractice");
   const open = (deadline: CourseDeadline) => () => courseTools().open(deadline.zib);
   const options: StudyOption[] = [
     {
@@ -104,7 +106,7 @@ export function StudyPlanOptionPills({
     ...(exam
       ? [{ kind: "exam" as const, icon: ExamPadFilledIcon, title: exam.title, open: () => void prepareForExam(exam) }]
       : []),
-    ...(exam && examPractice().startMissedCardsQuiz
+    ...(exam && asksQuestions
       ? [
           {
             kind: "review" as const,

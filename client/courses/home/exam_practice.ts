@@ -1,7 +1,9 @@
 import { Cards } from "#client/cards/card/card_collection.ts";
 import { allCardsOfExam } from "#client/cards/exams/exam_dates.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { examPractice } from "../needs.ts";
@@ -10,12 +12,11 @@ import { dayOfLecture, learntShareOf } from "../record/course_items.ts";
 
 /** Answers false where there are no questions to ask. */
 export async function practiseExam(examZib: ZibObject): Promise<boolean> {
-  const { openPracticeExamPopup } = examPractice();
   const covered = await examZib.getSourcesAsync();
   const lectures = covered.filter((zib) => zib.hasPowerup(BuiltInPowerupCode.Lecture));
   const materials = covered.filter((zib) => !lectures.includes(zib));
-  if (!openPracticeExamPopup || materials.length === 0) return false;
-  openPracticeExamPopup({
+  if (!Tracker.nonreactive(() => examPractice().isOffered()) || materials.length === 0) return false;
+  examPractice().openPracticeExamPopup({
     examZib,
     lectures,
     coverageLabel: coverageOf(lectures, materials),
@@ -36,7 +37,8 @@ function coverageOf(lectures: readonly ZibObject[], materials: readonly ZibObjec
 
 export async function quizOnMissedCards(examZib: ZibObject): Promise<void> {
   const cards = await Cards(examZib.owner).findManyAsync(await allCardsOfExam(examZib));
-  const missed = cards.filter(({ timesWrongInRow }) => (timesWrongInRow ?? 0) > 0).map(({ _id }) => _id);
+  const missedIds = cards.filter(({ timesWrongInRow }) => (timesWrongInRow ?? 0) > 0).map(({ zibId }) => zibId);
+  const missed = await getZibCollection(examZib.owner).findManyAsync([...new Set(missedIds)]);
   if (missed.length === 0) return void toast.info(translate("You knew every card the last time."));
-  examPractice().startMissedCardsQuiz?.(examZib, missed);
+  examPractice().startMissedCardsQuiz(examZib, missed);
 }

@@ -1,9 +1,10 @@
 import { calendarTools } from "#client/calendar/needs.ts";
 import { classSharing } from "#client/community/needs.ts";
-import { contentSharing, courseTools } from "#client/courses/needs.ts";
+import { contentSharing, courseTools, examPractice } from "#client/courses/needs.ts";
 import { attendedClasses } from "#client/courses/record/all_courses.ts";
 import { openExamSetup } from "#client/exams/provide_exams.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -21,6 +22,7 @@ export function provideCourseTools(): void {
     isInLearningSession: () => router.current().name === "Next.learningSession",
   });
   provideSharing();
+  provideExamPractice();
   provide(courseTools, {
     addExam: (course) => void openExamSetup(course, { addsExam: true }),
     open,
@@ -31,6 +33,17 @@ export function provideCourseTools(): void {
       null,
     ),
     Calendar: lazyComponent(async () => (await import("#client/calendar/calendar_view.tsx")).CalendarView),
+  });
+}
+
+/** Exams are practised with questions too, where a model can write them. */
+function provideExamPractice(): void {
+  if (!backendBaseUrl) return;
+  const load = () => import("./exam_questions.tsx");
+  provide(examPractice, {
+    isOffered: () => enableAIFeatures(AiFeature.QuizQuestionGeneration),
+    openPracticeExamPopup: async (plan) => (await load()).openPracticeExamPopup(plan),
+    startMissedCardsQuiz: async (...missed) => (await load()).startMissedCardsQuiz(...missed),
   });
 }
 

@@ -1,0 +1,63 @@
+import { textOfSource } from "#client/courses/files/source_text.ts";
+import type { ExamPlan } from "#client/courses/needs.ts";
+import { sharedText } from "#client/editor/note_views/shared_notes.ts";
+import { createExamFromText } from "#client/learning/quizzes/from_text/text_exam.ts";
+import { PracticeExamQuestionStyleSheet, toQuizOptions } from "#client/learning/quizzes/setup/practice_exam_sheet.tsx";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { QuizGenerationOptions } from "#client/records/practice_exam.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+
+/** In letters. What covers more gives of each file its beginning. */
+const MOST_TEXT = 250_000;
+
+const nameOfExam = (exam: ZibObject) => exam.getExamName() || exam.getKeyAsString() || translate("Untitled");
+
+/** Questions like those of an exam, about all that it covers. */
+export function openPracticeExamPopup({ coverageLabel, examZib, materialIds }: ExamPlan): void {
+  const create = async (options: QuizGenerationOptions) => {
+    const materials = await getZibCollection(examZib.owner).findManyAsync([...materialIds]);
+    const texts = await Promise.all(materials.map(textOfSource));
+    const share = Math.floor(MOST_TEXT / Math.max(texts.length, 1));
+    const text = texts.map((each) => each.slice(0, share)).join("\n\n");
+    if (!text.trim()) throw new Error(translate("No text content found in file"));
+    await createExamFromText({
+      examName: `${nameOfExam(examZib)} · ${coverageLabel}`,
+      options,
+      sourceZibs: materials,
+      text,
+    });
+  };
+  setPopupContent(
+    <PracticeExamQuestionStyleSheet
+      title={nameOfExam(examZib)}
+      description={coverageLabel}
+      onCancel={() => void closePopup()}
+      onCreate={async (options) => {
+        try {
+          await create(toQuizOptions(options));
+          await closePopup();
+        } catch (error) {
+          toast.error(messageOf(error));
+        }
+      }}
+    />,
+    { "aria-label": nameOfExam(examZib), size: "md", contentClassName: "p-6" },
+  );
+}
+
+/** The same cards, asked in another way. */
+export async function startMissedCardsQuiz(examZib: ZibObject, missed: readonly ZibObject[]): Promise<void> {
+  const lines = missed
+    .filter((zib) => !zib.getHasAncestorWithPrivatePowerup())
+    .map((zib) => `- ${sharedText(zib, zib.key)}: ${sharedText(zib, zib.value)}`);
+  const examName = translate("Missed cards of {{exam}}", { exam: nameOfExam(examZib) });
+  try {
+    await createExamFromText({ examName, options: {}, sourceZibs: [examZib], text: lines.join("\n") });
+  } catch (error) {
+    toast.error(messageOf(error));
+  }
+}
