@@ -49,7 +49,8 @@ test("a stranger's deck is read without harm, practised and asked about", async 
 
   await main.getByRole("button", { name: "Practice" }).click();
   await main.getByRole("button", { name: "Practice", exact: true }).click();
-  await page.locator(".queue-card", { hasText: "Where is the DNA?" }).waitFor();
+  // Either of them may come first.
+  await page.locator(".queue-card", { hasText: /DNA\?|RNA\?/ }).waitFor();
 
   await open();
   await page.locator("aside").getByText("Study decks").waitFor();
