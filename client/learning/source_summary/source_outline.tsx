@@ -15,14 +15,14 @@ export interface OutlineItem {
   level: number;
 }
 
-/** A PDF's own table of contents, item by item. Nothing for a source without one. */
-export function useLearningPageOutline(source: ZibObject): readonly OutlineItem[] | undefined {
+/** A PDF's own table of contents, item by item. Null for a source without one. */
+export function useLearningPageOutline(source: ZibObject): readonly OutlineItem[] | null | undefined {
   return useAsync(async () => {
     const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
     const opened = isPdf ? await sourceReading().openPdf?.(source) : undefined;
     try {
       const { bookmarks = [] } = (await opened?.readStructure()) ?? {};
-      return bookmarks.length > 0 ? inOrder(bookmarks) : undefined;
+      return bookmarks.length > 0 ? inOrder(bookmarks) : null;
     } finally {
       opened?.close();
     }

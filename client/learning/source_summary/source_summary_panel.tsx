@@ -68,17 +68,19 @@ function KeptSummary({
   outline,
 }: {
   source: ZibObject;
-  outline?: readonly OutlineItem[];
+  outline?: readonly OutlineItem[] | null;
 }): ReactElement | null {
   const summary = useReactive(() => getCachedSourceSummary(source)?.summary, [source], "cachedSourceSummary");
-  if (!summary || summary === UNSUMMARIZABLE) return null;
+  if (!summary || summary === UNSUMMARIZABLE) {
+    return outline === null ? <Notice>{translate("This file has no table of contents.")}</Notice> : null;
+  }
   return <SummaryText text={summary} jump={(part) => jumpIntoSource(source, outline, part)} />;
 }
 
 /** Sources that are not too long get a summary without a press. How long one is has to be read first. */
 const DECIDED_AFTER_MS = 4000;
 
-function WrittenSummary(props: PanelProps & { outline?: readonly OutlineItem[] }): ReactElement {
+function WrittenSummary(props: PanelProps & { outline?: readonly OutlineItem[] | null }): ReactElement {
   const { source, outline, onRegenerate } = props;
   const view = useSourceSummary();
   const isUndecided = !useDelayedFlag(DECIDED_AFTER_MS);
@@ -240,7 +242,7 @@ function Citation({ children }: { children?: ReactNode }): ReactElement {
 /** To the item of the file's own contents that is called like the header, or else to the sentence. */
 function jumpIntoSource(
   source: ZibObject,
-  outline: readonly OutlineItem[] | undefined,
+  outline: readonly OutlineItem[] | null | undefined,
   { header }: Cited,
   sentence?: string,
 ): void {

@@ -1,5 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { learningPlace } from "../needs.ts";
+import { buildWholeScopeSection, learnPdfPageGetSectionsInOrder } from "../state/sections.ts";
 import { summaryWindow } from "./needs.ts";
 import { learnSummaryPageStoreData } from "./summary_data.ts";
 import { paneOfSummary } from "./summary_keys.ts";
@@ -32,4 +34,12 @@ export function navigateToLearnSummary(
 export function afterReadActionOf(paneId: string, summaryId: string): AfterReadAction | undefined {
   const found = actionsByPane.get(paneId);
   return found?.summaryId === summaryId ? found.action : undefined;
+}
+
+/** All sections as one text. A source without a plan gets one first. */
+export async function openSummaryOfWholeSource(source: ZibObject): Promise<void> {
+  const sections = (await learnPdfPageGetSectionsInOrder(source._id)) ?? [];
+  const whole = buildWholeScopeSection("all", sections, []);
+  if (whole) navigateToLearnSummary(source, whole);
+  else await learningPlace().open(source._id);
 }
