@@ -19,3 +19,14 @@ export function lessonSteps(
     ],
   ];
 }
+
+/** What the lesson's own calls answer when a test says nothing else. */
+export const lessonCalls: Record<string, (args: any) => unknown> = {
+  lessonFocus: () => ({ skip: [], focus: [], missing: [] }),
+  repeatBackPlan: () => ({
+    topics: [{ title: "Nucleus" }],
+    targets: [{ topic: "Nucleus", point: "It holds the DNA", question: "What does it hold?" }],
+  }),
+  repeatBackWrite: ({ newSpeech }) => ({ add: [{ topic: 1, text: newSpeech }], remove: [], edit: [] }),
+  repeatBackGrade: ({ nodes }) => ({ marks: nodes.map(({ id }: any) => ({ id, mark: "right" })), covered: [] }),
+};

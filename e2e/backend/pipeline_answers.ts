@@ -4,7 +4,7 @@ import { applyPipelineOutputPatch, type OutputOperation } from "#client/ai_calls
 import type { StreamEvent } from "#client/storage/backend/event_stream.ts";
 import { writtenFlashcards } from "./ai_answers.ts";
 import { type Answers, refusal } from "./answers.ts";
-import { lessonSteps } from "./lesson_answers.ts";
+import { lessonCalls, lessonSteps } from "./lesson_answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
 /** What a run does one after the other: changes of its output, or a stop after which it can go on. */
@@ -92,6 +92,10 @@ export function pipelineAnswers(backend: TestBackend): Answers {
       return { body: {} };
     },
     "/prompt_pipelines/:pipeline/images": () => ({ body: { imageId: randomUUID() } }),
+    "/prompt_pipelines/:pipeline/calls/:name"(call) {
+      const { name } = call.params;
+      return { body: { result: backend.replyTo(name, call, lessonCalls[name]?.(call.body.args)) } };
+    },
     "/prompt_pipelines/:pipeline/lesson-calls": () => ({ body: { calls: [] } }),
   };
 }

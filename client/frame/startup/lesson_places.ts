@@ -11,6 +11,9 @@ export function provideLessonPlaces(): void {
     InteractiveLearnPage: lazyComponent(
       async () => (await import("#client/learning/lessons/page/interactive_learn_page.tsx")).InteractiveLearnPage,
     ),
+    FeynmanPdfSectionPage: lazyComponent(
+      async () => (await import("#client/learning/lessons/repeat_back/feynman_page.tsx")).FeynmanPdfSectionPage,
+    ),
     LessonBarPlace: lazyComponent(
       async () => (await import("#client/learning/lessons/player/lesson_bar_place.tsx")).LessonBarPlace,
       null,

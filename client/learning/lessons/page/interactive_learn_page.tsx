@@ -85,6 +85,7 @@ function LessonView({ opened }: { opened: OpenedLesson }): ReactElement {
     if (!lesson || !progress) return undefined;
     return {
       source,
+      lessonKey,
       pages,
       lesson,
       isFinished: status !== "running",
@@ -98,7 +99,7 @@ function LessonView({ opened }: { opened: OpenedLesson }): ReactElement {
       stats: readLessonStats(storage.getItem(STATS)),
       trigger: canAsk ? (name, args) => run.trigger(name, args) : undefined,
     };
-  }, [source, pages, lesson, progress, status, storage, run, canAsk]);
+  }, [source, lessonKey, pages, lesson, progress, status, storage, run, canAsk]);
 
   if (!inPlay || inPlay.lesson.slides.length === 0) {
     if (status === "running") return <Waiting />;

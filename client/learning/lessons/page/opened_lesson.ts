@@ -3,11 +3,8 @@ import { parseIfJson } from "#libs/shared/http_request.ts";
 import { InteractiveLearnLessonRun } from "../run/lesson_run.ts";
 import { type LessonSettings, type LessonSource, loadLessonSource } from "../run/lesson_source.ts";
 import { InteractiveLearnLessonStorage } from "../saved/lesson_storage.ts";
+import { getLessonKey } from "./lesson_key.ts";
 import { LessonPdfPages } from "./lesson_pdf_pages.ts";
-
-/** Names a lesson to the backend. */
-export const getLessonKey = (lesson: { knowledgeBaseId: string; zibId: string; sectionId?: string }): string =>
-  [lesson.knowledgeBaseId, lesson.zibId, lesson.sectionId ?? ""].join(":");
 
 const SETTINGS = "set-up";
 const Settings = z.object({ simpleEnglish: z.boolean(), skippedLines: z.array(z.string()) });

@@ -9,6 +9,8 @@ import type { LessonSessionStats } from "./session_stats.ts";
 /** The lesson on screen, for everything inside it. */
 export interface LessonInPlay {
   source: LessonSource;
+  /** Names it to the backend. */
+  lessonKey: string;
   pages: LessonPdfPages;
   lesson: InteractiveLearnLesson;
   /** Nothing more comes by itself. */
@@ -56,6 +58,10 @@ export const withCompleted =
 /** What "Next" does first. Answers whether it was that, and the lesson stays where it is. */
 type TakeNext = () => boolean;
 export const NextContext = createContext<RefObject<TakeNext | undefined>>({ current: undefined });
+
+/** The same as a press on "Next", for who says it. */
+export const GoOnContext = createContext<() => void>(() => {});
+export const useGoOn = (): (() => void) => useContext(GoOnContext);
 
 /** For the slide on screen: a press on "Next" may first lead through its questions. */
 export function useTakeNext(isActive: boolean, takeNext: TakeNext): void {

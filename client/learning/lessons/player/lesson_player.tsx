@@ -30,7 +30,7 @@ import {
   nextIndex,
   withSkipped,
 } from "./lesson_flow.ts";
-import { type LessonInPlay, NextContext, useLessonInPlay, withCompleted } from "./lesson_in_play.tsx";
+import { GoOnContext, type LessonInPlay, NextContext, useLessonInPlay, withCompleted } from "./lesson_in_play.tsx";
 import { type LessonFormat, lessonPreferences } from "./lesson_settings.ts";
 import { playLessonSound } from "./lesson_sounds.ts";
 import { issueReportOptions } from "./report_content.ts";
@@ -145,93 +145,95 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const hasFailedVideo = slide && videoScriptOf(lesson, slide)?.status === "error";
   return (
     <NextContext value={takeNext}>
-      <InLessonBar>
-        <span className="me-3 tabular-nums" data-test="Interactive Learn Place">
-          <b className="font-semibold zq-clr-content-primary">{index + 1}</b>{" "}
-          {translate("of {{count, number}}", { count: slides.length })}
-        </span>
-        <SegmentedControl<LessonFormat>
-          theme="pill"
-          aria-label={translate("How the lesson is shown")}
-          segments={[
-            { value: "read", label: translate("Read"), icon: <BookFilledIcon size={16} /> },
-            { value: "whiteboard", label: translate("Whiteboard"), icon: <DrawingPenIcon size={16} /> },
-          ]}
-          value={format}
-          onSelect={(chosen) => void changeFormat(chosen)}
-        />
-        <Menu options={options}>
-          <IconButton icon={SidebarMoreIcon} label={translate("More")} />
-        </Menu>
-      </InLessonBar>
-      <div className="flex h-full flex-col">
-        <ProgressBar
-          className="shrink-0 rounded-none!"
-          aria-label={translate("Progress of the lesson")}
-          percentage={slides.length < 2 ? 0 : (index / (slides.length - 1)) * 100}
-        />
-        {notice && (
-          <Banner
-            theme="error"
-            text={notice.text}
-            action={
-              <Button size="small" onClick={notice.action.run}>
-                {notice.action.label}
-              </Button>
-            }
+      <GoOnContext value={next}>
+        <InLessonBar>
+          <span className="me-3 tabular-nums" data-test="Interactive Learn Place">
+            <b className="font-semibold zq-clr-content-primary">{index + 1}</b>{" "}
+            {translate("of {{count, number}}", { count: slides.length })}
+          </span>
+          <SegmentedControl<LessonFormat>
+            theme="pill"
+            aria-label={translate("How the lesson is shown")}
+            segments={[
+              { value: "read", label: translate("Read"), icon: <BookFilledIcon size={16} /> },
+              { value: "whiteboard", label: translate("Whiteboard"), icon: <DrawingPenIcon size={16} /> },
+            ]}
+            value={format}
+            onSelect={(chosen) => void changeFormat(chosen)}
           />
-        )}
-        {hasFailedVideo && trigger && format === "whiteboard" && (
-          <Banner
-            text={translate("Could not make the video for this slide")}
-            action={
-              <Button size="small" onClick={() => void retryVideo(trigger, slide)}>
-                {translate("Try again")}
-              </Button>
-            }
+          <Menu options={options}>
+            <IconButton icon={SidebarMoreIcon} label={translate("More")} />
+          </Menu>
+        </InLessonBar>
+        <div className="flex h-full flex-col">
+          <ProgressBar
+            className="shrink-0 rounded-none!"
+            aria-label={translate("Progress of the lesson")}
+            percentage={slides.length < 2 ? 0 : (index / (slides.length - 1)) * 100}
           />
-        )}
-        {format === "whiteboard" && slide ? (
-          <div ref={page} className="min-h-0 flex-1">
-            <Suspense>
-              <LessonWhiteboardView slides={slides} index={index} {...narration} />
-            </Suspense>
-          </div>
-        ) : (
-          <div ref={page} className="min-h-0 flex-1 overflow-y-auto" data-test="Interactive Learn Page">
-            <div className="mx-auto max-w-[720px] px-6 py-12">
-              {slide && <LessonSlideView key={getLessonSlideKey(slide)} slide={slide} isActive />}
-            </div>
-          </div>
-        )}
-        <footer className="flex h-16 shrink-0 items-center gap-2 border-t ps-6 pe-3">
-          <Button kind="quiet" disabled={index === 0} onClick={back}>
-            {translate("Back")}
-          </Button>
-          {format === "whiteboard" ? <NarrationBar {...narration} /> : <span className="flex-1" />}
-          {hasTutor && (
-            <Button
-              kind="quiet"
-              startEnhancer={ExplainAiTutorIcon}
-              onClick={() => {
-                narration.clock.pause();
-                openAIChat();
-              }}
-            >
-              {translate("Ask Zibby")}
-            </Button>
+          {notice && (
+            <Banner
+              theme="error"
+              text={notice.text}
+              action={
+                <Button size="small" onClick={notice.action.run}>
+                  {notice.action.label}
+                </Button>
+              }
+            />
           )}
-          <Button
-            kind="primary"
-            shortcut="Enter"
-            data-test="Interactive Learn Next"
-            disabled={isWaiting && !isLast}
-            onClick={next}
-          >
-            {isLast ? (progress.ended ? translate("Close") : translate("Finish")) : translate("Next")}
-          </Button>
-        </footer>
-      </div>
+          {hasFailedVideo && trigger && format === "whiteboard" && (
+            <Banner
+              text={translate("Could not make the video for this slide")}
+              action={
+                <Button size="small" onClick={() => void retryVideo(trigger, slide)}>
+                  {translate("Try again")}
+                </Button>
+              }
+            />
+          )}
+          {format === "whiteboard" && slide ? (
+            <div ref={page} className="min-h-0 flex-1">
+              <Suspense>
+                <LessonWhiteboardView slides={slides} index={index} {...narration} />
+              </Suspense>
+            </div>
+          ) : (
+            <div ref={page} className="min-h-0 flex-1 overflow-y-auto" data-test="Interactive Learn Page">
+              <div className="mx-auto max-w-[720px] px-6 py-12">
+                {slide && <LessonSlideView key={getLessonSlideKey(slide)} slide={slide} isActive />}
+              </div>
+            </div>
+          )}
+          <footer className="flex h-16 shrink-0 items-center gap-2 border-t ps-6 pe-3">
+            <Button kind="quiet" disabled={index === 0} onClick={back}>
+              {translate("Back")}
+            </Button>
+            {format === "whiteboard" ? <NarrationBar {...narration} /> : <span className="flex-1" />}
+            {hasTutor && (
+              <Button
+                kind="quiet"
+                startEnhancer={ExplainAiTutorIcon}
+                onClick={() => {
+                  narration.clock.pause();
+                  openAIChat();
+                }}
+              >
+                {translate("Ask Zibby")}
+              </Button>
+            )}
+            <Button
+              kind="primary"
+              shortcut="Enter"
+              data-test="Interactive Learn Next"
+              disabled={isWaiting && !isLast}
+              onClick={next}
+            >
+              {isLast ? (progress.ended ? translate("Close") : translate("Finish")) : translate("Next")}
+            </Button>
+          </footer>
+        </div>
+      </GoOnContext>
     </NextContext>
   );
 }

@@ -20,3 +20,33 @@ export const LessonFocus = z.object({
   /** What was asked for and is not in the section. */
   missing: z.array(z.string()),
 });
+
+const text = z.string();
+
+export const RepeatBackPlan = z.object({
+  topics: z.array(z.object({ title: text })),
+  targets: z.array(z.object({ topic: text, point: text, question: text, hint: text.optional() })),
+  fallback: z.boolean().optional(),
+});
+
+export const RepeatBackEdits = z.object({
+  add: z.array(z.object({ topic: z.number().optional(), under: text.optional(), text })),
+  remove: z.array(text),
+  edit: z.array(z.object({ id: text, text })),
+});
+
+export const RepeatBackGrades = z.object({
+  marks: z.array(
+    z.object({
+      id: text,
+      mark: z.enum(["right", "almost", "wrong"]),
+      fix: text.optional(),
+      page: z.number().optional(),
+      explanation: text.optional(),
+      wrongParts: z.array(text).optional(),
+      rightParts: z.array(text).optional(),
+    }),
+  ),
+  /** Points of the plan that were said. */
+  covered: z.array(text),
+});

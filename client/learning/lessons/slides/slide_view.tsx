@@ -4,12 +4,13 @@ import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { SafeSvgView } from "#client/ui/safe_svg/safe_svg_view.tsx";
 import { getLessonSlideVisualStatus } from "../player/lesson_flow.ts";
-import { useCompletion, useLessonInPlay, useTakeNext } from "../player/lesson_in_play.tsx";
+import { useActivity, useCompletion, useGoOn, useLessonInPlay, useTakeNext } from "../player/lesson_in_play.tsx";
+import { emptyOutline, type FeynmanOutline } from "../repeat_back/outline.ts";
+import { FeynmanOutlineWorkspace } from "../repeat_back/workspace.tsx";
 import { recordReviewResult } from "../review/first_repetition.ts";
 import { BackgroundTerms } from "./background_terms.tsx";
 import { InlineCardContent } from "./card_content.tsx";
 import { LessonCardTestView, useLessonCardTest } from "./card_test.tsx";
-import { Comparison } from "./comparison.tsx";
 import { PdfCoverageRecapSlide } from "./coverage_recap.tsx";
 import { ConfusionAnswer, hasExercise, SlideExercise } from "./exercises.tsx";
 import { LessonEnd } from "./lesson_end.tsx";
@@ -128,28 +129,20 @@ function CardReview({ slide, isActive }: SlideProps): ReactElement {
   return <LessonCardTestView test={test} isActive={isActive} canSkip />;
 }
 
-function OwnWords({ slide, isActive }: SlideProps): ReactElement {
+function OwnWords({ slide }: SlideProps): ReactElement {
+  const { source, lessonKey } = useLessonInPlay();
   const { complete } = useCompletion(slide);
+  const [outline, setOutline] = useActivity<FeynmanOutline>(`own-words:${getLessonSlideKey(slide)}`, emptyOutline);
+  const goOn = useGoOn();
   return (
-    <section className="rounded-lg border p-6 shadow-10 zq-clr-background-elevated">
-      <p className="font-semibold text-lg">{translate("Explain it in your own words")}</p>
-      <Comparison
-        activityKey={`own-words:${getLessonSlideKey(slide)}`}
-        isActive={isActive}
-        onCompare={complete}
-        lens={
-          <div>
-            <p className="font-semibold text-ui zq-clr-content-secondary">{translate("Did you say this?")}</p>
-            <ul className="list-disc ps-5">
-              {slide.repeatBackData?.points.map(({ text }) => (
-                <li key={text}>
-                  <LessonText inline>{text}</LessonText>
-                </li>
-              ))}
-            </ul>
-          </div>
-        }
-      />
-    </section>
+    <FeynmanOutlineWorkspace
+      source={source}
+      lessonKey={lessonKey}
+      points={slide.repeatBackData?.points.map(({ text }) => text) ?? []}
+      outline={outline}
+      onChange={setOutline}
+      onDone={complete}
+      onGoOn={goOn}
+    />
   );
 }

@@ -66,6 +66,8 @@ export class WhiteboardCamera {
 
   /** Both in places of the surface. For what the student is to do the camera steps back, so that the drawing stays in view. */
   onItemAdded(item: Rect, blocks: readonly Rect[], isForStudent = false): void {
+    // While a question stands there, it stays in view with all that is drawn.
+    if (!isForStudent && this.last?.isForStudent) return;
     this.last = { item, blocks, isForStudent };
     if (this.isFollowing) this.panToTutor(FOLLOW_MS);
   }

@@ -1,0 +1,28 @@
+import { expect, test } from "vitest";
+import { createChildZib } from "#client/model/zib/new_zib.ts";
+import { openOutline } from "#client/model/zib/test_zibs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { saveFeynmanNotes } from "./feynman_notes.ts";
+import { applyGrades, applyOutlineEdits, emptyOutline } from "./outline.ts";
+
+test("A second save replaces the first, and leaves what somebody has written there", async () => {
+  const source = (await openOutline("source"))("source");
+  const textsBelow = (zib: ZibObject): string[] =>
+    zib.childrenZibLazy().flatMap((child) => [child.getKeyAsString(), ...textsBelow(child)]);
+  const preparation = { topics: [{ title: "Nucleus" }], targets: [] };
+  const add = [
+    { topic: 1, text: "It holds the wall" },
+    { topic: 1, text: "It is round" },
+  ];
+  const said = applyOutlineEdits({ ...emptyOutline, preparation }, { add, remove: [], edit: [] }, 1);
+  const notes = await saveFeynmanNotes(source, "The cell", said);
+  expect(textsBelow(source)).toEqual(["The cell", "Nucleus", "It holds the wall", "It is round"]);
+
+  const [own] = source.childrenZibLazy();
+  await createChildZib(own, { [ZibFieldKeys.KEY]: ["My own line"] });
+  const marks = [{ id: "b1", mark: "wrong" as const, fix: "It holds the DNA" }];
+  const graded = { ...applyGrades(said, { marks, covered: [] }, 2), notes };
+  await saveFeynmanNotes(source, "The cell", graded);
+  expect(textsBelow(source)).toEqual(["The cell", "Nucleus", "It holds the DNA", "It is round", "My own line"]);
+});

@@ -1,0 +1,111 @@
+import { describe, expect, test } from "vitest";
+import {
+  addTurn,
+  applyGrades,
+  applyOutlineEdits,
+  emptyOutline,
+  type FeynmanOutline,
+  retryAlmostBullet,
+  routeFeynmanUtterance,
+  splitHighlightRuns,
+  takeUnwrittenSpeech,
+} from "./outline.ts";
+
+const preparation = {
+  topics: [{ title: "Nucleus" }, { title: "Wall" }],
+  targets: ["one", "two", "three"].map((point) => ({ topic: "Nucleus", point, question: `${point}?` })),
+};
+const none = { add: [], remove: [], edit: [] };
+const outline: FeynmanOutline = { ...emptyOutline, preparation };
+const withBullets = applyOutlineEdits(
+  outline,
+  {
+    ...none,
+    add: [
+      { topic: 1, text: "It holds the DNA" },
+      { topic: 7, text: "Other things" },
+    ],
+  },
+  1,
+);
+const show = ({ nodes }: FeynmanOutline) =>
+  nodes.map(({ id, topic, parent = "", text }) => `${id}/${topic}${parent} ${text}`);
+
+describe("speech goes to the writer", () => {
+  test("in pieces that it can take, each once and no sign cut in two", () => {
+    let rest = addTurn(addTurn(outline, "abcd 🧬 ef"), "gh");
+    const taken: string[] = [];
+    for (let i = 0; i < 4; i++) {
+      const { newSpeech, previousSpeech, ...place } = takeUnwrittenSpeech(rest, 6);
+      taken.push(newSpeech);
+      rest = { ...rest, ...place };
+    }
+    expect(taken).toEqual(["abcd ", "🧬 ef", "gh", ""]);
+    expect(takeUnwrittenSpeech(rest, 6).previousSpeech).toBe("abcd 🧬 ef gh");
+  });
+});
+
+describe("the writer's edits", () => {
+  test("put each thing once below its topic", () => {
+    expect(show(withBullets)).toEqual(["b1/1 It holds the DNA", "b2/0 Other things"]);
+    const more = {
+      ...none,
+      add: [
+        { topic: 1, text: "it holds THE dna" },
+        { under: "b1", text: "a" },
+        { under: "b3", text: "b" },
+      ],
+    };
+    expect(show(applyOutlineEdits(withBullets, more, 2)).slice(2)).toEqual(["b3/1b1 a", "b4/1b1 b"]);
+  });
+
+  test("keep what was said of a mistake until it is checked again", () => {
+    const graded = applyGrades(withBullets, { marks: [{ id: "b1", mark: "wrong", fix: "Right so" }], covered: [] }, 2);
+    const [revised] = applyOutlineEdits(graded, { ...none, edit: [{ id: "b1", text: "Better" }] }, 3).nodes;
+    expect(revised).toMatchObject({ text: "Better", revised: true, wrongText: "It holds the DNA", fix: "Right so" });
+    expect(revised).not.toHaveProperty("mark");
+    expect(show(applyOutlineEdits(graded, { ...none, remove: ["b1"] }, 3))).not.toContain("b1/1 It holds the DNA");
+  });
+});
+
+describe("a check", () => {
+  const open = ({ nodes }: FeynmanOutline) =>
+    nodes.flatMap((node) => (node.kind === "question" && !node.answered ? [node.point ?? `fix ${node.fixFor}`] : []));
+
+  test("asks for mistakes again, and for two points of a topic at a time", () => {
+    const first = applyGrades(withBullets, { marks: [{ id: "b1", mark: "wrong" }], covered: [] }, 2);
+    expect(open(first)).toEqual(["fix b1", "one", "two"]);
+    const second = applyGrades(first, { marks: [{ id: "b1", mark: "right" }], covered: ["one"] }, 3);
+    expect(open(second)).toEqual(["two", "three"]);
+  });
+
+  test("asks once more for what was almost right only when the student wants it", () => {
+    const almost = applyGrades(
+      withBullets,
+      { marks: [{ id: "b1", mark: "almost" }], covered: ["one", "two", "three"] },
+      2,
+    );
+    expect(open(almost)).toEqual([]);
+    expect(open(retryAlmostBullet(almost, "b1", 3))).toEqual(["fix b1"]);
+    expect(retryAlmostBullet(almost, "b2", 3)).toBe(almost);
+  });
+});
+
+test.each([
+  ["ok, next", "goOn"],
+  ["What is a nucleus?", "question"],
+  ["don't go on yet", "unclear"],
+  ["the next thing is that the nucleus holds all of the DNA", "unclear"],
+  ["The nucleus holds the DNA", "unclear"],
+])("%j is taken as %s", (text, meaning) => {
+  expect(routeFeynmanUtterance(text)).toBe(meaning);
+});
+
+test("Only parts of a text stand out", () => {
+  const marked = (phrases: string[]) =>
+    splitHighlightRuns("negative because of the pump", phrases)
+      .map(({ text, isMarked }) => (isMarked ? `[${text}]` : text))
+      .join("");
+  expect(marked(["Because of the pump", "of the"])).toBe("negative [because of the pump]");
+  expect(marked(["negative because of the pum", ""])).toBe("negative because of the pump");
+});
