@@ -37,6 +37,7 @@ export class ExplainedElement {
   private content!: ReadText;
   private terms: { name: string; range: Range }[] = [];
   private pointedWord?: Range;
+  private explained?: { range: Range; text: string; close(): void };
   private paintTimer?: ReturnType<typeof setTimeout>;
   private restTimer?: ReturnType<typeof setTimeout>;
 
@@ -64,10 +65,13 @@ export class ExplainedElement {
     this.painting.stop();
     clearTimeout(this.paintTimer);
     this.leave();
+    this.explained?.close();
     for (const { range } of this.terms) this.underlines.delete(range);
   }
 
   private paint(): void {
+    // Other words stand there now, such as those of the next card.
+    if (this.explained && this.explained.range.toString() !== this.explained.text) this.explained.close();
     for (const { range } of this.terms) this.underlines.delete(range);
     this.content = new ReadText(this.element);
     this.terms = termsOf(this.content.text, this.read()).flatMap(({ text: name, start, end }) => {
@@ -86,7 +90,7 @@ export class ExplainedElement {
     this.pointedWord = found.range;
     this.pointed.add(found.range);
     if (!found.words.isTerm || event.pointerType === "touch") return;
-    this.restTimer = setTimeout(() => explainWords(found.words, found.range, "hover"), REST_MS);
+    this.restTimer = setTimeout(() => this.explain(found, "hover"), REST_MS);
   }
 
   private leave(): void {
@@ -102,7 +106,11 @@ export class ExplainedElement {
     if (!found) return;
     this.leave();
     event.preventDefault();
-    explainWords(found.words, found.range);
+    this.explain(found, "press");
+  }
+
+  private explain({ range, words }: FoundWords, openedBy: "press" | "hover"): void {
+    this.explained = { range, text: range.toString(), close: explainWords(words, range, openedBy) };
   }
 
   /** For words that somebody has selected here. Lines of notes have a menu of their own for that. */

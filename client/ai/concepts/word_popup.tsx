@@ -45,10 +45,18 @@ const LEAVE_AFTER_USE_MS = 1500;
 
 let root: Root | undefined;
 
-/** Explains words beside them. One that opened because the pointer rested there closes when it goes away. */
-export function explainWords(words: WordsToExplain, place: Range, openedBy: "press" | "hover" = "press"): void {
+let shownPlace: Range | undefined;
+
+/**
+ * Explains words beside them. One that opened because the pointer rested there closes when it goes away. Answers a function that closes it
+ * when it is still there.
+ */
+export function explainWords(words: WordsToExplain, place: Range, openedBy: "press" | "hover" = "press"): () => void {
   root ??= createRoot(document.createElement("div"));
-  const close = () => root!.render(null);
+  const close = () => {
+    if (shownPlace === place) root!.render(null);
+  };
+  shownPlace = place;
   flushSync(() =>
     root!.render(
       <Popup
@@ -66,6 +74,7 @@ export function explainWords(words: WordsToExplain, place: Range, openedBy: "pre
       </Popup>,
     ),
   );
+  return close;
 }
 
 /** Explains selected words of a line. */
