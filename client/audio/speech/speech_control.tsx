@@ -33,7 +33,7 @@ export function readAloud({ texts, languageIso, onDone, onText, showIn, ...reque
   showSpeechControl();
   clearSpokenWord();
   const blocks = texts.flatMap((text, index) => {
-    const { said, units } = speechOf(text);
+    const { said } = speechOf(text);
     let mark: SpokenWordMark | undefined;
     let length = 0;
     return partsOfSpeech(said).map((part) => {
@@ -46,7 +46,8 @@ export function readAloud({ texts, languageIso, onDone, onText, showIn, ...reque
           if (start > 0) return;
           onText?.(index);
           const around = showIn?.(index);
-          mark = around ? new SpokenWordMark(around, units) : undefined;
+          // Only now: a whole book has many words.
+          mark = around ? new SpokenWordMark(around, speechOf(text).units) : undefined;
         },
         onWord: (offset: number) => mark?.show(start + offset),
       };
