@@ -38,6 +38,7 @@ interface LearningRoute {
 
 type ScreenOptions = Parameters<typeof showScreen>[1];
 
+const withoutTutor = (): ScreenOptions => ({ hideRightSidebar: true });
 const plain = (Screen: ComponentType) => <Screen />;
 const usesTutor = { isOn: enableOct2026PDFAITutorRightSidebar };
 
@@ -139,8 +140,6 @@ function drawSection(Screen: ComponentType<any>, _: RouteParams, query: RoutePar
   const key = `${section.zibId}:${section.sectionId}`;
   return <Screen key={key} knowledgeBaseId={currentKnowledgeBaseId()} {...section} />;
 }
-
-const withoutTutor = (): ScreenOptions => ({ hideRightSidebar: true });
 
 function toDefinition({
   draw,
