@@ -58,3 +58,16 @@ test("a new plan that fails costs nothing of the old one", async () => {
   await panel().getByText("3 due · 3 total").waitFor();
   backend.calm();
 });
+
+test("no word of a private PDF goes to a model, nor the file", async () => {
+  await dropPdf(page, "Secret.pdf", await writtenPdf(["A secret."]));
+  await button("It is new to me").waitFor();
+  const before = backend.calls().length;
+  await page.evaluate(async () => {
+    const id = location.pathname.split(/[-/]/).at(-1);
+    await (await (globalThis as any).qa(id)).addPowerupByCode("k");
+  });
+  await panel().getByText("AI cannot use PDFs marked Super Private.").waitFor();
+  const sent = backend.calls().slice(before);
+  expect(sent.filter(({ path }) => path.startsWith("/ai/"))).toEqual([]);
+});

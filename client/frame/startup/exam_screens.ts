@@ -23,6 +23,9 @@ export function provideExamScreens(): void {
   provide(learningContent, {
     upload: async (deck, files) =>
       (await import("#client/courses/files/lecture_files.ts")).addLectureFiles(deck, files, []),
+    ContentList: lazyComponent(
+      async () => (await import("#client/learning/project/content_list.tsx")).LearningContentList,
+    ),
   });
   provide(examProgress, {
     checkIfBehindOnExams: () => inBackground(checkExams()),
