@@ -24,7 +24,7 @@ import { panes } from "../tabs/window_tabs.ts";
 
 const { LearnTools } = RightSidebarTabId;
 const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;
-const { AudioRecording, Link, UploadedFile } = BuiltInPowerupCode;
+const { AIGeneratedSource, AudioRecording, Link, UploadedFile } = BuiltInPowerupCode;
 const { LEARN_PDF_GENERATION } = ZibFieldKeys;
 
 const loadPlanActions = () => import("#client/learning/panel/plan_actions.ts");
@@ -121,6 +121,7 @@ const hasPlan = (zib: ZibObject) => (zib[LEARN_PDF_GENERATION]?.sectionOrder?.le
 function isReadable(zib: ZibObject): boolean {
   return (
     zib.hasPowerup(UploadedFile) ||
+    zib.hasPowerup(AIGeneratedSource) ||
     zib.getPowerupPropertyBoolean(Link, PowerupSlotCodes.Link.ShouldOpenInTextReader) ||
     zib.getPowerupPropertyBoolean(AudioRecording, PowerupSlotCodes.AudioRecording.HasTranscript)
   );
