@@ -1,10 +1,12 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { savedStudyDecks } from "#client/learning/summary/needs.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
+import { provide } from "#libs/shared/service.ts";
 
-const { SavedSharedArticleStudy, SavedSharedLearningOutline } = BuiltInPowerupCode;
+const { SavedSharedArticleStudy, SavedSharedLearningOutline, SavedStudyDeck } = BuiltInPowerupCode;
 
 /** What was saved once is there without a backend too. */
 export function provideCommunity(): void {
@@ -14,6 +16,21 @@ export function provideCommunity(): void {
     View: lazyComponent(async () => (await import("./articles/shared_text_view.tsx")).SharedTextView),
   });
   if (!backendBaseUrl) return;
+  provide(savedStudyDecks, {
+    isOne: (zib) => zib.hasPowerup(SavedStudyDeck),
+    async fetch(savedZib) {
+      const id = savedZib.getPowerupProperty(SavedStudyDeck, PowerupSlotCodes.SavedStudyDeck.StudyDeckId);
+      if (!id) return undefined;
+      const studyDeck = await (await import("./study_decks/study_deck.ts")).fetchStudyDeck(id);
+      return {
+        summary: studyDeck.summary_markdown ?? "",
+        async ensureFlashcards() {
+          const { ensureCommunityV2StudyDeckFlashcards } = await import("./study_decks/saved_decks.ts");
+          return ensureCommunityV2StudyDeckFlashcards({ savedZib, studyDeck });
+        },
+      };
+    },
+  });
   addCommands({
     findStudyDecks: {
       row: {

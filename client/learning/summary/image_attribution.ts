@@ -67,6 +67,9 @@ export async function fetchImageAttribution(url: string): Promise<ImageAttributi
   }
 }
 
+/** What anybody can look up there says nothing about who reads it. */
+export const isOfImageArchive = (url: string): boolean => isOfArchive(URL.parse(url)?.hostname ?? "");
+
 const isOfArchive = (hostname: string) => hostname === archive.host || hostname.endsWith(`.${archive.host}`);
 
 function archiveTitleOf(url: string): string | undefined {

@@ -48,3 +48,16 @@ export const pagePictures = service<{
   /** Nothing for a source without pages, or when its file is out of reach. */
   open(source: ZibObject): Promise<PagePictures | undefined>;
 }>("pagePictures", { open: async () => undefined });
+
+/** A study deck that somebody else has made, as it was saved here. */
+export interface SavedStudyDeck {
+  /** By its author. Empty when there is none. */
+  summary: string;
+  /** The cards to practise. They are written the first time. */
+  ensureFlashcards(): Promise<ZibObject>;
+}
+
+export const savedStudyDecks = service<{
+  isOne(source: ZibObject): boolean;
+  fetch(source: ZibObject): Promise<SavedStudyDeck | undefined>;
+}>("savedStudyDecks", { isOne: () => false, fetch: async () => undefined });

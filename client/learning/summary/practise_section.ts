@@ -3,13 +3,19 @@ import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { isAiCallError } from "../pipeline/learning_prompt.ts";
-import { runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
+import { practiseDeck, runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
+import type { SavedStudyDeck } from "./needs.ts";
 
 /** With its cards, which are written first where there are none. */
-export async function practiseSection(source: ZibObject, section: LearnPdfSection): Promise<void> {
+export async function practiseSection(
+  source: ZibObject,
+  section: LearnPdfSection,
+  studyDeck?: SavedStudyDeck,
+): Promise<void> {
   void recordUsage("LearnPDFPageClickedFlashcards");
   try {
-    await runLearnPdfFlashcardsForSection({ source, section });
+    if (studyDeck) await practiseDeck(await studyDeck.ensureFlashcards());
+    else await runLearnPdfFlashcardsForSection({ source, section });
   } catch (error) {
     // Whoever makes the call tells of its failure.
     if (!isAiCallError(error)) toast.error((error as Error).message);

@@ -8,6 +8,7 @@ import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures, isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { ReEnableAiFeatureButton } from "#client/ui/controls/ai_feature_notice.tsx";
+import { CalloutBox } from "#client/ui/controls/banner.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronLeftIcon, CloseIcon } from "#client/ui/icons/icons.ts";
@@ -18,7 +19,7 @@ import { useConcepts, useFlashcardCounts } from "./enrichments/use_concepts.ts";
 import { useFocusedHeaders } from "./enrichments/use_focused_headers.ts";
 import { usePagesOfHeaders, useSourcePages } from "./enrichments/use_source_pages.ts";
 import { explainInChat } from "./explain.ts";
-import { summaryWindow } from "./needs.ts";
+import { savedStudyDecks, summaryWindow } from "./needs.ts";
 import type { AfterReadAction } from "./open_summary.ts";
 import { ExplainFormula } from "./parts/explain_formula.tsx";
 import { KnownConceptsContext } from "./parts/marked_words.tsx";
@@ -27,13 +28,13 @@ import { LearnSummarySections } from "./parts/summary_sections.tsx";
 import { practiseSection } from "./practise_section.ts";
 import { SummaryControls } from "./summary_controls.tsx";
 import { GeneratingSummary } from "./summary_loading.tsx";
-import { useLearnSummaryFromOutline } from "./summary_request.ts";
 import { summarySettings } from "./summary_settings.ts";
 import { normalizeConceptName } from "./text/concept_names.ts";
 import { narrowOutlineToTopics, plainTextOfSummary } from "./text/summary_markdown.ts";
 import { useSummaryInWindow } from "./use_summary_in_window.ts";
 import { usePreparedSummary, useShownLines } from "./use_summary_text.ts";
 import { useSummaryTutor } from "./use_summary_tutor.ts";
+import { type SummaryToRead, useWrittenSummary } from "./use_written_summary.ts";
 
 interface SummaryBodyProps {
   paneId: string;
@@ -54,7 +55,10 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
   const [focusedTopics, setFocusedTopics] = useState(initialFocusedTopics);
   const isFocused = focusedTopics.length > 0;
   const { title } = section;
-  const obstacle = useObstacle(source);
+  const aiObstacle = useObstacle(source);
+  const canUseAi = !aiObstacle;
+  // What a person has written needs only the server.
+  const obstacle = backendBaseUrl && savedStudyDecks().isOne(source) ? undefined : aiObstacle;
   const isDetailed = summarySettings.mode.useHook() === "long";
   const outlines = useOutlines(section, focusedTopics);
 
@@ -64,11 +68,11 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
     summaryNeedsRefreshCompact: section.summaryNeedsRefreshCompact === true,
     summaryNeedsRefreshDetailed: section.summaryNeedsRefreshDetailed === true,
   });
-  const written = useLearnSummaryFromOutline({
+  const written = useWrittenSummary({
     source,
     outline: outlines.ofSummary,
     summaryVariant: isDetailed ? "detailed" : "compact",
-    shouldRun: !obstacle,
+    mayAsk: canUseAi,
     dontReadCache: stale[staleField],
     onSuccess() {
       if (!stale[staleField]) return;
@@ -77,7 +81,7 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
   });
   const isDone = written.done && !written.error && written.text !== "";
   const { summary, imageUrlsByHeader } = usePreparedSummary({
-    ...{ text: written.text, done: isDone, contentSource: "ai" },
+    ...{ text: written.text, done: isDone, contentSource: written.isAuthored ? "authored" : "ai" },
     title: section.includedH1Sections.length === 1 && !isFocused ? title : undefined,
   });
 
@@ -87,14 +91,15 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
   const tutor = useSummaryTutor({
     ...{ source, section, answerKey, summary },
     outline: outlines.ofTutor,
-    isOn: !obstacle,
+    isOn: canUseAi,
   });
   const lines = useShownLines(summary, isDone, tutor.found?.sentence);
   const region = useRef<HTMLDivElement>(null);
   useScrollToFound(region, tutor.found);
-  useSummaryInWindow({ paneId, summaryId, source, section, tutor, isTutorOn: !obstacle, summary });
+  useSummaryInWindow({ paneId, summaryId, source, section, tutor, isTutorOn: canUseAi, summary });
 
-  const concepts = useConcepts(source, outlines.ofSummary, isDone);
+  const isEnriched = isDone && canUseAi;
+  const concepts = useConcepts(source, outlines.ofSummary, isEnriched);
   const flashcardCounts = useFlashcardCounts(source, concepts);
   const knownConcepts = useMemo(
     () => ({
@@ -105,9 +110,9 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
     }),
     [flashcardCounts, concepts],
   );
-  const mapping = usePagesOfHeaders(source, { outline: outlines.ofPages, summary }, isDone);
+  const mapping = usePagesOfHeaders(source, { outline: outlines.ofPages, summary }, isEnriched);
   const pages = useSourcePages(source, mapping.answer);
-  const focusedHeaders = useFocusedHeaders(source, summary, focusedTopics, isDone);
+  const focusedHeaders = useFocusedHeaders(source, summary, focusedTopics, isEnriched);
   useScrollToFocus(region, focusedHeaders);
 
   const canExplain = useReactive(isAiTutorEnabled, [], "isAiTutorEnabled");
@@ -135,7 +140,7 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
         <h1 className="min-w-0 flex-1 basis-80 font-[650] text-3xl">{title}</h1>
         {!obstacle && (
           <SummaryControls
-            {...{ paneId, source, isAuthored: false, sectionTitle: title }}
+            {...{ paneId, source, isAuthored: written.isAuthored, sectionTitle: title }}
             summary={isDone ? summary : undefined}
           />
         )}
@@ -174,14 +179,16 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
               </ExplainFormula>
             </KnownConceptsContext>
           ) : (
-            !written.error && (written.done ? <EmptySummary onAskAgain={written.askAgain} /> : <GeneratingSummary />)
+            !written.error && (written.done ? <EmptySummary {...written} /> : <GeneratingSummary />)
           )}
         </div>
       )}
       {(written.done || obstacle) && (
         <AfterReading
           keyTopics={section.keyTopics}
-          onFlashcards={obstacle && !section.flashcardsDocZibId ? undefined : () => practiseSection(source, section)}
+          onFlashcards={
+            obstacle && !section.flashcardsDocZibId ? undefined : () => practiseSection(source, section, written.deck)
+          }
           onQuiz={
             afterReadAction &&
             (() => summaryWindow().continueToQuiz(afterReadAction.documentZibId, afterReadAction.cardIds ?? []))
@@ -219,11 +226,18 @@ function useObstacle(source: ZibObject): ReactNode {
   );
 }
 
-function EmptySummary({ onAskAgain }: { onAskAgain(): void }): ReactElement {
+function EmptySummary({ isAuthored, askAgain }: SummaryToRead): ReactElement {
+  if (isAuthored) {
+    return (
+      <CalloutBox label={translate("Summary unavailable")} className="max-w-[600px]">
+        {translate("This saved study deck does not have a server summary available yet.")}
+      </CalloutBox>
+    );
+  }
   return (
     <div className="flex flex-col items-start gap-3 text-md">
       {translate("No summary has come.")}
-      <Button onClick={onAskAgain}>{translate("Try Again")}</Button>
+      <Button onClick={askAgain}>{translate("Try Again")}</Button>
     </div>
   );
 }

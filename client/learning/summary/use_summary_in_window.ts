@@ -11,6 +11,8 @@ import {
   unregisterAIAgentContextProvider,
 } from "#client/ui/registries/agent_contexts.ts";
 import { Env } from "#libs/shared/env.ts";
+import { sourceReading } from "../needs.ts";
+import { learnPdfPageSetSectionDidOpenRead } from "../state/sections.ts";
 import { summaryWindow } from "./needs.ts";
 import {
   clearLearnSummaryHeader,
@@ -53,10 +55,10 @@ export function useSummaryInWindow(shown: SummaryOnScreen): void {
       paneId,
       sectionTitle: title,
       onOpenNotes: hasNotes ? undefined : () => summaryWindow().openNotes(source, paneId),
-      onReadPDF: isPdf ? () => summaryWindow().openSource(source, paneId) : undefined,
+      onReadPDF: isPdf ? () => readSection(source, section, paneId) : undefined,
     });
     return () => clearLearnSummaryHeader(paneId);
-  }, [paneId, source, title, hasNotes]);
+  }, [paneId, source, section, title, hasNotes]);
 
   // The questions open beside the text by themselves, where there is room.
   const hasTwoColumns = useDesktopTwoColumnLayout();
@@ -77,6 +79,15 @@ export function useSummaryInWindow(shown: SummaryOnScreen): void {
     registerAIAgentContextProvider(id, capture, 85);
     return () => unregisterAIAgentContextProvider(id);
   }, [paneId, latest]);
+}
+
+/** The PDF in the summary's place, where the section begins. */
+function readSection(source: ZibObject, { sectionId, pageNumbers }: LearnPdfSection, paneId: string): void {
+  void recordUsage("LearnPDFPageClickedReadPDF");
+  summaryWindow().openSource(source, paneId);
+  const [page] = pageNumbers ?? [];
+  if (page) void sourceReading().openAtPage(source, page);
+  void learnPdfPageSetSectionDidOpenRead(source._id, sectionId);
 }
 
 export function useDesktopTwoColumnLayout(): boolean {

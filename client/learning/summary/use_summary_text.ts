@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import { normalizeHeaderKey } from "#client/learning/outline/outline_lines.ts";
+import { isOfImageArchive } from "./image_attribution.ts";
 import {
   extractStandaloneImages,
   highlightSentence,
@@ -26,7 +27,11 @@ export interface PreparedSummary {
 export function usePreparedSummary({ text, done, contentSource, title }: WrittenText): PreparedSummary {
   return useMemo(() => {
     const written = text.split("\n").filter((line) => !isSeparatorLine(line));
-    const { lines, imageUrlsByHeader } = extractStandaloneImages(written, contentSource, normalizeHeaderKey);
+    const { lines, imageUrlsByHeader } = extractStandaloneImages(
+      written,
+      (url) => contentSource === "authored" && isOfImageArchive(url),
+      normalizeHeaderKey,
+    );
     const isTitle = (header: string) => done && !!title && normalizeHeaderKey(header) === normalizeHeaderKey(title);
     return { summary: withoutRepeatedTitle(lines, isTitle).join("\n").trim(), imageUrlsByHeader };
   }, [text, done, contentSource, title]);

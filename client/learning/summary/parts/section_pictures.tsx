@@ -49,6 +49,9 @@ export function SectionPictures(props: SectionPicturesProps): ReactElement | nul
             src={imageUrl}
             alt={translate("Summary image {{image, number}}", { image: i + 1 })}
             className="w-[200px] rounded-xs"
+            onError={({ currentTarget }) => {
+              currentTarget.parentElement!.hidden = true;
+            }}
           />
         </button>
       ))}

@@ -88,19 +88,18 @@ export function narrowOutlineToTopics(
   return narrowed.length > 0 ? narrowed : lines;
 }
 
-/** Images of a text that a person wrote go beside it. Those of a model are not shown. */
+/** Images of a text go beside it, as far as they may be shown: showing one tells its host. The others stay links in the text. */
 export function extractStandaloneImages(
   lines: readonly string[],
-  contentSource: "ai" | "authored",
+  isShown: (url: string) => boolean,
   keyOf: (headerTitle: string) => string,
 ): { lines: readonly string[]; imageUrlsByHeader: Map<string, string[]> } {
   const imageUrlsByHeader = new Map<string, string[]>();
-  if (contentSource === "ai") return { lines, imageUrlsByHeader };
   let header = "";
   const kept = lines.filter((line) => {
     header = HEADER.exec(line)?.[1] ?? header;
     const url = /^\s*!\[[^\]]*\]\((\S+?)(?:\s+"[^"]*")?\)\s*$/.exec(line)?.[1];
-    if (!url) return true;
+    if (!url || !isShown(url)) return true;
     const key = keyOf(header);
     imageUrlsByHeader.set(key, [...(imageUrlsByHeader.get(key) ?? []), url]);
     return false;

@@ -137,12 +137,17 @@ test("the outline of chosen topics has what stands below their headers", () => {
   expect(narrowOutlineToTopics(lines, () => false)).toEqual(lines);
 });
 
-test("images of a person's text go beside their part, those of a model stay where they are", () => {
-  const lines = ["# A", '![x](https://a.example/x.png "X")', "in ![y](y) words"];
-  const { lines: kept, imageUrlsByHeader } = extractStandaloneImages(lines, "authored", keyOf);
-  expect(kept).toEqual([lines[0], lines[2]]);
+test("images that may be shown go beside their part, and others stay where they are", () => {
+  const lines = [
+    "# A",
+    '![x](https://a.example/x.png "X")',
+    "in ![y](https://a.example) words",
+    "![z](https://evil.example)",
+  ];
+  const isShown = (url: string) => url.startsWith("https://a.example");
+  const { lines: kept, imageUrlsByHeader } = extractStandaloneImages(lines, isShown, keyOf);
+  expect(kept).toEqual([lines[0], lines[2], lines[3]]);
   expect([...imageUrlsByHeader]).toEqual([["a", ["https://a.example/x.png"]]]);
-  expect(extractStandaloneImages(lines, "ai", keyOf).lines).toEqual(lines);
 });
 
 test("as plain text a summary keeps its words and formulas", () => {
