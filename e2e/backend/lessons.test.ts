@@ -1,8 +1,11 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { lessonWithCards } from "#client/records/lessons/test_lesson.ts";
 import type { Application } from "../application.ts";
 import { reload } from "../reload.ts";
 import { dropPdf, writtenPdf } from "../written_pdf.ts";
+import type { Call } from "./answers.ts";
+import { lessonSteps } from "./lesson_answers.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -51,5 +54,44 @@ test("a lesson is written once, learnt to its end, and leaves its question in th
   await next();
   await page.getByRole("button", { name: "Practise the flashcards" }).click();
   await page.getByText("What holds the DNA?").waitFor();
+  expect(application.pageErrors).toEqual([]);
+});
+
+test("another lesson takes the place of the first; what was said in it becomes notes, and its card is there once", async () => {
+  backend.reply("interactive-learn", ({ body }: Call) => lessonSteps(body.input, lessonWithCards));
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await title("Done");
+  await page.getByRole("button", { name: "More" }).last().click();
+  await page.getByText("Regenerate lesson").click();
+  await page.getByRole("button", { name: "Regenerate" }).click();
+  await page.locator('[data-test="Interactive Learn Place"]').getByText("1", { exact: true }).waitFor();
+  await title("The cell");
+  await next();
+  await title("The nucleus");
+  await next();
+  await page.getByRole("textbox", { name: "Your answer" }).fill("the nucleus");
+  await page.keyboard.press("Enter");
+  await page.getByText("Correct").waitFor();
+  await next();
+  await next();
+  await title("In your own words");
+  await page.getByRole("textbox", { name: "Your explanation" }).fill("It holds the DNA");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Check it" }).click();
+  await page.getByRole("img", { name: "Right" }).waitFor();
+  await page.getByRole("button", { name: "Save as notes" }).click();
+  await page.getByText("Saved below the source").waitFor();
+  await next();
+  await page.getByRole("textbox", { name: "Your answer" }).fill("nucleus");
+  await page.keyboard.press("Enter");
+  await page.getByText("Correct").waitFor();
+  await next();
+  await title("Pages you learned in your PDF");
+  await next();
+  await title("Done");
+  await next();
+  await page.getByRole("button", { name: "Practise the flashcards" }).click();
+  await page.getByText("What holds the DNA?").waitFor();
+  await page.getByText(/^0\s*of 1$/).waitFor();
   expect(application.pageErrors).toEqual([]);
 });

@@ -68,8 +68,8 @@ export function BoardColumn(props: BoardColumnProps): ReactElement {
   // A question comes into view, also when it grows.
   const card = useRef<HTMLDivElement>(null);
   useResizeObserver(card, () => {
-    const [board, own] = [root.current!, card.current!];
-    if (own.offsetHeight === 0) return;
+    const [board, own] = [root.current, card.current];
+    if (!board || !own?.offsetHeight) return;
     const rect = rectWithin(board, own);
     props.onItemAdded(rect, [joined({ x: 0, y: 0, width: board.offsetWidth, height: board.offsetHeight }, rect)], true);
   });
