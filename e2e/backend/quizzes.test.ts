@@ -1,7 +1,10 @@
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { Application } from "../application.ts";
+import { press } from "../press.ts";
 import { storedColumn } from "../stored_notes.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
@@ -22,6 +25,20 @@ afterAll(async () => {
 const button = (name: string | RegExp) => page.getByRole("button", { name });
 const answerField = () => page.getByPlaceholder("Type your answer here...");
 
+async function runCommand(name: string): Promise<void> {
+  await page.keyboard.press("Control+Shift+p");
+  await page.keyboard.type(name);
+  await page.getByRole("option", { name }).click();
+}
+
+async function killAndComeBack(): Promise<void> {
+  const address = page.url();
+  await application.restart(options);
+  page = await application.window();
+  // The browser notes only now and then which tabs are open.
+  await page.goto(address);
+}
+
 function isStored(words: string): boolean {
   const file = path.join(application.homeFolder, "kessaro", "kessaro-userA", "kessaro.db");
   return storedColumn<string>(file, "SELECT doc FROM quanta").some((doc) => doc.includes(words));
@@ -29,9 +46,7 @@ function isStored(words: string): boolean {
 
 test("a quiz is written from a text, and its answers outlive a kill", async () => {
   await button("New document").first().waitFor();
-  await page.keyboard.press("Control+Shift+p");
-  await page.keyboard.type("Generate AI Quiz");
-  await page.getByRole("option", { name: "Generate AI Quiz" }).click();
+  await runCommand("Generate AI Quiz");
   await page.getByPlaceholder("Paste your text here").fill("# Water\nIce floats. It boils at 100 degrees. It is wet.");
   await button("Generate Quiz").click();
   await page.getByRole("checkbox", { name: "Free Response" }).click();
@@ -43,9 +58,7 @@ test("a quiz is written from a text, and its answers outlive a kill", async () =
   await button("Question 3").click();
   await answerField().fill("Because its densi");
   await expect.poll(() => isStored("Because its densi"), { timeout: 20_000 }).toBe(true);
-  await application.restart(options);
-  page = await application.window();
-
+  await killAndComeBack();
   await page.getByText("1 of 3").waitFor();
   await button("Question 3").click();
   await expect.poll(() => answerField().inputValue()).toBe("Because its densi");
@@ -54,4 +67,55 @@ test("a quiz is written from a text, and its answers outlive a kill", async () =
   await button("Yes, finish now").click();
   await page.getByText("Question Review").waitFor();
   await page.getByText("1/2").waitFor();
+});
+
+/** The open document gets a study plan of one section. */
+async function planSection(): Promise<void> {
+  await page.evaluate(async () => {
+    const source = (globalThis as unknown as { currentFocusedDocument(): ZibObject }).currentFocusedDocument();
+    const outlineText = ["# Ice", "- It floats on water", "- It is cold", "# Snow", "- It falls in winter"];
+    const section = { sectionId: "1-water", title: "Water", outlineText } as LearnPdfSection;
+    await source.changeLearningContent(({ fields, sections }) => {
+      sections.set(section.sectionId, section);
+      fields.learn_pdf_generation = { sectionOrder: [section.sectionId], generatedAt: 1 };
+    });
+  });
+}
+
+test("a quiz that was killed before its first question goes on, and what can't be graded is never wrong", async () => {
+  await page.keyboard.press("Control+n");
+  await press(page, "On water");
+  await expect.poll(() => isStored("On water"), { timeout: 20_000 }).toBe(true);
+  await planSection();
+  backend.disturb("make_practice_exam", { kind: "silent" });
+  await runCommand("New Practice Quiz");
+  await page.getByRole("checkbox", { name: "Free Response" }).click();
+  await button(/^Focus on/).click();
+  await page.getByRole("radio", { name: "Water" }).click();
+  await button("Start quiz").click();
+  await page.getByText("Generating practice exam...").waitFor();
+  await expect.poll(() => isStored("Quiz on Water"), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => backend.calls("make_practice_exam").length).toBeGreaterThan(0);
+  backend.calm();
+  await killAndComeBack();
+
+  await page.getByText("1 of 3").waitFor();
+  await page.getByText("Test Mode").click();
+  await answerField().fill("It floats on water");
+  await button(/^Next/).click();
+  await page.getByRole("radio", { name: "It is cold" }).click();
+  await button(/^Next/).click();
+  await answerField().fill("When it is cold");
+  backend.disturb("grade_answer", { kind: "refuse", code: "invalid-params" });
+  await button(/^Finish$/).click();
+  await page.getByText("Not graded").waitFor();
+  expect(await page.getByText("2/2").isVisible()).toBe(true);
+
+  backend.calm();
+  backend.reply("grade_answer", "<GRADE>RIGHT</GRADE><TEXT>Yes.</TEXT>");
+  await button(/^Resume Test/)
+    .last()
+    .click();
+  await button("Finish now").click();
+  await page.getByText("3/3").waitFor();
 });

@@ -8,6 +8,11 @@ import { learningScreens } from "../needs.ts";
 export function provideQuizPlace(): void {
   provide(learningScreens, {
     ...learningScreens(),
+    async openStudyEmailQuestionFromEmail(learnPdfZibId, quizId, initialQuestionIndex) {
+      const { openPracticeExamWithOptions } = await import("#client/learning/quizzes/open_quiz.ts");
+      const options = { initialQuestionIndex, forceInitialQuestionIndex: true, fromEmail: true };
+      openPracticeExamWithOptions(quizId, learnPdfZibId, options);
+    },
     OralExamPage: lazyComponent(
       async () => (await import("#client/learning/quizzes/oral/oral_exam_page.tsx")).OralExamPage,
     ),

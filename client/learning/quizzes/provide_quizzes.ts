@@ -54,7 +54,7 @@ export function provideQuizzes(): void {
       row: {
         name: "Learn by Multiple Choice",
         category: "Document",
-        quickCode: "mcq",
+        quickCode: "lmc",
         when: ["cards"],
         icon: ExamPadFilledIcon,
         keywords: "quiz rounds cards deck",

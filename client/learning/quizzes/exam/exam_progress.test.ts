@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
+import { readLinkedBullets } from "./backfill_bullets.ts";
 import { withoutAttempt, withWrittenQuestions } from "./exam_operations.ts";
 import { examProgressBySection, isPracticeExamFinished, isQuestionDone } from "./exam_progress.ts";
 
@@ -70,4 +71,12 @@ test("an ended attempt leaves the questions as they were written, but for those 
   expect(withoutAttempt(exam([answered])).questions).toEqual([question()]);
   const ofDeck = exam([answered], { savedStudyDeckMetadata: { studyDeckId: "deck", source: "built_in" } });
   expect(withoutAttempt(ofDeck).questions).toEqual([question({ selectedAnswerId: "a-0-correct" })]);
+});
+
+test("bullets are linked by the lines that a model writes", () => {
+  const reply = "question 3 bullets 4, 7\nQUESTION 2 BULLETS NONE\nSomething else";
+  expect([...readLinkedBullets(reply)]).toEqual([
+    [3, [4, 7]],
+    [2, []],
+  ]);
 });

@@ -1,4 +1,5 @@
 import { splitTextAndLatex } from "#client/ai_calls/replies/split_latex.ts";
+import type { GeneratedQuizQuestion } from "#client/records/practice_exam.ts";
 
 const EXHIBIT = /!\[[^\]]*\]\(learn-pdf-image:(\d+)\)/g;
 const IMAGE = /!\[([^\]]*)\]\([^)]*\)/g;
@@ -25,4 +26,12 @@ function plainText(text: string): string {
     .replace(/^[ \t]*(?:#{1,6}|>|[-*+])[ \t]+/gm, "")
     .replace(/(\*\*|__|~~)(?=\S)(.+?)\1/g, "$2")
     .replace(/(?<!\w)([*_`])(?=\S)(.+?)\1(?!\w)/g, "$2");
+}
+
+/** With its answers, as prompts get it. */
+export function renderQuestion({ question, type, ...answers }: GeneratedQuizQuestion): string {
+  const text = plainQuestion(question ?? "");
+  if (type === "free_response") return `${text} Suggested Answer: ${(answers.sample_answer ?? "").trim()}`;
+  const choices = [answers.correct_answer ?? "", ...(answers.wrong_answers ?? [])].map((choice) => choice.trim());
+  return `${text} Choices: ${choices.join(" | ")}`;
 }

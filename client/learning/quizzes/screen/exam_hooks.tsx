@@ -14,6 +14,7 @@ import {
   unregisterAIAgentContextProvider,
 } from "#client/ui/registries/agent_contexts.ts";
 import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../../state/source_state.ts";
+import { backfillQuizOutlineBulletNumbers, hasUnlinkedQuestions } from "../exam/backfill_bullets.ts";
 import { ExamAttempt } from "../exam/exam_attempt.ts";
 import { attemptNumberOf, learnPdfPageClearPracticeExamAttemptState } from "../exam/exam_operations.ts";
 import { areResultsShown } from "../exam/exam_progress.ts";
@@ -47,6 +48,15 @@ export function useResumedWriting(examId: string, sourceId: string, isBeingWritt
     );
     return () => isOpen.abort();
   }, [isBeingWritten, examId, sourceId]);
+}
+
+/** Exams of older versions don't say what their questions are about. */
+export function useLinkedQuestions(examId: string, exam: PracticeExam, hasSection: boolean): void {
+  const isUnlinked = hasSection && hasUnlinkedQuestions(exam);
+  const { learnPdfZibId } = exam;
+  useEffect(() => {
+    if (isUnlinked) void backfillQuizOutlineBulletNumbers(examId, learnPdfZibId);
+  }, [isUnlinked, examId, learnPdfZibId]);
 }
 
 /** Runs while questions are in front. Answers whether it knows how long that was. */

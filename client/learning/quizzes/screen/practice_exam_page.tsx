@@ -43,6 +43,7 @@ import {
   InTopBar,
   useExamAttempt,
   useExamClock,
+  useLinkedQuestions,
   useResumedWriting,
   useSectionOfExam,
   useTutorContext,
@@ -162,6 +163,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const gradings = useReactive(() => stored.map((_, i) => attempt.isBeingGraded(i)), [stored, attempt], "OpenExam");
   const question = questions[index]!;
   useTutorContext(exam, question, hasTutor);
+  useLinkedQuestions(examId, exam, section !== undefined);
 
   const topicTitleOf = (of: number) => topicsOfQuestion(stored[of]!, topics)[0]?.topic.title;
   const recordAnswer = () => {
@@ -397,6 +399,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
       </InTopBar>
       <QuestionSetFrame questions={questions} stored={stored} index={index}>
         <QuestionView
+          canStrikeOut={!!exam.generationOptions.examStyle}
           key={attemptNumberOf(exam)}
           question={question}
           stored={stored[index]!}

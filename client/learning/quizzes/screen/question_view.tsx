@@ -1,9 +1,9 @@
-import { type KeyboardEvent, type ReactElement, type ReactNode, useEffect, useRef } from "react";
+import { type KeyboardEvent, type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import { DONT_KNOW_ANSWER_ID, type PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { Button } from "#client/ui/controls/button.tsx";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
-import { CheckIcon, CloseIcon } from "#client/ui/icons/icons.ts";
+import { CheckIcon, CloseIcon, StrikethroughSolidIcon } from "#client/ui/icons/icons.ts";
 import { gradeOfAnswer, type NormalizedExamQuestion } from "../questions/exam_questions.ts";
 import { QuestionText } from "../questions/question_text.tsx";
 import { FreeResponseAnswerBar } from "./free_response_answer_bar.tsx";
@@ -12,6 +12,8 @@ interface QuestionViewProps {
   question: NormalizedExamQuestion;
   stored: PracticeExamQuestion;
   mode: "study" | "test";
+  /** As on the screens of some exams: an answer that can't be right can be crossed out. */
+  canStrikeOut?: boolean;
   isGrading: boolean;
   /** The dots of all questions. */
   progress: ReactNode;
@@ -34,6 +36,12 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
   const { mode, question, stored } = props;
   const options = [...question.answers.map(({ id }) => id), DONT_KNOW_ANSWER_ID];
   const isChoice = question.type === "multiple_choice";
+  const [struckIds, setStruckIds] = useState<ReadonlySet<string>>(new Set());
+  const strikeOut = (id: string) => {
+    const others = new Set(struckIds);
+    if (!others.delete(id)) others.add(id);
+    setStruckIds(others);
+  };
   const card = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the keys go to the question in front
   useEffect(() => {
@@ -91,6 +99,8 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
                 isRevealed={!!stored.answerRevealed}
                 isCorrect={isCorrect}
                 onSelect={() => props.onSelect(id)}
+                isStruck={struckIds.has(id)}
+                onStrike={props.canStrikeOut && !stored.answerRevealed ? () => strikeOut(id) : undefined}
               >
                 <QuestionText isOption>{text}</QuestionText>
               </AnswerOption>
@@ -154,10 +164,12 @@ interface AnswerOptionProps {
   isRevealed: boolean;
   isCorrect: boolean;
   onSelect(): void;
+  isStruck?: boolean;
+  onStrike?(): void;
   children: ReactNode;
 }
 
-export function AnswerOption({ letter, isSelected, isRevealed, isCorrect, onSelect, children }: AnswerOptionProps) {
+export function AnswerOption({ letter, isSelected, isRevealed, isCorrect, ...props }: AnswerOptionProps): ReactElement {
   const isRight = isRevealed && isCorrect;
   const isWrong = isRevealed && isSelected && !isCorrect;
   const ground = isRight
@@ -168,18 +180,37 @@ export function AnswerOption({ letter, isSelected, isRevealed, isCorrect, onSele
         ? ""
         : "hover:zq-clr-background-secondary";
   return (
-    // biome-ignore lint/a11y/useSemanticElements: an option holds formulas and pictures
-    <button
-      type="button"
-      role="radio"
-      aria-checked={isSelected}
-      aria-disabled={isRevealed}
-      onClick={onSelect}
-      className={`flex min-h-12 items-center gap-3 rounded-md px-4 py-2.5 text-start text-base ${ground} ${isRevealed && !isRight && !isWrong ? "zq-clr-content-secondary" : ""}`}
+    <div
+      className={`group flex items-center rounded-md ${ground} ${isRevealed && !isRight && !isWrong ? "zq-clr-content-secondary" : ""}`}
     >
-      <OptionMark letter={letter} mark={isRight ? "right" : isWrong ? "wrong" : isSelected ? "chosen" : "none"} />
-      <span className="min-w-0 flex-1">{children}</span>
-    </button>
+      {/* biome-ignore lint/a11y/useSemanticElements: an option holds formulas and pictures */}
+      <button
+        type="button"
+        role="radio"
+        aria-checked={isSelected}
+        aria-disabled={isRevealed}
+        onClick={props.onSelect}
+        className="flex min-h-12 min-w-0 flex-1 items-center gap-3 px-4 py-2.5 text-start text-base"
+      >
+        <OptionMark letter={letter} mark={isRight ? "right" : isWrong ? "wrong" : isSelected ? "chosen" : "none"} />
+        <span className={`min-w-0 flex-1 ${props.isStruck ? "line-through opacity-60" : ""}`}>{props.children}</span>
+        {(isRight || isWrong) && (
+          <span className="sr-only">
+            {isRight ? translate("Right answer") : translate("Your answer, which is wrong")}
+          </span>
+        )}
+      </button>
+      {props.onStrike && (
+        <IconButton
+          icon={StrikethroughSolidIcon}
+          size="small"
+          label={props.isStruck ? translate("Undo strike out") : translate("Strike out")}
+          isActive={props.isStruck}
+          className={`me-3 ${props.isStruck ? "" : "opacity-0 focus-visible:opacity-100 group-hover:opacity-100"}`}
+          onClick={props.onStrike}
+        />
+      )}
+    </div>
   );
 }
 

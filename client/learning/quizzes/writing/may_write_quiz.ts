@@ -18,7 +18,8 @@ export async function mayWriteQuiz(sources: readonly ZibObject[]): Promise<boole
     toast.info(text, getAiFeatureNoticeToastOptions(AiFeature.QuizQuestionGeneration));
     return false;
   }
-  await Promise.all(sources.map((source) => source.getAncestorsAsync()));
+  // Only the graph knows what stands above.
+  await Promise.all(sources.map((source) => source.getTinyGraphAsync()));
   if (!isAnyPrivate(sources)) return true;
   toast.info(translate("AI cannot use PDFs marked Super Private."));
   return false;

@@ -1,6 +1,7 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { GeneratedQuizQuestion, PracticeExam } from "#client/records/practice_exam.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { learnPdfPageUpdateStreamingPracticeExamData as update } from "../exam/exam_operations.ts";
 import { examStore } from "../exam/exam_store.ts";
@@ -52,8 +53,12 @@ export async function runPracticeExamGeneration(job: WriterJob): Promise<void> {
   }
 }
 
+const LEAVING_MS = 1000;
+
 /** What is there can be answered. Only an exam without a question has failed, and says why. */
 export async function endWriting(practiceExamId: string, learnPdfZibId: string, message: string): Promise<void> {
+  // The requests of a window that closes fail too. It is gone by then, and the next one goes on with the writing.
+  await sleep(LEAVING_MS);
   await examStore.change(practiceExamId, learnPdfZibId, ({ generationError, ...exam }): PracticeExam => {
     const hasQuestions = exam.questions.some(({ followUpOf }) => followUpOf === undefined);
     return hasQuestions

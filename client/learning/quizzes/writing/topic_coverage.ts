@@ -8,7 +8,7 @@ import {
   readDashBullet,
 } from "../../outline/outline_lines.ts";
 import { getSkippedPaths, isUnderPath, listOutlineBullets, listTopics } from "../../state/topic_tree.ts";
-import { plainQuestion } from "../questions/plain_question.ts";
+import { plainQuestion, renderQuestion } from "../questions/plain_question.ts";
 import { QuizNoQuestionsError, type RejectionSummary } from "./no_questions.ts";
 import { type ClassifiedQuestion, isGivenAwayByLength, type QuizQuestionQuality } from "./question_checks.ts";
 import { DEFAULT_QUESTION_COUNT } from "./quiz_options.ts";
@@ -251,13 +251,6 @@ function bulletGroups(lines: readonly string[]): Map<number, readonly number[]> 
     }
   }
   return groups;
-}
-
-export function renderQuestion({ question, type, ...answers }: GeneratedQuizQuestion): string {
-  const text = plainQuestion(question ?? "");
-  if (type === "free_response") return `${text} Suggested Answer: ${(answers.sample_answer ?? "").trim()}`;
-  const choices = [answers.correct_answer ?? "", ...(answers.wrong_answers ?? [])].map((choice) => choice.trim());
-  return `${text} Choices: ${choices.join(" | ")}`;
 }
 
 const reasons: Record<QuizQuestionQuality, string> = {
