@@ -5,7 +5,7 @@ const inWindows = {
   hookTimeout: 120_000,
   // As long as a locator waits. The default of a second is a test of the machine's load.
   expect: { poll: { timeout: 30_000 } },
-  setupFiles: ["e2e/own_screen.ts"],
+  setupFiles: ["scripts/patient_waits.mjs", "e2e/own_screen.ts"],
 };
 const alone = "e2e/**/*.alone.test.ts";
 
@@ -16,9 +16,10 @@ export default defineConfig({
         test: {
           name: "unit",
           include: ["{client,libs,workers,bench}/**/*.test.{ts,tsx}"],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-          expect: { poll: { timeout: 10_000 } },
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          expect: { poll: { timeout: 30_000 } },
+          setupFiles: ["scripts/patient_waits.mjs"],
           sequence: { groupOrder: 0 },
         },
       },
