@@ -38,11 +38,14 @@ export const pdfPages = service<{
   /** From page to page, counted from 1 and both included. Each stands below "PAGE 1:" and so on. */
   read(pdf: ZibObject, from: number, to: number): Promise<{ text: string; pageCount: number }>;
   show(pdf: ZibObject, page: number): Promise<void>;
+  /** What the user sees of it now. Nothing when it is not open. */
+  inView(pdf: ZibObject): Promise<{ page?: number; selectedText?: string } | undefined>;
   /** As a data URL. Nothing for what cannot be drawn. */
   draw(pdf: ZibObject, page: number, width: number, height: number): Promise<string | undefined>;
 }>("pdfPages", {
   read: async () => ({ text: "", pageCount: 0 }),
   async show() {},
+  inView: async () => undefined,
   draw: async () => undefined,
 });
 

@@ -8,8 +8,8 @@ import { type AIAgentContextSnapshot, firstWords, MOST_WORDS } from "./context_t
 
 const { UploadedFile } = BuiltInPowerupCode;
 const MOST_LINES = 2000;
-/** The model reads on where it needs to. */
-const FIRST_PAGES = 10;
+/** Those that the user reads, and what follows. The model reads on where it needs to. */
+const PAGES_AROUND = 10;
 
 /** What the user looks at now, without anything private: what views tell of themselves, selected lines, open documents. */
 export async function captureAIAgentContextSnapshot(
@@ -73,9 +73,13 @@ async function contextOfDocument(
   const isPdf = document.hasPowerup(UploadedFile);
   const { text: notes } = await readSharedOutline(document, MOST_LINES);
   if (!isPdf) return { ...kindOfDocument(document), text: `OPEN DOCUMENT: ${name}\n${notes}` };
+  const { page, selectedText } = (await pdfPages().inView(document)) ?? {};
+  const from = Math.max(1, (page ?? 1) - 1);
   const { text, pageCount } = await pdfPages()
-    .read(document, 1, FIRST_PAGES)
+    .read(document, from, from + PAGES_AROUND - 1)
     .catch(() => ({ text: "", pageCount: 0 }));
-  const pages = `OPEN PDF: ${name}, ${pageCount} pages. read_pdf reads the others.\n${numberSentences(text)}`;
-  return { ...kindOfDocument(document), text: `${pages}\nNOTES ON IT:\n${notes}` };
+  const onScreen = page === undefined ? "" : ` On screen: page ${page}.`;
+  const selected = selectedText ? `SELECTED IN IT:\n${selectedText}\n` : "";
+  const head = `OPEN PDF: ${name}, ${pageCount} pages.${onScreen} read_pdf reads the others.`;
+  return { ...kindOfDocument(document), text: `${head}\n${numberSentences(text)}\n${selected}NOTES ON IT:\n${notes}` };
 }

@@ -5,13 +5,16 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { readingAloud } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { forgetCards } from "../drafts/kept_cards.ts";
 import type { ConversationVoice } from "../voice/conversation_voice.ts";
+import { voiceOutputEnabled } from "../voice/tutor_voice.ts";
 import { AddedImages } from "./added_images.ts";
 import { AgentConversation, type Submission } from "./agent_conversation.ts";
 import { failureOf } from "./answer_stream.ts";
 import { isGone } from "./conversation_state.ts";
+import { readableText } from "./readable_text.ts";
 import { confirmSupportReviewNoticeIfNeeded } from "./support.ts";
 
 /** One entry of the history, as the backend lists it. */
@@ -113,7 +116,7 @@ export class AIAgentController {
     this.attachedZibIds.set([]);
     this.images.clear();
     const wasTaken = await conversation.handleSubmit({ quote, attachedZibIds, images, ...given, text });
-    if (wasTaken) return;
+    if (wasTaken) return void speakAnswer(conversation);
     // Unless the next message has been begun.
     if (!given && this.input.getNonReactive() === "") this.setInput(text);
     this.quotedSelection.set(this.quotedSelection.getNonReactive() ?? quote);
@@ -239,6 +242,16 @@ export class AIAgentController {
   private changeHistory(changes: Partial<History>): void {
     this.history.set({ ...this.history.getNonReactive(), ...changes });
   }
+}
+
+/** Where the user has switched the voice on. */
+async function speakAnswer(conversation: AgentConversation): Promise<void> {
+  const { events, errorText } = conversation.current;
+  const answer = events.at(-1);
+  if (!voiceOutputEnabled.get() || errorText || answer?.type !== "assistant" || !(await readingAloud().canRead()))
+    return;
+  const text = await readableText(conversation, answer.text);
+  readingAloud().read({ key: answer.id, label: translate("AI Tutor"), texts: [text] });
 }
 
 let controller: AIAgentController | undefined;

@@ -177,6 +177,13 @@ export class AgentConversation {
     });
   }
 
+  /** What the message would be sent with. */
+  async buildNextDebugStreamPayload(text: string): Promise<Record<string, unknown>> {
+    const userMessage = await this.withContext(text, { text });
+    this.lessonTracker.reset();
+    return this.withRequestState({ userMessage, userMessageDisplayText: text });
+  }
+
   private async withContext(text: string, { attachedZibIds, modelContext = "" }: Submission): Promise<string> {
     const snapshot = await this.captureTutorContext({ attachedZibIds });
     const lesson = lessonIn([snapshot.primary_context, ...snapshot.additional_contexts]);

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import type { AgentCard } from "./agent_card.ts";
@@ -65,4 +66,29 @@ test("lines and tables come into a document once, and what was deleted comes aga
   expect(await writeCard(table)).toEqual(await writeCard(table));
   expect(await texts()).toEqual(["Golgi", "Ribosomes", "Blood"]);
   expect(getZibCollection(knowledgeBaseId).findOne(table.newZibId!)?.parent).toBe(document._id);
+});
+
+test("a table with types has its options and cards, and one choice in a cell that takes one", async () => {
+  const { getZibCollection, writeCard } = await openNotes();
+  const columns = [
+    { name: "Element" },
+    { name: "Group", type: "single_select", options: ["Metal"] },
+    { name: "Symbol", shouldEnableCards: true },
+  ] as const;
+  const rows = [{ name: "Iron", cells: { Group: ["Metal", "Gas"], Symbol: "Fe" } }];
+  const card = { kind: "tag_table", title: "Elements", columns, rows, knowledgeBaseId, state: "pending" } as const;
+  const { madeZibIds } = await writeCard(card);
+  const document = getZibCollection(knowledgeBaseId).findOne(madeZibIds[0]!)!;
+  const [table] = await document.childrenZibAsync();
+  const tag = (await table!.getTagForSearchPortalAsync())!;
+  const iron = (await tag.childrenZibAsync()).find((line) => line.getKeyAsString() === "Iron")!;
+  const cells = await iron.childrenZibAsync();
+  const textOf = async ({ value }: ZibObject) => {
+    const [item] = value!;
+    if (typeof item !== "object" || item.i !== "q") return item;
+    return (await getZibCollection(knowledgeBaseId).findOneAsync(item._id))!.getKeyAsString();
+  };
+  const texts = await Promise.all(cells.map(textOf));
+  expect(texts.toSorted()).toEqual(["Fe", "Metal"]);
+  expect(cells[texts.indexOf("Fe")]!.getFlashcardDirection()).toBe("front");
 });

@@ -10,6 +10,7 @@ import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
 import { type AIAgentToolHandler, makeToolErrorResult } from "./tool_handler.ts";
 
 const DAY_MS = 86_400_000;
+const countWords = (text: string) => text.match(/\S+/g)?.length ?? 0;
 
 /** Beyond the notes: web pages, the account, and what is on screen. */
 export const outsideTools: Readonly<Record<string, AIAgentToolHandler>> = {
@@ -28,8 +29,15 @@ export const outsideTools: Readonly<Record<string, AIAgentToolHandler>> = {
       }
       const words = linesToText(await htmlToLineTree(page.html)).trim();
       if (words === "") return makeToolErrorResult("No readable text found at this URL.");
-      const { text: content, isCut } = firstWords(words, MOST_WORDS);
-      return { result: { ok: true, url, content, was_truncated: isCut } };
+      const { text, isCut } = firstWords(words, MOST_WORDS);
+      const [included, all] = [countWords(text), countWords(words)];
+      const note = `This webpage response was truncated at ${included} words and ${all - included} words were cut off. If you need more detail, ask a narrower question about the page.`;
+      return {
+        result: {
+          ...{ ok: true, url, content: isCut ? `${text}\n\n${note}` : text, was_truncated: isCut },
+          ...{ omitted_word_count: all - included, included_word_count: included },
+        },
+      };
     },
     sourceTexts: ({ content }) => [content],
   },

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { backlinkIds } from "#client/editor/backlinks/backlink_notes.ts";
 import {
   findSharedNote,
   idTag,
@@ -14,6 +15,7 @@ import { findZibsBySingletonKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { searchRows } from "#client/search/search.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
@@ -119,6 +121,8 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       }
       const timeOf = (document: ZibObject) =>
         (sort === "created_at" ? document.lastDocCreatedTime() : document.lastDocUpdatedTime()) ?? 0;
+      const [query = ""] = queries;
+      const openPdfMatch = await findInOpenPdf(query);
       const sorted = [...groups];
       if (sort !== "ranking") sorted.sort(([a], [b]) => timeOf(b) - timeOf(a));
       return {
@@ -130,10 +134,14 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
             descendant_count: document.numDescendants(),
             matches: matches.map((zib) => `${sharedName(zib)}${backOf(zib)} ${idTag(zib._id)}`),
           })),
+          ...openPdfMatch,
         },
       };
     },
-    sourceTexts: ({ documents = [] }) => documents.flatMap(({ matches }: { matches?: unknown[] }) => matches ?? []),
+    sourceTexts: ({ documents = [], pdf_text }) => [
+      ...documents.flatMap(({ matches }: { matches?: unknown[] }) => matches ?? []),
+      pdf_text,
+    ],
   },
 
   read_pdf: {
@@ -236,6 +244,24 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
   },
 };
 
+/** The user may look at the passage just now. Its sentences have numbers, by which the model cites them. */
+async function findInOpenPdf(query: string): Promise<Record<string, unknown> | undefined> {
+  if (query.replaceAll("*", "").trim() === "") return undefined;
+  const open = await Promise.all(
+    agentWindow()
+      .openDocumentIds()
+      .map((id) => findSharedNote(id)),
+  );
+  const pdf = open.find((zib) => zib?.hasPowerup(UploadedFile));
+  if (!pdf) return undefined;
+  const { text } = await pdfPages().read(pdf, 1, Number.POSITIVE_INFINITY);
+  const pdf_text = findQuotes(text, [query]);
+  if (pdf_text === "") return undefined;
+  const explanation =
+    "This came from a PDF open on the screen. If you answer using these quotes, include the numbered citation tags from them as <citation>n</citation> on the relevant factual statements. If you need surrounding context, inspect the nearby pages with read_pdf before answering.";
+  return { ...namesOf(pdf), pdf_text, explanation };
+}
+
 const notes = () => getZibCollection(CURRENT_KNOWLEDGE_BASE);
 
 async function documentOf(zib: ZibObject): Promise<ZibObject> {
@@ -252,6 +278,24 @@ const namesOf = (document: ZibObject) => ({
   ...timestampsOf(document, "document"),
 });
 
+const MOST_BACKLINKS = 30;
+
+/** Where a note stands, what it is tagged with, and which others speak of it. */
+async function surroundingsOf(zib: ZibObject) {
+  const [ancestors, tags, backlinks] = await Promise.all([
+    zib.getAncestorsAsync(),
+    zib.typeParentZibAsync(),
+    notes().findManyAsync(Tracker.nonreactive(() => backlinkIds(zib)).slice(0, MOST_BACKLINKS)),
+  ]);
+  const namesOfShared = (zibs: readonly ZibObject[]) =>
+    zibs.filter((each) => each !== zib && isShared(each)).map((each) => `${sharedName(each)} ${idTag(each._id)}`);
+  return {
+    document_hierarchy: namesOfShared(ancestors),
+    document_tags: namesOfShared(tags),
+    backlinks: namesOfShared(backlinks),
+  };
+}
+
 async function readAll(zibs: readonly ZibObject[], name: "documents" | "open_documents") {
   const budget = Math.max(1, Math.floor(MOST_WORDS / zibs.length));
   const truncated: { document_id: string; title: string }[] = [];
@@ -261,7 +305,7 @@ async function readAll(zibs: readonly ZibObject[], name: "documents" | "open_doc
       const { text: content, isCut } = firstWords(outline.text, budget);
       const title = sharedName(zib);
       if (isCut || outline.isCut) truncated.push({ document_id: zib._id, title });
-      return { ...namesOf(zib), title, content };
+      return { ...namesOf(zib), title, content, ...(await surroundingsOf(zib)) };
     }),
   );
   const guidance =

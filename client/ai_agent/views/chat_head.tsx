@@ -1,11 +1,13 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useEffect } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { HistoryIcon, OpenInEditorIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
-import { Menu } from "#client/ui/popups/menu.tsx";
+import { ArrowLeftIcon, HistoryIcon, OpenInEditorIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { Menu, type MenuOption } from "#client/ui/popups/menu.tsx";
 import { getAIAgentControllerSingleton } from "../controller/agent_controller.ts";
 import { titleOfChat } from "../controller/conversation_state.ts";
+import { getPhoneChatSource, leavePhoneChatSource } from "../phone_source.ts";
 
 /** The name of the open chat. */
 export function ChatTitle(): ReactElement {
@@ -39,7 +41,7 @@ export function ChatActions(): ReactElement {
 
 function MoreOptions(): ReactElement {
   const conversation = () => getAIAgentControllerSingleton().conversation.getNonReactive();
-  const options = [
+  const options: MenuOption[] = [
     {
       label: translate("Zibby's voice…"),
       dataTest: "AI Agent Zibby Voice",
@@ -50,6 +52,13 @@ function MoreOptions(): ReactElement {
       action: async () => (await import("./support_feedback.tsx")).reportUnhappyUserFeedback(conversation()),
     },
   ];
+  const isForDevelopers = useReactive(() => UserDataStore.devToolsOpen.get() === true, [], "agentRawInput");
+  if (isForDevelopers) {
+    options.push({
+      label: translate("Next raw model input"),
+      action: async () => (await import("./raw_input.tsx")).openRawInput(getAIAgentControllerSingleton()),
+    });
+  }
   return (
     <Menu options={options} placement="bottom-end">
       <IconButton icon={SidebarMoreIcon} label={translate("More options")} data-prevent-editor-refocus="true" />
@@ -59,8 +68,17 @@ function MoreOptions(): ReactElement {
 
 /** The chat by itself in the window. */
 export function ChatHead(): ReactElement {
+  const source = useReactive(getPhoneChatSource, [], "phoneChatSource");
+  useEffect(() => () => leavePhoneChatSource({ goBack: false }), []);
   return (
     <header className="flex h-11 shrink-0 items-center gap-1 border-b px-5">
+      {source && (
+        <IconButton
+          icon={ArrowLeftIcon}
+          label={translate("Back to {{label}}", { label: source.label })}
+          onClick={() => leavePhoneChatSource({ goBack: true })}
+        />
+      )}
       <div className="flex min-w-0 flex-1">
         <ChatTitle />
       </div>

@@ -13,7 +13,7 @@ import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { backendBaseUrl } from "#libs/shared/env.ts";
+import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { paneControllers } from "../panes/pane_focus.ts";
 import { isDocumentOrQueueRouteOfCurrentKB } from "../routes/current_route.ts";
@@ -45,7 +45,11 @@ export function provideAgentPlace(): void {
     LocalReactiveDataStore.sidebar.rightSidebarCollapsed.set(true);
     router.go("AIAgent");
   };
-  const showChat = () => (isAboutNotes() ? openRightSidebar(AiAgent) : showChatFullScreen());
+  const showChat = () => {
+    if (Env.mobile.mode.isPhone) void showChatOnPhone();
+    else if (isAboutNotes()) openRightSidebar(AiAgent);
+    else showChatFullScreen();
+  };
   provide(agentWindow, {
     openDocumentIds: () => (isShowingDocuments() ? openDocumentIds() : []),
     selectedZibIds: () => documentOutline()?.focus.selectedNodes.map(({ zibId }) => zibId) ?? [],
@@ -92,6 +96,10 @@ export function provideAgentPlace(): void {
   provide(studyPlaces, { ...studyPlaces(), openExamSetup });
   provide(pdfPages, {
     read: async (...pages) => (await import("#client/reader/text/pdf_words.ts")).wordsOfPages(...pages),
+    async inView(pdf) {
+      const viewer = (await import("#client/reader/sources/open_viewers.ts")).findPdfViewer(pdf._id);
+      return viewer?.isReady() ? { page: viewer.getPageInView(), selectedText: viewer.getSelectedText() } : undefined;
+    },
     async draw(pdf, pageNumber, width, height) {
       const { renderPageThumbnailOnce } = await import("#client/reader/raster/thumbnails.ts");
       const { UploadedFile } = BuiltInPowerupCode;
@@ -117,4 +125,10 @@ const documentOutline = () => (panes.focusedPaneId ? paneControllers.get(panes.f
 function openDocumentIds(): string[] {
   const focused = panes.focusedPane;
   return [...new Set([...(focused ? [focused.zibId] : []), ...panes.openDocumentIds])];
+}
+
+/** There it takes the place of what it is about, and leads back. */
+async function showChatOnPhone(): Promise<void> {
+  const { openAIChatFullScreenFromPhoneSource } = await import("#client/ai_agent/phone_source.ts");
+  await openAIChatFullScreenFromPhoneSource({ label: document.title });
 }

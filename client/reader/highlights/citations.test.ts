@@ -27,6 +27,8 @@ test("a cited sentence is marked for a moment, and stays when somebody writes be
     hasFailed: () => false,
     scrollToHighlight: async () => true,
     getPagesCount: () => 2,
+    getPageInView: () => 1,
+    getSelectedText: () => undefined,
     setPage: (page: number) => void shownPages.push(page),
     getPageTexts: async () => ["Nothing here.", "It moves ions. It stops."],
     getClosestSentenceMatchOnPage: async (pageNumber: number, text: string) => ({

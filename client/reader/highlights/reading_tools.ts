@@ -112,6 +112,14 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     return this.pdf.renderer.getPageCount();
   }
 
+  getPageInView(): number | undefined {
+    return this.pdf.renderer.getCurrentVisiblePDFPageNumberOneIndexed();
+  }
+
+  getSelectedText(): string | undefined {
+    return this.text.selection.getNonReactive()?.text;
+  }
+
   setPage(pageNumber: number): void {
     const { canvas, renderer } = this.pdf;
     const page = renderer.getPDFPageNumberToWorkspaceRect().get(pageNumber);

@@ -11,6 +11,8 @@ export interface SourceViewer {
 export interface PdfViewer extends SourceViewer {
   getPagesCount(): number;
   setPage(pageNumber: number): void;
+  getPageInView(): number | undefined;
+  getSelectedText(): string | undefined;
   getClosestSentenceMatchOnPage(
     pageNumber: number,
     sentence: string,
