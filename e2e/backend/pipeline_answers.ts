@@ -5,6 +5,7 @@ import type { StreamEvent } from "#client/storage/backend/event_stream.ts";
 import { writtenFlashcards } from "./ai_answers.ts";
 import { type Answers, refusal } from "./answers.ts";
 import { lessonCalls, lessonSteps } from "./lesson_answers.ts";
+import { examStyleSteps } from "./quiz_answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
 /** What a run does one after the other: changes of its output, or a stop after which it can go on. */
@@ -30,6 +31,7 @@ const stepsByPipeline: Record<string, (input: any) => RunStep[]> = {
     return lengths.map((length) => [{ op: "set", path: ["draft"], value: draft.slice(0, length) }]);
   },
   "interactive-learn": (input) => lessonSteps(input),
+  "learn-pdf-exam-style-quiz": examStyleSteps,
 };
 
 /**

@@ -1,3 +1,4 @@
+import type { OutputOperation } from "#client/ai_calls/runs/pipeline_output.ts";
 import type { Call } from "./answers.ts";
 
 /** One question for each bullet of the outline, which comes as "- [3] text", up to the number that is wanted. */
@@ -46,3 +47,20 @@ export const quizTexts: Record<string, unknown> = {
   }),
   session_quiz_results_recap: '{"line":"You know your water."}',
 };
+
+/** A quiz in the style of an exam: questions on one case, each as it is written. */
+export function examStyleSteps({ questionCount, sourceText }: Record<string, any>): OutputOperation[][] {
+  return Array.from({ length: questionCount }, (_, n) => [
+    {
+      op: "set",
+      path: ["questions", n],
+      value: {
+        ...{ type: "multiple_choice", question: `A patient has cold hands. What is step ${n + 1}?` },
+        ...{ correct_answer: "Warm them slowly", wrong_answers: ["Cool them", "Wait a day", "Call nobody"] },
+        questionSet: { id: `case ${n >> 1}`, kind: "case", position: n % 2, stage: `Stage ${(n % 2) + 1}` },
+        evidence: String(sourceText).slice(0, 40),
+        outlineBulletNumbers: [1],
+      },
+    },
+  ]);
+}

@@ -56,6 +56,7 @@ test("typed words wait for a pause, but not for the window that closes", async (
 });
 
 test("at most four answers are graded at a time, and one that can't be graded keeps its words and has no grade", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
   let running = 0;
   let most = 0;
   const { attempt, stored } = open(

@@ -58,6 +58,8 @@ export class ExamAttempt {
   /** Typed words, by question, before the pause. */
   private readonly drafts = new ReactiveVar<ReadonlyMap<number, string>>(new Map(), Object.is, "examDrafts");
   private readonly beingGraded = new ReactiveVar<ReadonlySet<number>>(new Set(), Object.is, "examGradings");
+  /** Until it is stored. */
+  private readonly mode = new ReactiveVar<PracticeExam["mode"]>(undefined, Object.is, "examMode");
   private draftsSince?: number;
   private draftTimer?: ReturnType<typeof setTimeout>;
   private writing?: Promise<void>;
@@ -98,7 +100,9 @@ export class ExamAttempt {
       index,
       patch: typedPatch(stored, index, text),
     }));
-    return withAnswers(stored, [...this.waiting.get(), ...typed]);
+    const exam = withAnswers(stored, [...this.waiting.get(), ...typed]);
+    const mode = this.mode.get();
+    return mode ? { ...exam, mode } : exam;
   }
 
   /** Reactive. */
@@ -135,9 +139,11 @@ export class ExamAttempt {
     return this.writeWaiting();
   }
 
-  /** The exam itself: its mode, or the question that is in front. */
-  async changeExam(patch: Partial<Pick<PracticeExam, "mode" | "currentQuestionIndex" | "attempt">>): Promise<void> {
-    await this.store.change(this.examId, this.sourceId, (exam) => ({ ...exam, ...patch, updatedAt: currentTimeMs() }));
+  /** Shows at once, too. */
+  async changeMode(mode: NonNullable<PracticeExam["mode"]>): Promise<void> {
+    this.mode.set(mode);
+    await this.store.change(this.examId, this.sourceId, (exam) => ({ ...exam, mode, updatedAt: currentTimeMs() }));
+    if (this.mode.getNonReactive() === mode) this.mode.set(undefined);
   }
 
   /** Grades typed answers that have no grade yet, and stores each as it comes. What fails stays without one. */

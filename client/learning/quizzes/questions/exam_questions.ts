@@ -80,7 +80,7 @@ export function gradeOfAnswer({ freeResponseAnswer = "", freeResponseGrade: grad
 }
 
 /** For the tutor and for reviews. */
-export function textOfSelectedAnswer({ answers }: NormalizedExamQuestion, selectedId?: string): string | undefined {
+export function textOfSelectedAnswer(answers: readonly ExamAnswer[], selectedId?: string): string | undefined {
   if (selectedId === DONT_KNOW_ANSWER_ID) return "I don't know";
   return answers.find(({ id }) => id === selectedId)?.text;
 }

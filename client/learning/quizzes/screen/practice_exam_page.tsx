@@ -204,7 +204,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   };
 
   const changeMode = async (next: "study" | "test") => {
-    await attempt.changeExam({ mode: next });
+    await attempt.changeMode(next);
     if (next === "test") return;
     // Study mode shows the answer to what is answered.
     for (const [i, { answerRevealed, selectedAnswerId }] of stored.entries()) {

@@ -1,3 +1,4 @@
+import { makePracticeExamQuestionContext } from "#client/ai_agent/contexts/practice_exam_context.ts";
 import { openAIChatWithPrompt } from "#client/ai_agent/opening.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -33,27 +34,26 @@ export function askTutor(question: NormalizedExamQuestion, request: string, type
 /** What the tutor chat knows of the question on screen. The right answer goes along: the tutor is to lead to it. */
 export function buildPracticeExamQuestionContext(
   { examName, mode = "study", questions }: PracticeExam,
-  shown: NormalizedExamQuestion,
+  { answers, index, questionText, sampleAnswer, type }: NormalizedExamQuestion,
 ): AIAgentContext {
-  const stored = questions[shown.index]!;
-  const grade = gradeOfAnswer(stored);
-  const isChoice = shown.type === "multiple_choice";
-  const facts: Record<string, unknown> = {
-    examName,
-    mode,
-    questionNumber: shown.index + 1,
-    totalQuestions: questions.length,
-    questionType: shown.type,
-    questionText: shown.questionText,
+  const stored = questions[index]!;
+  const shared = {
+    ...{ examName, mode, questionText, questionNumber: index + 1, totalQuestions: questions.length },
     answerRevealed: !!stored.answerRevealed,
-    selectedAnswerText: (isChoice && textOfSelectedAnswer(shown, stored.selectedAnswerId)) || null,
-    correctAnswerText: isChoice ? shown.sampleAnswer : null,
-    wrongAnswerTexts: shown.answers.filter(({ isCorrect }) => !isCorrect).map(({ text }) => text),
-    selectedFreeResponseAnswer: stored.freeResponseAnswer || null,
-    sampleAnswerText: isChoice ? null : shown.sampleAnswer,
-    freeResponseGradeText: grade?.grade ?? null,
-    freeResponseFeedback: grade?.feedback ?? null,
-    freeResponseIsCorrect: grade?.isRight ?? null,
   };
-  return { type: "practice_exam_question", text: JSON.stringify(facts, null, 2) };
+  if (type === "multiple_choice") {
+    return makePracticeExamQuestionContext({
+      ...{ ...shared, questionType: type, correctAnswerText: sampleAnswer },
+      selectedAnswerText: textOfSelectedAnswer(answers, stored.selectedAnswerId),
+      wrongAnswerTexts: answers.filter(({ isCorrect }) => !isCorrect).map(({ text }) => text),
+    });
+  }
+  const grade = gradeOfAnswer(stored);
+  return makePracticeExamQuestionContext({
+    ...{ ...shared, questionType: type, sampleAnswerText: sampleAnswer },
+    selectedFreeResponseAnswer: stored.freeResponseAnswer,
+    freeResponseIsCorrect: grade?.isRight,
+    freeResponseGradeText: grade?.grade,
+    freeResponseFeedback: grade?.feedback,
+  });
 }

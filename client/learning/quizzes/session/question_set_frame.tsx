@@ -57,5 +57,5 @@ function textOfAnswer(question: NormalizedExamQuestion, stored: PracticeExamQues
   if (!isQuestionAnswered(stored) && !stored.answerRevealed) return translate("Not answered");
   if (question.type === "free_response") return stored.freeResponseAnswer?.trim() || translate("I don’t know");
   if (!stored.selectedAnswerId || stored.selectedAnswerId === DONT_KNOW_ANSWER_ID) return translate("I don’t know");
-  return <QuestionText isOption>{textOfSelectedAnswer(question, stored.selectedAnswerId) ?? ""}</QuestionText>;
+  return <QuestionText isOption>{textOfSelectedAnswer(question.answers, stored.selectedAnswerId) ?? ""}</QuestionText>;
 }

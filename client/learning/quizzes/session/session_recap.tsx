@@ -1,6 +1,5 @@
 import { type ReactElement, type ReactNode, useEffect, useMemo, useState } from "react";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { enableAIFeatures } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -11,6 +10,7 @@ import type { ExamScore } from "../exam/exam_score.ts";
 import { findSource } from "../exam/exam_store.ts";
 import type { QuizTopics } from "../exam/section_topics.ts";
 import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
+import { wordsFor } from "../writing/practice_exam_writer.ts";
 import { saveMissedQuestionFlashcards } from "./missed_cards.ts";
 import { writeMoreSessionQuizQuestions } from "./more_questions.ts";
 import { isTooShortForRecap, recapTopics, writeSessionQuizRecap } from "./recap.ts";
@@ -65,7 +65,7 @@ export function SessionRecap({ exam, examId, questions, score, topics, ...props 
       const request = { count: MORE_QUESTIONS, focus: focus.join("; ") || undefined };
       if (await writeMoreSessionQuizQuestions(examId, exam, request)) props.onMoreQuestions();
     } catch (error) {
-      toast.error(messageOf(error));
+      toast.error(wordsFor(error));
     }
   };
   return (

@@ -114,7 +114,8 @@ async function runQuizRefresher(
       question: stored.question,
       options: question.type === "multiple_choice" ? bulletList([correct_answer ?? "", ...wrong_answers]) : "none",
       correctAnswer: question.sampleAnswer,
-      studentAnswer: stored.freeResponseAnswer ?? textOfSelectedAnswer(question, stored.selectedAnswerId) ?? "none",
+      studentAnswer:
+        stored.freeResponseAnswer ?? textOfSelectedAnswer(question.answers, stored.selectedAnswerId) ?? "none",
       materialTitle: source.getKeyAsString() || "none",
       source: section?.outlineText.join("\n") || "none",
       unansweredQuestions: bulletList(open.map((each) => each.question)),

@@ -1,8 +1,10 @@
+import { getStandardAiErrorMessage, isReportableAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { GeneratedQuizQuestion, PracticeExam } from "#client/records/practice_exam.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isAiCallError } from "../../pipeline/learning_prompt.ts";
 import { learnPdfPageUpdateStreamingPracticeExamData as update } from "../exam/exam_operations.ts";
 import { examStore } from "../exam/exam_store.ts";
 import { QuizNoQuestionsError } from "./no_questions.ts";
@@ -43,7 +45,7 @@ export async function runPracticeExamGeneration(job: WriterJob): Promise<void> {
     const { isReportable, message } =
       error instanceof QuizNoQuestionsError
         ? job.describeNoQuestions(error)
-        : { message: messageOf(error) || translate("Failed to generate practice exam."), isReportable: true };
+        : { message: wordsFor(error), isReportable: !isAiCallError(error) || isReportableAiCallError(error) };
     if (isReportable) {
       const elapsedMs = Math.round(performance.now() - startedAt);
       const extra = { ...job.details, ...exam, partialQuestionCount: longest, elapsedMs, error };
@@ -51,6 +53,12 @@ export async function runPracticeExamGeneration(job: WriterJob): Promise<void> {
     }
     await endWriting(practiceExamId, learnPdfZibId, message);
   }
+}
+
+/** What went wrong, for the user. */
+export function wordsFor(error: unknown): string {
+  if (isAiCallError(error)) return getStandardAiErrorMessage(error);
+  return messageOf(error) || translate("Failed to generate practice exam.");
 }
 
 const LEAVING_MS = 1000;

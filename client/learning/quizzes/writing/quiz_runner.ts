@@ -9,7 +9,6 @@ import {
   type PracticeExamQuestion,
   type QuizGenerationOptions,
 } from "#client/records/practice_exam.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -25,7 +24,7 @@ import { examStore, findSource } from "../exam/exam_store.ts";
 import { openOneByOneTextPracticeExamPDF } from "../open_quiz.ts";
 import { followExamStyleRun } from "./exam_style_quiz.ts";
 import { mayWriteQuiz } from "./may_write_quiz.ts";
-import { endWriting, runPracticeExamGeneration } from "./practice_exam_writer.ts";
+import { endWriting, runPracticeExamGeneration, wordsFor } from "./practice_exam_writer.ts";
 import { chooseBullets, linesOfBulletKeys, practiceOutlineOf } from "./practice_outline.ts";
 import {
   DEFAULT_QUESTION_COUNT,
@@ -225,8 +224,7 @@ export function startQuiz({ fields, name, options, prepare, request, sectionId }
         await writeQuestions({ practiceExamId, source: zib, sectionId, options, bucket, ...(await prepare()) });
       } catch (error) {
         reportErrorToSentry("PDF quiz generation failed", { extra: { practiceExamId, sectionId, error } });
-        const message = messageOf(error) || translate("No quiz questions generated.");
-        await endWriting(practiceExamId, zib._id, message);
+        await endWriting(practiceExamId, zib._id, wordsFor(error));
       }
     });
   });
@@ -267,7 +265,7 @@ async function resumeInterruptedLearnPdfQuiz(examId: string, sourceId: string, e
     else await endWriting(examId, sourceId, noQuestions);
   } catch (error) {
     reportErrorToSentry("Interrupted quiz resume failed", { extra: { practiceExamId: examId, error } });
-    await endWriting(examId, sourceId, messageOf(error) || translate("No quiz questions generated."));
+    await endWriting(examId, sourceId, wordsFor(error));
   }
 }
 
