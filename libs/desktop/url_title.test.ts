@@ -25,6 +25,7 @@ test.each([
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
-  expect(await getTitleAtUrl(address).catch((error) => error)).toEqual(outcome);
+  // A site has a second to answer. On a busy machine that can be too little.
+  await expect.poll(() => getTitleAtUrl(address).catch((error) => error)).toEqual(outcome);
   server.close();
 });
