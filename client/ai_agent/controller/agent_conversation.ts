@@ -261,6 +261,8 @@ export class AgentConversation {
         return true;
       });
     } catch (error) {
+      // Nobody knows whether the message came that told of the lesson.
+      this.lessonTracker.reset();
       if (!this.stopping.signal.aborted) this.fail(error);
       return true;
     } finally {
@@ -274,8 +276,6 @@ export class AgentConversation {
       ? translate("This chat was deleted. Please start a new one.")
       : getStandardAiErrorMessage(failure);
     this.change({ errorText, errorType: failure.type, canRetry: !isGone(error) });
-    // Nobody knows whether the message came that told of the lesson.
-    this.lessonTracker.reset();
   }
 
   private endTurn(): void {

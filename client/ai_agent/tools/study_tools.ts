@@ -5,6 +5,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { enableOct2026PDFAITutorRightSidebar } from "#client/settings/experiments/feature_switches.ts";
+import { addressesIn } from "../controller/url_sources.ts";
 import { agentWindow, pdfPages, studyPlaces } from "../needs.ts";
 import { type AIAgentToolHandler, makeToolErrorResult, timestampsOf } from "./tool_handler.ts";
 
@@ -133,7 +134,9 @@ export const studyTools: Readonly<Record<string, AIAgentToolHandler>> = {
   offer_lesson_topics: {
     args: z.object({ topic: z.string().trim().min(1), options: z.array(z.string()) }),
     async execute({ topic, options: given }) {
-      const options = (given as string[]).map((option) => option.trim()).filter(Boolean);
+      // The choice becomes a message of the user, whose addresses may be read: none must come from the model.
+      const isPlain = (option: string) => option !== "" && addressesIn(option).length === 0;
+      const options = (given as string[]).map((option) => option.trim()).filter(isPlain);
       if (options.length === 0) return makeToolErrorResult("Give at least one option.");
       const note = `The user sees "${topic} is a big subject. What would you like to focus on?" with these options as tappable buttons. Do not repeat the question; their choice arrives as their next message.`;
       return {

@@ -9,14 +9,15 @@ import { getAIAgentControllerSingleton } from "../controller/agent_controller.ts
 import { titleOfChat } from "../controller/conversation_state.ts";
 import { getPhoneChatSource, leavePhoneChatSource } from "../phone_source.ts";
 
-/** The name of the open chat. */
-export function ChatTitle(): ReactElement {
+/** The name of the open chat. Between other tabs it says what this one is. */
+export function ChatTitle({ isTab = false }: { isTab?: boolean }): ReactElement {
   const title = useReactive(
     () => {
+      if (isTab) return translate("AI Tutor");
       const state = getAIAgentControllerSingleton().conversation.get().state.get();
       return state.events.length === 0 ? translate("AI Tutor") : titleOfChat(state);
     },
-    [],
+    [isTab],
     "agentChatTitle",
   );
   return <span className="truncate font-medium text-ui">{title}</span>;

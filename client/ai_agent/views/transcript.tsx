@@ -174,6 +174,8 @@ function Steps({ steps }: { steps: readonly ToolEvent[] }): ReactElement | null 
   const isRunning = steps.some(({ status }) => status === "pending");
   const good = told.filter(({ hasFailed }) => !hasFailed);
   const summary = [...new Set((good.length > 0 ? good : told).map(({ text }) => text))];
+  // The model has found another way, which the card shows.
+  if (good.length === 0 && steps.some(({ card }) => card)) return null;
   return (
     <div className="text-ui zq-clr-content-tertiary">
       <button

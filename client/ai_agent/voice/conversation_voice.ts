@@ -1,7 +1,9 @@
+import { getStandardAiErrorMessage, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { DomainError } from "#libs/shared/domain_error.ts";
 import { lessonIn } from "../contexts/lesson_state.ts";
 import type { AgentConversation } from "../controller/agent_conversation.ts";
 import { appendLocalPlainTextTurn, runLiveToolCall } from "../controller/local_actions.ts";
@@ -34,9 +36,13 @@ export class ConversationVoice {
 
   constructor(private readonly conversation: AgentConversation) {
     this.session = new VoiceAgentSession({
-      onState: (state, errorText) => {
+      onState: (state, message, error) => {
         if (state === "idle" || state === "error") this.keepTurn();
-        this.change({ state, errorText, ...(state !== "speaking" && { caption: "" }) });
+        this.change({
+          state,
+          errorText: textOfFailure(error) ?? message,
+          ...(state !== "speaking" && { caption: "" }),
+        });
       },
       onTranscript: (role, text) => this.write(role, text),
       onInputTranscript: ({ text, final }) => this.change({ caption: final ? "" : text }),
@@ -104,4 +110,11 @@ export class ConversationVoice {
     if (!turn.userMessage && !turn.assistantMessage) return;
     void appendLocalPlainTextTurn(this.conversation, turn, { voice: true, isShown: true });
   }
+}
+
+/** Nothing for what the session says in words of its own. */
+function textOfFailure(error: unknown): string | undefined {
+  if (error instanceof DOMException)
+    return translate("The microphone cannot be used. Allow it in the settings of your system.");
+  return error instanceof DomainError ? getStandardAiErrorMessage(toAiCallError(error)) : undefined;
 }

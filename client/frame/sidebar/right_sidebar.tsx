@@ -57,7 +57,7 @@ export function RightSidebar(): ReactElement | null {
                 className="aria-selected:zq-clr-background-tertiary aria-selected:zq-clr-content-primary"
                 onClick={() => openRightSidebar(id)}
               >
-                {Heading ? <Heading /> : title()}
+                {Heading ? <Heading isTab /> : title()}
               </Button>
             ))}
         </div>

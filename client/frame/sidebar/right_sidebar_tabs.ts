@@ -27,8 +27,8 @@ export interface RightSidebarTab {
   title(): string;
   /** Reactive. Whether it has something to show on the present screen. */
   isListed(): boolean;
-  /** In place of the title, which else shows only when there are several tabs. */
-  Heading?: ComponentType;
+  /** In place of the title, which else shows only when there are several tabs. `isTab`: there are. */
+  Heading?: ComponentType<{ isTab?: boolean }>;
   View: ComponentType;
   /** In the bar above it, before the button that closes the sidebar. */
   Actions?: ComponentType;
