@@ -1,4 +1,5 @@
 import { conceptGroupsOf, type GeneratedCardItem, getCardTargetRange } from "#client/ai/cards/generated_cards.ts";
+import { enablePrunedCards } from "#client/ai/cards/pruned_cards.ts";
 import { saveGeneratedCards } from "#client/ai/cards/save_cards.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
@@ -117,6 +118,26 @@ async function write(source: ZibObject, sectionId: string): Promise<ZibObject | 
   }));
   await makeCardsOfNewLines(source.owner);
   return deck;
+}
+
+/** Adds cards that were kept back when those of the section were written. Answers how many, and nothing when none are left. */
+export function addExtraCards(source: ZibObject, sectionId: string): Promise<number | undefined> {
+  return navigator.locks.request(`learnPdfCards.${sectionId}`, async () => {
+    const section = await learnPdfPageGetSectionById(source._id, sectionId);
+    const deck = await getZibCollection(source.owner).findOneAsync(section?.flashcardsDocZibId);
+    const enabled = deck && (await enablePrunedCards(section?.storedPrunedFlashcards, deck));
+    if (!enabled) return undefined;
+    const { badDoesntNeedMemoryCards = [], badNotExtremelyUsefulCards = [] } = enabled.stored;
+    await changeSection(source._id, sectionId, (old) => ({
+      ...old,
+      storedPrunedFlashcards: {
+        badDoesntNeedMemoryCards: [...badDoesntNeedMemoryCards],
+        badNotExtremelyUsefulCards: [...badNotExtremelyUsefulCards],
+      },
+    }));
+    await makeCardsOfNewLines(source.owner);
+    return enabled.enabledCardsCount;
+  });
 }
 
 /** A document of its own among the notes on the source, in one step for undo. */

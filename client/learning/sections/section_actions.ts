@@ -2,12 +2,13 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { openLessonSection } from "../lessons/open_lesson.ts";
 import { sourceReading } from "../needs.ts";
 import { isAiCallError } from "../pipeline/learning_prompt.ts";
-import { runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
+import { addExtraCards, runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
 import { openOneByOneTextPracticeExamPDF } from "../quizzes/open_quiz.ts";
 import type { QuizRequestOptions } from "../quizzes/writing/quiz_options.ts";
 import {
@@ -47,6 +48,13 @@ export class SectionActions {
   practise = () =>
     this.run("LearnPDFPageClickedFlashcards", async () => {
       await runLearnPdfFlashcardsForSection({ source: this.source, section: this.section });
+    });
+
+  addExtraCards = () =>
+    this.run("LearnPDFPageClickedFlashcards", async () => {
+      const count = await addExtraCards(this.source, this.section.sectionId);
+      if (!count) return;
+      toast.success(count === 1 ? translate("Added 1 card.") : translate("Added {{count, number}} cards.", { count }));
     });
 
   /** All its cards were deleted. */

@@ -1,4 +1,5 @@
 import { type ReactElement, type ReactNode, useEffect, useState } from "react";
+import { getNextPrunedCategory } from "#client/ai/cards/pruned_cards.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
@@ -133,6 +134,9 @@ function OpenSection({ source, section, number, quiz, canUseAi, onToggle }: Sect
           placement="bottom-end"
           options={[
             { label: translate("Choose Topics"), action: () => openTopicChooser(source, section) },
+            ...(section.flashcardsDocZibId && getNextPrunedCategory(section.storedPrunedFlashcards)
+              ? [{ label: translate("Add More Flashcards"), action: () => void actions.addExtraCards() }]
+              : []),
             {
               label: section.dontWantToLearn ? translate("Include Section") : translate("Skip Section Entirely"),
               action: () => void actions.toggleLeftOut(),
