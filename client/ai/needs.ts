@@ -65,3 +65,6 @@ export const tutorQuestions = service<{
   /** Asks at once. The question is about the quoted text. */
   ask(question: string, quoted: string): void;
 }>("tutorQuestions", { isOffered: () => false, ask() {} });
+
+/** Opens what a card was made of, at the sentence that it comes from. */
+export const cardSources = service<{ show(card: ZibObject): Promise<void> }>("cardSources", { async show() {} });

@@ -1,10 +1,15 @@
 import { isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { Computation } from "#client/runtime/computation.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { highlightNamed } from "#client/ui/display/painted_text.ts";
 import type { ExplainedText } from "#client/ui/needs.ts";
 import "./concepts.css";
+import { cardSources } from "../needs.ts";
 import { areConceptUnderlinesShownIn, extractedConceptsIn, findConceptsInText } from "./index/concept_index.ts";
 import type { ConceptOccurrence } from "./index/concept_words.ts";
 import { findWordMatches } from "./index/term_places.ts";
@@ -16,6 +21,8 @@ import { explainWords, type WordsToExplain } from "./word_popup.tsx";
 /** Long texts would be full of lines. Only terms that are given are underlined there. */
 const LONGEST_TEXT = 3000;
 const REST_MS = 400;
+/** A double click selects the word. */
+const DOUBLE_CLICK_MS = 250;
 /** A text that grows is looked through when it rests. */
 const PAINT_DELAY_MS = 250;
 
@@ -40,6 +47,7 @@ export class ExplainedElement {
   private explained?: { range: Range; text: string; close(): void };
   private paintTimer?: ReturnType<typeof setTimeout>;
   private restTimer?: ReturnType<typeof setTimeout>;
+  private pressTimer?: ReturnType<typeof setTimeout>;
 
   constructor(
     private readonly element: HTMLElement,
@@ -52,8 +60,11 @@ export class ExplainedElement {
     element.addEventListener("click", (event) => this.press(event), { signal });
     element.addEventListener(
       "pointerdown",
-      // The selection may end anywhere, and is there after the event.
-      () => document.addEventListener("pointerup", () => setTimeout(() => this.offerChips()), { once: true, signal }),
+      () => {
+        clearTimeout(this.pressTimer);
+        // The selection may end anywhere, and is there after the event.
+        document.addEventListener("pointerup", () => setTimeout(() => void this.offerChips()), { once: true, signal });
+      },
       { signal },
     );
     this.observer.observe(element, { childList: true, characterData: true, subtree: true });
@@ -64,6 +75,7 @@ export class ExplainedElement {
     this.observer.disconnect();
     this.painting.stop();
     clearTimeout(this.paintTimer);
+    clearTimeout(this.pressTimer);
     this.leave();
     this.explained?.close();
     for (const { range } of this.terms) this.underlines.delete(range);
@@ -106,7 +118,7 @@ export class ExplainedElement {
     if (!found) return;
     this.leave();
     event.preventDefault();
-    this.explain(found, "press");
+    this.pressTimer = setTimeout(() => this.explain(found, "press"), DOUBLE_CLICK_MS);
   }
 
   private explain({ range, words }: FoundWords, openedBy: "press" | "hover"): void {
@@ -114,7 +126,7 @@ export class ExplainedElement {
   }
 
   /** For words that somebody has selected here. Lines of notes have a menu of their own for that. */
-  private offerChips(): void {
+  private async offerChips(): Promise<void> {
     const selection = getSelection();
     const { contextText, showSource, surface, zib: note } = this.read();
     const words = selection?.toString().trim();
@@ -123,7 +135,9 @@ export class ExplainedElement {
     const { text } = this.content;
     const start = text.indexOf(words);
     const around = start < 0 ? { text: words, start: 0 } : { text, start };
-    showSelectedTextChips({ words, note, contextText, ...around }, selection!.getRangeAt(0).cloneRange(), showSource);
+    const place = selection!.getRangeAt(0).cloneRange();
+    const show = showSource ?? (note && (await isMadeOfPdf(note)) ? () => void cardSources().show(note) : undefined);
+    showSelectedTextChips({ words, note, contextText, ...around }, place, show);
   }
 
   /** What can be explained under the pointer. */
@@ -145,6 +159,12 @@ export class ExplainedElement {
     const isOffered = Tracker.nonreactive(() => areConceptUnderlinesShownIn(surface) && isAiExplainPopupEnabled(words));
     return isOffered ? { range, words: { ...given, words, start: word.start } } : undefined;
   }
+}
+
+async function isMadeOfPdf(card: ZibObject): Promise<boolean> {
+  const sourceId = card[ZibFieldKeys.SOURCE_SENTENCE_ZIB_ID];
+  const source = sourceId ? await getZibCollection(card.owner).findOneAsync(sourceId) : undefined;
+  return source?.hasPowerup(BuiltInPowerupCode.UploadedFile) === true;
 }
 
 /** Reactive. */

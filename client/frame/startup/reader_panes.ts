@@ -1,3 +1,4 @@
+import { cardSources } from "#client/ai/needs.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { pdfWords, slidePages, sourceReaders, transcriptHighlights } from "#client/audio/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -77,6 +78,9 @@ export function provideReaderPanes(): void {
   provide(documentRecorder, {
     record: async (document) =>
       (await import("#client/audio/recording/start_recording.ts")).startRecordingForDocument(document),
+  });
+  provide(cardSources, {
+    show: async (card) => (await import("#client/reader/highlights/citations.ts")).showSourceOf(card),
   });
   provide(flashcardWriting, {
     isOffered: (source) => isMagicCopyPasteEnabled() && !isAnyPrivate([source]),
