@@ -67,10 +67,20 @@ test("what classmates have shared goes into the course", async () => {
   backend.reply("GET /api/platform/classes/:id", { data: { ...record, lectures } });
   backend.reply("GET /api/platform/classes/shared_learning_outlines/:id", { data: outline });
   const main = page.getByRole("main");
-  await main.getByRole("button", { name: "Add", exact: true }).click();
-  await page.getByRole("menuitem", { name: "Join a class…" }).click();
+  // Its syllabus has led to the class already.
+  for (const entry of ["Leave the class", "Join a class…"]) {
+    await expect
+      .poll(async () => {
+        await main.getByRole("button", { name: "Add", exact: true }).click();
+        const item = page.getByRole("menuitem", { name: entry });
+        if ((await item.count()) > 0) return item.click().then(() => true);
+        await page.keyboard.press("Escape");
+        return false;
+      })
+      .toBe(true);
+  }
   await page.getByLabel("Find your class").fill("Biol");
-  await page.getByRole("button", { name: "BIO 1 Biology" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "BIO 1 Biology" }).click();
   await main.getByRole("button", { name: "Membranes" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Save" }).click();
   await page.getByRole("article").getByText("They let water through").waitFor();
