@@ -23,7 +23,7 @@ const FILTER = "learn_pdf_only_include_important_info_for_exam";
 const panel = () => page.getByRole("complementary", { name: "AI Tools" });
 const button = (name: string) => panel().getByRole("button", { name });
 
-test("a chapter becomes sections and cards; what a kill interrupts leaves nothing, and one press goes on", async () => {
+test("a chapter becomes sections; what a kill interrupts leaves nothing, and one press goes on", async () => {
   const pages = ["What a membrane is made of.", "Proteins in the membrane.", "Diffusion and osmosis."];
   await dropPdf(page, "Cells.pdf", await writtenPdf(...pages.map((line) => [line])));
   await page.getByRole("button", { name: "Learn This" }).click();
@@ -40,7 +40,9 @@ test("a chapter becomes sections and cards; what a kill interrupts leaves nothin
   await panel().getByText("Diffusion and osmosis").waitFor();
   await panel().getByText("of 3").first().waitFor();
   expect(backend.calls(OUTLINE)).toHaveLength(2);
+});
 
+test("a section gets its cards once, and practice leads back to it", async () => {
   // The second press of a double click asks for nothing more.
   await button("Generate Cards").dblclick();
   await page.locator(".queue-card", { hasText: "What is number" }).waitFor();

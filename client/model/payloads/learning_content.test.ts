@@ -1,6 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { closeModels, openModel } from "../test_model.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
@@ -64,4 +67,31 @@ test("of copies the newest counts, and what lies on the source or under a wrong 
     Object.entries(zib(id).learn_pdf_sections!).flatMap(([key, entry]) => (entry && "sectionId" in entry ? [key] : []));
   expect(filledIn("pdf")).toEqual([]);
   expect([...filledIn("h1"), ...filledIn("h2")].sort()).toEqual(["a", "ch%2E1", "ch%2E2", "old"]);
+});
+
+test("undo passes by what is learnt, and a source comes back from the trash with all of it", async () => {
+  const server = await TestServer.start();
+  try {
+    const { createZib, flush, undoHistory } = await openModel(server);
+    const source = await createZib("userA", { key: ["old"] });
+    await source.update({ key: ["new"] });
+    await source.changeLearningContent(({ exams, sections }) => {
+      sections.set("a", section("a"));
+      exams.set("quiz", { questions: [] });
+    });
+    await undoHistory.undo();
+    expect([source.key, await titlesOf(source)]).toEqual([["old"], ["a: a"]]);
+
+    await source.remove(RemoveReason.TEST);
+    await flush();
+    const { fetchTrashPage } = await import("../trash/deleted_zibs.ts");
+    const { restoreDeletedZibs } = await import("../trash/restoring.ts");
+    const chosen = (await fetchTrashPage("userA")).deletedZib.filter(({ _id }) => _id === source._id);
+    const [restored] = await restoreDeletedZibs(chosen, "userA");
+    const { exams, sections } = await restored!.getLearningContent();
+    expect([[...sections.keys()], [...exams.keys()]]).toEqual([["a"], ["quiz"]]);
+  } finally {
+    await closeModels();
+    await server.stop();
+  }
 });

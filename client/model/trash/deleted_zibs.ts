@@ -128,10 +128,13 @@ export async function fetchMissingDeletedAncestors(
   return ancestors.flat();
 }
 
-/** The children in which the Zibs kept their drawings. Nobody sees these, so nobody chooses them. */
-export function fetchDeletedDrawingHolders(knowledgeBaseId: string, zibIds: readonly string[]): Promise<DeletedZib[]> {
-  const isHolder = `doc ->> '$.${ZibFieldKeys.APPLIED_POWERUPS}.${BuiltInPowerupCode.DrawingItems}.v'`;
-  const conditions = `quanta WHERE ${isHolder} AND doc ->> '${ZibFieldKeys.PARENT}' ${AMONG_IDS}`;
+/** The children in which the Zibs kept their drawings, and what was learnt from them. Nobody sees these, so nobody chooses them. */
+export function fetchDeletedHolders(knowledgeBaseId: string, zibIds: readonly string[]): Promise<DeletedZib[]> {
+  const { DrawingItems, LearnPDFContent } = BuiltInPowerupCode;
+  const isHolder = [DrawingItems, LearnPDFContent]
+    .map((code) => `doc ->> '$.${ZibFieldKeys.APPLIED_POWERUPS}.${code}.v'`)
+    .join(" OR ");
+  const conditions = `quanta WHERE (${isHolder}) AND doc ->> '${ZibFieldKeys.PARENT}' ${AMONG_IDS}`;
   return deletedDocuments(knowledgeBaseId, conditions, [JSON.stringify(zibIds)]);
 }
 

@@ -25,7 +25,7 @@ import type { ZibObject } from "../zib/zib_object.ts";
 import {
   type DeletedZib,
   fetchDeletedChildren,
-  fetchDeletedDrawingHolders,
+  fetchDeletedHolders,
   fetchMissingDeletedAncestors,
   fetchTrashRestoreData,
   isRestorable,
@@ -89,7 +89,7 @@ async function withAllThatTheyNeed(zibs: readonly DeletedZib[], owner: string): 
   const visible = [...(await fetchMissingDeletedAncestors(owner, chosen, mayComeBack)), ...chosen];
   if (visible.length === 0) return [];
   const ids = visible.map(({ _id }) => _id);
-  const holders = (await fetchDeletedDrawingHolders(owner, ids)).filter(mayComeBack);
+  const holders = (await fetchDeletedHolders(owner, ids)).filter(mayComeBack);
   return [...new Map([...visible, ...holders].map((zib) => [zib._id, zib])).values()];
 }
 
