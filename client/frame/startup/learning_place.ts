@@ -36,6 +36,10 @@ export function provideLearningPlace(): void {
     title: () => translate("AI Tools"),
     isListed: () => currentSource() !== undefined,
     View: lazyComponent(async () => (await import("#client/learning/panel/learn_pdf_panel.tsx")).LearnPdfPanel),
+    Actions: lazyComponent(
+      async () => (await import("#client/learning/panel/panel_menu.tsx")).LearnPdfPanelActions,
+      null,
+    ),
   });
   provide(learning, {
     ...learning(),

@@ -58,7 +58,7 @@ export function SectionCard(props: SectionCardProps): ReactElement {
         <span className="w-8 shrink-0 font-normal text-sm tabular-nums zq-clr-content-tertiary">{number}</span>
         <span className="min-w-0 flex-1 truncate">{section.title}</span>
         {topicsToRepeat.length > 0 && (
-          <span className="me-3 text-(--hue-orange)" role="img" aria-label={translate("Some topics need attention")}>
+          <span className="ms-3 text-(--hue-orange)" role="img" aria-label={translate("Some topics need attention")}>
             <AlertTriangleIcon size={15} />
           </span>
         )}
@@ -76,7 +76,7 @@ const SectionBar = ({ percent }: { percent: number }) => (
   <ProgressBar
     percentage={percent}
     color={percent >= 100 ? "success" : "accent"}
-    className="w-[54px]! shrink-0"
+    className="ms-3 w-[54px]! shrink-0"
     aria-label={translate("Topics mastered")}
   />
 );
