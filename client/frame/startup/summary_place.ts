@@ -15,6 +15,8 @@ import { provide } from "#libs/shared/service.ts";
 import { findZib, openDocument } from "../documents/documents.ts";
 import { learning } from "../needs.ts";
 import { openEditorForSourcesOnSide } from "../panes/notes_pane.ts";
+import { typingAhead } from "../panes/pane_carets.ts";
+import { goOnWriting } from "../panes/pane_focus.ts";
 import { provideLearningOnPhone } from "../phone/learning_on_phone.ts";
 import { router } from "../routes/page_router.ts";
 import {
@@ -42,11 +44,14 @@ export function provideSummaryPlace(): void {
       const shown = panes.findShowing(source._id, prefix);
       if (shown) return panes.focus(shown);
       const newPaneIsFirst = openEditorForSourcesOnSide.getNonReactive() !== "right";
-      openDocument(source, { paneId, prefix, inNewPane: true, isPaired: true, newPaneIsFirst });
+      const opened = openDocument(source, { paneId, prefix, inNewPane: true, isPaired: true, newPaneIsFirst });
       closeRightSidebar();
+      if (opened) void typingAhead(() => goOnWriting(opened, source._id));
     },
-    hasNotesBeside: (paneId) =>
-      panes.panes.get(panes.sibling(paneId) ?? "")?.prefix !== "summary" && panes.sibling(paneId) !== undefined,
+    hasNotesBeside(paneId) {
+      const beside = panes.sibling(paneId);
+      return beside !== undefined && panes.panes.get(beside)?.prefix !== "summary";
+    },
     async openQuestions({ isAsked = false } = {}) {
       if (Env.mobile.mode.isPhone) {
         if (isAsked) (await import("#client/learning/summary/questions/question_list.tsx")).openQuestionSheet();
