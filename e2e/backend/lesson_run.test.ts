@@ -2,6 +2,7 @@ import "fake-indexeddb/auto";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { LessonSource } from "#client/learning/lessons/run/lesson_source.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import type { ZibDocument } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openDevice } from "./device.ts";
 import { lessonSteps } from "./lesson_answers.ts";
@@ -28,14 +29,17 @@ const settings = { simpleEnglish: false, skippedLines: [] };
 const titles = ["The cell", "The nucleus", "Check", "Done"];
 let sections = 0;
 
-async function openLesson(sectionId = `s${++sections}`) {
+async function openLesson({ isPrivate = false } = {}) {
+  const sectionId = `s${++sections}`;
   const { openOutline } = await import("#client/model/zib/test_zibs.ts");
   const { InteractiveLearnLessonRun } = await import("#client/learning/lessons/run/lesson_run.ts");
   const { InteractiveLearnLessonStorage } = await import("#client/learning/lessons/saved/lesson_storage.ts");
-  const zib = (await openOutline("source"))("source");
+  const { ZibFieldKeys } = await import("#client/records/zib_fields.ts");
+  const fields: Partial<ZibDocument> = isPrivate ? { [ZibFieldKeys.APPLIED_POWERUPS]: { k: { v: true } } } : {};
+  const zib = (await openOutline("source", { source: fields }))("source");
   const section = { sectionId, title: "The cell", outlineText: ["- DNA"] } as LearnPdfSection;
   const source: LessonSource = { zib, section, sections: [section] };
-  const upload = async () => ({ pdfPages: [], occlusionPages: [] });
+  const upload = vi.fn(async () => ({ pdfPages: [], occlusionPages: [] }));
   const visit = async () => {
     const storage = await InteractiveLearnLessonStorage.open(zib, sectionId);
     const run = new InteractiveLearnLessonRun({ source, storage, settings, lessonKey: "key", upload });
@@ -43,7 +47,7 @@ async function openLesson(sectionId = `s${++sections}`) {
     const state = () => run.state.getNonReactive();
     return { run, storage, state, titles: () => state().lesson?.slides.map(({ title }) => title) };
   };
-  return { visit, ...(await visit()) };
+  return { visit, upload, ...(await visit()) };
 }
 
 const runsStarted = () => backend.calls("/prompt_pipelines/interactive-learn/runs").length;
@@ -104,6 +108,14 @@ test("the old lesson and its progress stay until another one has begun", async (
   await expect.poll(() => lesson.state().status).toBe("done");
   await lesson.storage.close();
   expect(lesson.storage.getProgress(generationId).ended).toBe(false);
+});
+
+test("nothing of a private source leaves the computer", async () => {
+  const lesson = await openLesson({ isPrivate: true });
+  const asked = backend.calls().length;
+  await lesson.run.generate(settings);
+  expect(lesson.state()).toEqual({ status: "failed", error: "Private notes are not given to AI." });
+  expect([lesson.upload.mock.calls.length, backend.calls().length]).toEqual([0, asked]);
 });
 
 test("what is asked for later is added to the lesson, and kept", async () => {

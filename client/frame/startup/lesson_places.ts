@@ -31,7 +31,7 @@ function speak(...[text, options]: Parameters<Speak>): SpokenText {
     import("#client/audio/speech/server_voice.ts"),
     import("#client/audio/speech/device_voice.ts"),
   ]).then(([{ canUseServerVoice, speakFromServer }, { speakOnDevice }]) => {
-    speech = (canUseServerVoice() ? speakFromServer : speakOnDevice)(text, options);
+    speech = (canUseServerVoice() && !options.isPrivate ? speakFromServer : speakOnDevice)(text, options);
     for (const call of calls) call(speech);
   });
   return {

@@ -8,8 +8,10 @@ import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { TenSecondProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { LessonContext, type LessonInPlay } from "../player/lesson_in_play.tsx";
 import { InteractiveLearnLessonPlayer } from "../player/lesson_player.tsx";
@@ -146,10 +148,18 @@ function LessonView({ opened }: { opened: OpenedLesson }): ReactElement {
   );
 }
 
+/** Until the first slide is there, as a rule. */
+const EXPECTED_SECONDS = 30;
+
 function Waiting(): ReactElement {
   return (
     <div className="mx-auto max-w-[560px] px-6 py-16">
-      <WritingPlaceholder label={translate("Your lesson is being written…")} />
+      <WritingPlaceholder label={translate("Your lesson is being written…")}>
+        <div className="flex items-center gap-4">
+          <GraduationCapMascot pose="thinking" decorative />
+          <TenSecondProgressBar noWrapper seconds={EXPECTED_SECONDS} />
+        </div>
+      </WritingPlaceholder>
     </div>
   );
 }

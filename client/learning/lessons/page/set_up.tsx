@@ -10,6 +10,7 @@ import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { type LessonPreferences, lessonPreferences } from "../player/lesson_settings.ts";
 import { callForLesson, LessonFocus } from "../run/lesson_calls.ts";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
@@ -50,6 +51,7 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart }: Les
   return (
     <div className="mx-auto flex max-w-[560px] flex-col gap-8 px-6 py-16" data-test="Interactive Learn Set Up">
       <header>
+        <GraduationCapMascot pose="hello" size={72} decorative className="mb-4" />
         <h1 className="text-balance font-bold text-3xl">{section.title}</h1>
         <p className="mt-2 text-base zq-clr-content-secondary">
           {translate("A lesson with a tutor who draws, asks, and comes back to what you did not get.")}
@@ -147,7 +149,7 @@ function PriorKnowledgeNote({
       const topics = buildLessonTopics(source.section).map(({ key, title }) => ({ key, title, pages: [] }));
       const languageSpec = Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage());
       const args = { topics, note, languageSpec };
-      const focus = await callForLesson("lessonFocus", { lessonKey, args, result: LessonFocus });
+      const focus = await callForLesson("lessonFocus", { source, lessonKey, args, result: LessonFocus });
       onSkip(new Set([...before.current, ...focus.skip].filter((key) => !focus.focus.includes(key))));
       setCheck({ missing: focus.missing });
     } catch (error) {

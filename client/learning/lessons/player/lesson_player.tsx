@@ -16,6 +16,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { BookFilledIcon, DrawingPenIcon, ExplainAiTutorIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { Env } from "#libs/shared/env.ts";
 import { showLessonErrorToast } from "../run/lesson_errors.ts";
 import { LessonSlideView } from "../slides/slide_view.tsx";
 import { NarrationBar, useNarration } from "../whiteboard/narration_bar.tsx";
@@ -33,6 +34,7 @@ import {
 import { GoOnContext, type LessonInPlay, NextContext, useLessonInPlay, withCompleted } from "./lesson_in_play.tsx";
 import { type LessonFormat, lessonPreferences } from "./lesson_settings.ts";
 import { playLessonSound } from "./lesson_sounds.ts";
+import { LessonPhoneDots } from "./phone_dots.tsx";
 import { issueReportOptions } from "./report_content.ts";
 import { useLessonContextForTutor } from "./use_lesson_context.ts";
 
@@ -70,7 +72,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const hasTutor = useReactive(() => isAiTutorEnabled(), [], "hasTutor");
   const isKnown =
     slide !== undefined && progress.completedSlideKeys.includes(getReadSlideKey(getLessonSlideKey(slide)));
-  const narration = useNarration(lesson, slide, { isOn: format === "whiteboard", isKnown });
+  const narration = useNarration(inPlay, slide, { isOn: format === "whiteboard", isKnown });
   useLessonContextForTutor(slides, index, narration.clock);
   const takeNext = useRef<(() => boolean) | undefined>(undefined);
   const isFinishing = useRef(false);
@@ -166,6 +168,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
           </Menu>
         </InLessonBar>
         <div className="flex h-full flex-col">
+          {Env.mobile.mode.isPhone && <LessonPhoneDots slides={slides} activeIndex={index} progress={progress} />}
           <ProgressBar
             className="shrink-0 rounded-none!"
             aria-label={translate("Progress of the lesson")}

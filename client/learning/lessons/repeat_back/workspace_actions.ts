@@ -50,7 +50,7 @@ export async function prepareWorkspace({
   }
   if (!hasBackend()) return;
   const args = { title, section, pages, languageSpec: languageSpec() };
-  const plan = await callForLesson("repeatBackPlan", { lessonKey, args, result: RepeatBackPlan, signal }).catch(
+  const plan = await callForLesson("repeatBackPlan", { source, lessonKey, args, result: RepeatBackPlan, signal }).catch(
     (error) => {
       if (!signal.aborted) failures().report(error, "Repeat-back plan failed");
     },
@@ -93,7 +93,7 @@ async function explainsMaterial({ source, read, signal }: WorkspaceParts, messag
 }
 
 /** Makes bullets of what was said. Without the backend's writer each turn is one. */
-async function writeSpeech({ lessonKey, read, change, signal }: WorkspaceParts): Promise<void> {
+async function writeSpeech({ source, lessonKey, read, change, signal }: WorkspaceParts): Promise<void> {
   while (!signal.aborted) {
     const { newSpeech, previousSpeech, ...place } = takeUnwrittenSpeech(read(), BUDGET);
     if (!newSpeech) return;
@@ -103,10 +103,12 @@ async function writeSpeech({ lessonKey, read, change, signal }: WorkspaceParts):
     const args = { newSpeech, previousSpeech, nodes, topics: preparation?.topics ?? [] };
     const plain = { add: [{ topic: preparation?.topics.length === 1 ? 1 : 0, text: newSpeech }], remove: [], edit: [] };
     const edits = hasBackend()
-      ? await callForLesson("repeatBackWrite", { lessonKey, args, result: RepeatBackEdits, signal }).catch((error) => {
-          if (!signal.aborted) failures().report(error, "Writing the outline failed");
-          return plain;
-        })
+      ? await callForLesson("repeatBackWrite", { source, lessonKey, args, result: RepeatBackEdits, signal }).catch(
+          (error) => {
+            if (!signal.aborted) failures().report(error, "Writing the outline failed");
+            return plain;
+          },
+        )
       : plain;
     change((outline) => applyOutlineEdits(outline, edits, currentTimeMs()));
   }
@@ -120,6 +122,6 @@ export async function checkOutline({ source, lessonKey, read, change, signal }: 
     targets: preparation?.targets ?? [],
     pages: source.section.pageNumbers,
   };
-  const grades = await callForLesson("repeatBackGrade", { lessonKey, args, result: RepeatBackGrades, signal });
+  const grades = await callForLesson("repeatBackGrade", { source, lessonKey, args, result: RepeatBackGrades, signal });
   change((outline) => applyGrades(outline, grades, currentTimeMs()));
 }

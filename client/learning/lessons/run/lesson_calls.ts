@@ -1,12 +1,23 @@
 import { z } from "zod";
 import { pipelinePath, requestFromPipeline } from "#client/ai_calls/runs/pipeline_requests.ts";
-import { LESSON_PIPELINE } from "./lesson_run.ts";
+import { LESSON_PIPELINE, refusePrivate } from "./lesson_run.ts";
+import type { LessonSource } from "./lesson_source.ts";
+
+interface LessonCall<Schema> {
+  /** From which the texts come. */
+  source: LessonSource;
+  lessonKey: string;
+  args: unknown;
+  result: Schema;
+  signal?: AbortSignal;
+}
 
 /** Small questions about a lesson, outside of its runs. */
 export async function callForLesson<Schema extends z.ZodType>(
   name: string,
-  { lessonKey, args, result, signal }: { lessonKey: string; args: unknown; result: Schema; signal?: AbortSignal },
+  { source, lessonKey, args, result, signal }: LessonCall<Schema>,
 ): Promise<z.output<Schema>> {
+  refusePrivate(source.zib);
   const headers = { "x-kessaro-lesson": lessonKey, "x-kessaro-lesson-mode": "lesson" };
   const request = { data: { lessonKey, args }, headers, signal };
   const answer = await requestFromPipeline(pipelinePath(LESSON_PIPELINE, "calls", name), request);

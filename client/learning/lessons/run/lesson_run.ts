@@ -1,5 +1,7 @@
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { RUN_INTERRUPTED } from "#client/ai_calls/runs/pipeline_requests.ts";
 import type { ContinuedBy, PromptPipelineRunConnection } from "#client/ai_calls/runs/run_connection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type InteractiveLearnLesson, readLesson, type StoredLesson } from "#client/records/lessons/lesson.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
@@ -89,7 +91,7 @@ export class InteractiveLearnLessonRun {
     this.settings = settings;
     try {
       const input = makeLessonInput(this.parts.source, settings, crypto.randomUUID());
-      const pictures = await this.parts.upload(this.closed.signal);
+      const pictures = await this.upload();
       await this.follow({ ...input, ...pictures });
     } catch (error) {
       if (!this.closed.signal.aborted) this.fail(error);
@@ -250,11 +252,8 @@ export class InteractiveLearnLessonRun {
   }
 
   private async fork(seedCompletedLesson: StoredLesson): Promise<PromptPipelineRunConnection> {
-    const { source, lessonKey, upload } = this.parts;
-    const [pictures, { PromptPipelineRunConnection }] = await Promise.all([
-      upload(this.closed.signal),
-      loadConnection(),
-    ]);
+    const { source, lessonKey } = this.parts;
+    const [pictures, { PromptPipelineRunConnection }] = await Promise.all([this.upload(), loadConnection()]);
     this.closed.signal.throwIfAborted();
     const input = {
       ...makeLessonInput(source, this.settings, seedCompletedLesson.generationId),
@@ -267,6 +266,11 @@ export class InteractiveLearnLessonRun {
     return connection;
   }
 
+  private upload(): Promise<PagePictures> {
+    refusePrivate(this.parts.source.zib);
+    return this.parts.upload(this.closed.signal);
+  }
+
   private serve(connection: PromptPipelineRunConnection): PromptPipelineRunConnection {
     connection.store.output = this.state.getNonReactive().output;
     this.use(connection, () => {
@@ -276,6 +280,11 @@ export class InteractiveLearnLessonRun {
     });
     return connection;
   }
+}
+
+/** Before anything of the source leaves this computer. */
+export function refusePrivate(source: ZibObject): void {
+  if (isAnyPrivate([source])) throw new Error(translate("Private notes are not given to AI."));
 }
 
 const loadConnection = () => import("#client/ai_calls/runs/run_connection.ts");

@@ -3,6 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { FlashcardFilledIcon } from "#client/ui/icons/icons.ts";
+import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { openLessonSection } from "../open_lesson.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { clustersToKeep } from "../review/kept_clusters.ts";
@@ -23,6 +24,7 @@ export function LessonEnd(): ReactElement {
   ];
   return (
     <div className="flex flex-col gap-6" data-test="Interactive Learn End">
+      {progress.ended && <GraduationCapMascot pose="trophy" size={96} decorative />}
       <dl className="flex gap-8">
         {facts.map(([name, value]) => (
           <div key={name}>

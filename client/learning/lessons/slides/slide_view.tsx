@@ -15,6 +15,7 @@ import { PdfCoverageRecapSlide } from "./coverage_recap.tsx";
 import { ConfusionAnswer, hasExercise, SlideExercise } from "./exercises.tsx";
 import { LessonEnd } from "./lesson_end.tsx";
 import { LessonText } from "./lesson_text.tsx";
+import { ImageOcclusion } from "./occlusion.tsx";
 import { LessonQuestion } from "./question.tsx";
 import { SourcePages } from "./source_pages.tsx";
 import { WritingPlaceholder } from "./writing_placeholder.tsx";
@@ -72,6 +73,8 @@ export function SlideActivity({ slide, isActive }: SlideProps): ReactNode {
       return <InlineCard slide={slide} isActive={isActive} />;
     case "inline-card-review":
       return <CardReview slide={slide} isActive={isActive} />;
+    case "image-occlusion":
+      return <ImageOcclusion slide={slide} isActive={isActive} />;
     case "repeat-back":
       return <OwnWords slide={slide} isActive={isActive} />;
     case "background-knowledge":

@@ -76,7 +76,7 @@ export function BoardColumn(props: BoardColumnProps): ReactElement {
   return (
     <div className={`flex gap-14 ${isNarrow ? "flex-col" : "items-start"}`}>
       <div className="relative w-[680px] shrink-0">
-        <div ref={root} className="relative min-h-40" />
+        <div ref={root} className="relative min-h-16" />
         {pen && (
           <div
             aria-hidden
@@ -92,7 +92,11 @@ export function BoardColumn(props: BoardColumnProps): ReactElement {
           </div>
         )}
       </div>
-      <div ref={card} data-whiteboard-card className={isNarrow ? "w-[680px]" : "mt-16 w-[360px] shrink-0"}>
+      <div
+        ref={card}
+        data-whiteboard-card
+        className={`flex flex-col gap-6 ${isNarrow ? "w-[680px]" : "mt-16 w-[360px] shrink-0"}`}
+      >
         {children}
       </div>
     </div>

@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useMemo } from "react";
-import type { InteractiveLearnLesson, LessonSlide } from "#client/records/lessons/lesson.ts";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
@@ -13,6 +14,7 @@ import {
 } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { lessonVoice } from "../needs.ts";
+import type { LessonInPlay } from "../player/lesson_in_play.tsx";
 import { lessonPreferences } from "../player/lesson_settings.ts";
 import { NarrationClock } from "./narration_clock.ts";
 import { beatsOf } from "./stops.ts";
@@ -21,7 +23,7 @@ const speeds = [0.75, 1, 1.25, 1.5, 1.75, 2, 2.5, 3];
 
 /** The tutor's words on a slide. They begin by themselves; on one that the student has seen before, with a press. */
 export function useNarration(
-  lesson: InteractiveLearnLesson,
+  { lesson, source }: LessonInPlay,
   slide: LessonSlide | undefined,
   { isOn, isKnown }: { isOn: boolean; isKnown: boolean },
 ): { clock: NarrationClock; speed: number; isVoiceOff: boolean } {
@@ -35,7 +37,12 @@ export function useNarration(
   // biome-ignore lint/correctness/useExhaustiveDependencies: the name says when there are other words
   const clock = useMemo(() => new NarrationClock(beats, speed, undefined), [name]);
   useEffect(() => clock.setSpeed(speed), [clock, speed]);
-  useEffect(() => clock.setVoice(isVoiceOff ? undefined : lessonVoice().speak), [clock, isVoiceOff]);
+  useEffect(() => {
+    const { speak } = lessonVoice();
+    // It may have become private since the lesson was written.
+    const isPrivate = isAnyPrivate([source.zib]);
+    clock.setVoice(speak && !isVoiceOff ? (text, options) => speak(text, { ...options, isPrivate }) : undefined);
+  }, [clock, isVoiceOff, source]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once it is known the words need not stop
   useEffect(() => {
     if (isKnown) clock.finish();

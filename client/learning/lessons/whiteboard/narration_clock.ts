@@ -17,7 +17,13 @@ export interface SpokenText {
 
 export type Speak = (
   text: string,
-  options: { rate: number; onStart(): void; onWord(start: number): void; onEnd(how: string): void },
+  options: {
+    rate: number;
+    isPrivate?: boolean;
+    onStart(): void;
+    onWord(start: number): void;
+    onEnd(how: string): void;
+  },
 ) => SpokenText;
 
 /** How quickly people read along where nothing is heard. */

@@ -1,0 +1,42 @@
+import { expect, test } from "vitest";
+import { readLesson } from "#client/records/lessons/lesson.ts";
+import { getCompletionKey, getLessonSlideKey, getReadSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { lessonWithCards } from "#client/records/lessons/test_lesson.ts";
+import { pupilOffset } from "#client/ui/mascot/graduation_cap_mascot.tsx";
+import { beatsOf, isLessonStopDone, stopsOf } from "./stops.ts";
+
+const { lesson } = readLesson(lessonWithCards)!;
+const { slides } = lesson;
+
+test("A question stands on the board of what it asks about", () => {
+  expect(stopsOf(slides).map(({ memberIndexes }) => memberIndexes)).toEqual([[0], [1, 2], [3], [4], [5]]);
+});
+
+test("A stop is done when all that it asks is answered or skipped", () => {
+  const [intro, nucleus, , review] = stopsOf(slides);
+  const done = (keys: string[], skipped: string[] = []) =>
+    [intro, nucleus, review].map((stop) => isLessonStopDone(stop, slides, new Set(keys), new Set(skipped)));
+  expect(done([])).toEqual([false, false, false]);
+  expect(done([getReadSlideKey(getLessonSlideKey(slides[0])), getCompletionKey(slides[1])])).toEqual([
+    true,
+    false,
+    false,
+  ]);
+  expect(done([getCompletionKey(slides[1]), getCompletionKey(slides[2]), getCompletionKey(slides[4])])).toEqual([
+    false,
+    true,
+    true,
+  ]);
+  expect(done([], [getLessonSlideKey(slides[1]), getLessonSlideKey(slides[4])])).toEqual([false, true, true]);
+});
+
+test("The tutor reads a slide for which nobody has written its words", () => {
+  const slide = { ...slides[0], markdown: "# A cell\n- is **small** and [alive](https://a.example)" };
+  expect(beatsOf(lesson, slide)[0].say).toBe("A cell is small and alive");
+  expect(beatsOf(lesson, { ...slide, markdown: "" })).toEqual([]);
+});
+
+test("The eyes look at the pointer", () => {
+  expect(pupilOffset({ left: 0, top: 0, width: 20, height: 10 }, 22, 5)).toEqual({ x: 0.4, y: 0 });
+  expect(pupilOffset({ left: 0, top: 0, width: 20, height: 10 }, 10, 500).y).toBe(1);
+});

@@ -1,0 +1,121 @@
+import "./mascot.css";
+import { type ReactElement, useEffect, useRef } from "react";
+import { translate } from "#client/runtime/translate.ts";
+
+/** What Zibby does. A pose without a drawing of its own is "hello". */
+export type MascotPose = "hello" | "thinking" | "trophy" | "writing" | "your-turn" | "confused" | "surprised";
+
+const ink = "var(--content-primary)";
+const limb = { fill: "none", stroke: ink, strokeWidth: 2.5, strokeLinecap: "round" } as const;
+
+/** Arms, and what is in the hands. The body is the same in all poses. */
+const arms: Partial<Record<MascotPose, ReactElement>> = {
+  hello: (
+    <g {...limb}>
+      <path d="M8 33c-3-2-5-5-5-8" className="origin-[8px_33px] motion-safe:animate-[mascot-wave_1.6s_ease-in-out_3]" />
+      <path d="M40 33c2 1 3 3 3 5" />
+    </g>
+  ),
+  thinking: (
+    <g {...limb}>
+      <path d="M40 35c1 4-4 6-9 5" />
+      <path d="M8 33c-2 1-3 3-3 5" />
+      <g fill="var(--content-tertiary)" stroke="none">
+        <circle cx="47" cy="17" r="1.4" />
+        <circle cx="50" cy="12" r="1.9" />
+        <circle cx="54" cy="6" r="2.6" />
+      </g>
+    </g>
+  ),
+  trophy: (
+    <g {...limb}>
+      <path d="M8 33c-2 1-3 3-3 5" />
+      <path d="M40 32c4-1 7-4 8-7" />
+      <path
+        d="M45 12h9v5a4.5 4.5 0 0 1-9 0zM49.500 21.500v3M46.500 25h6"
+        fill="var(--mark-yellow)"
+        stroke="var(--hue-yellow)"
+      />
+    </g>
+  ),
+};
+
+/** The tutor, with its cap. Its eyes follow the pointer, unless people want no motion. */
+export function GraduationCapMascot({
+  pose = "hello",
+  size = 64,
+  decorative = false,
+  className = "",
+}: {
+  pose?: MascotPose;
+  size?: number;
+  /** It says nothing that isn't said beside it. */
+  decorative?: boolean;
+  className?: string;
+}): ReactElement {
+  const face = useRef<SVGSVGElement>(null);
+  useEffect(() => followPointer(face.current!), []);
+  return (
+    <svg
+      ref={face}
+      role="img"
+      aria-hidden={decorative}
+      aria-label={translate("Zibby")}
+      data-pose={pose}
+      width={size * 1.2}
+      height={size}
+      viewBox="0 0 58 48"
+      fill="none"
+      stroke={ink}
+      strokeWidth={2.5}
+      strokeLinecap="round"
+      strokeLinejoin="round"
+      className={className}
+    >
+      {arms[pose] ?? arms.hello}
+      <path d="M24 14c11 0 17 7 17 16 0 9-6 14-17 14S7 39 7 30c0-9 6-16 17-16z" fill="var(--mark-blue)" />
+      <g data-eyes style={{ transform: "translate(var(--pupil-x, 0px), var(--pupil-y, 0px))" }}>
+        <path d="M17.500 30v3M30.500 30v3" strokeWidth={4} />
+      </g>
+      <path d="M21.500 38c1.600 1 3.400 1 5 0" />
+      <path d="M12 12h24v8c-6 3-18 3-24 0zM24 4l20 7-20 7-20-7z" fill={ink} />
+      <path d="M43 12v10" stroke="var(--hue-orange)" strokeWidth={3} />
+    </svg>
+  );
+}
+
+/** How far the eyes go, in the units of the drawing. */
+const REACH = 1.6;
+
+/** Once for each frame, whatever the mouse does. Answers what ends it. */
+function followPointer(face: SVGSVGElement): () => void {
+  const end = new AbortController();
+  const { signal } = end;
+  const isStill = matchMedia("(prefers-reduced-motion: reduce)");
+  let frame = 0;
+  const aim = (x: number, y: number) => {
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(() => {
+      const offset = pupilOffset(face.querySelector("[data-eyes]")!.getBoundingClientRect(), x, y);
+      face.style.setProperty("--pupil-x", `${(offset.x * REACH).toFixed(3)}px`);
+      face.style.setProperty("--pupil-y", `${(offset.y * REACH).toFixed(3)}px`);
+    });
+  };
+  addEventListener(
+    "pointermove",
+    ({ clientX, clientY, pointerType }) => {
+      if (pointerType !== "touch" && !isStill.matches) aim(clientX, clientY);
+    },
+    { signal, passive: true },
+  );
+  signal.addEventListener("abort", () => cancelAnimationFrame(frame));
+  return () => end.abort();
+}
+
+/** The direction to the pointer, at its full length of 1 from one and a half widths of the eyes on. */
+export function pupilOffset(eyes: Pick<DOMRect, "left" | "top" | "width" | "height">, x: number, y: number) {
+  const [dx, dy] = [x - eyes.left - eyes.width / 2, y - eyes.top - eyes.height / 2];
+  const distance = Math.hypot(dx, dy);
+  const share = Math.min(1, distance / Math.max(24, 1.5 * eyes.width)) / Math.max(distance, 1);
+  return { x: dx * share, y: dy * share };
+}
