@@ -3,14 +3,18 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { router } from "./page_router.ts";
 import type { RouteParams } from "./route_table.ts";
 
-const { Class, Exam, SavedStudyDeck } = BuiltInPowerupCode;
+const { AIPracticeExam, Class, Exam, SavedStudyDeck } = BuiltInPowerupCode;
 
 interface Override {
   /** It is `disabled` while its feature is off. */
   route: string;
   appliesTo(zib: ZibObject): boolean;
   paramsFor(zib: ZibObject): RouteParams;
+  queryFor?(zib: ZibObject): RouteParams;
 }
+
+const latestExamOf = (zib: ZibObject) =>
+  zib.getPowerupProperty(AIPracticeExam, PowerupSlotCodes.AIPracticeExam.LatestPracticeExamId);
 
 /** Notes that have a page of their own in place of their outline. */
 const overrides: readonly Override[] = [
@@ -23,6 +27,12 @@ const overrides: readonly Override[] = [
     route: "LearningExamPage",
     appliesTo: (zib) => zib.hasPowerup(Exam) || zib.isExamCollectionOfDocuments(),
     paramsFor: ({ _id }) => ({ examId: _id }),
+  },
+  {
+    route: "Next.quiz",
+    appliesTo: (zib) => zib.hasPowerup(AIPracticeExam) && !!latestExamOf(zib),
+    paramsFor: (zib) => ({ examId: latestExamOf(zib)! }),
+    queryFor: ({ _id }) => ({ learnPdfZibId: _id, session: "1" }),
   },
   {
     route: "StudyDeck",
@@ -40,6 +50,6 @@ export function findZibOverride(zib: ZibObject): Override | undefined {
 /** False when the caller has to open the note itself. */
 export function tryOpenZibOverride(zib: ZibObject): boolean {
   const override = findZibOverride(zib);
-  if (override) router.go(override.route, override.paramsFor(zib));
+  if (override) router.go(override.route, override.paramsFor(zib), override.queryFor?.(zib));
   return override !== undefined;
 }

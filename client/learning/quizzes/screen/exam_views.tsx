@@ -5,6 +5,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { ProgressBar, TenSecondProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
+import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { usePolling } from "#client/ui/hooks/use_polling.ts";
 import { BookFilledIcon, ExamPadFilledIcon, StopwatchOutlineIcon } from "#client/ui/icons/icons.ts";
 import { Env } from "#libs/shared/env.ts";
@@ -92,7 +93,7 @@ interface PracticeExamModeSwitcherProps {
 }
 
 export function PracticeExamModeSwitcher({ mode, onModeChange }: PracticeExamModeSwitcherProps): ReactElement {
-  const { isPhone } = Env.mobile.mode;
+  const isWide = useMediaQuery(`(min-width: ${BreakpointWidths.md})`);
   return (
     <div className="w-max">
       <SegmentedControl
@@ -102,7 +103,7 @@ export function PracticeExamModeSwitcher({ mode, onModeChange }: PracticeExamMod
         segments={[
           {
             value: "study",
-            label: isPhone ? translate("Study") : translate("Study Mode"),
+            label: isWide ? translate("Study Mode") : translate("Study"),
             icon: <BookFilledIcon size={14} />,
             tooltip: translate(
               "Learn at your own pace. Answers are revealed immediately when you click, with options to get AI explanations.",
@@ -110,7 +111,7 @@ export function PracticeExamModeSwitcher({ mode, onModeChange }: PracticeExamMod
           },
           {
             value: "test",
-            label: isPhone ? translate("Test") : translate("Test Mode"),
+            label: isWide ? translate("Test Mode") : translate("Test"),
             icon: <StopwatchOutlineIcon size={14} />,
             tooltip: translate(
               "Simulate a real test. Answer all questions first, then see your score and review results at the end.",

@@ -73,7 +73,8 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
     >
       {props.progress}
       <div className="rounded-lg border px-9 pt-7 pb-6 shadow-10 zq-clr-background-primary @max-[560px]:px-5">
-        {(props.topicTitle || props.courseMenu) && (
+        {!props.topicTitle && <span className="float-end ms-3 -mt-1">{props.courseMenu}</span>}
+        {props.topicTitle && (
           <div className="mb-2 flex items-center gap-4 text-sm zq-clr-content-secondary">
             <span className="min-w-0 flex-1 truncate">{props.topicTitle}</span>
             {props.courseMenu}
@@ -131,7 +132,7 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
           </div>
         )}
       </div>
-      <div className="mt-4 flex items-center justify-end gap-2">
+      <div className="mt-4 flex flex-wrap items-center justify-end gap-2">
         <div className="mr-auto flex items-center gap-1.5 text-sm zq-clr-content-secondary @max-[560px]:hidden">
           {isChoice && (
             <span className="mr-2">
