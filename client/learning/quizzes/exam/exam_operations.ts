@@ -111,11 +111,12 @@ export async function learnPdfPageFindInProgressPracticeExam(
   sectionId: string,
 ): Promise<{ practiceExamId: string; data: PracticeExam } | undefined> {
   const content = await (await findSource(zibId))?.getLearningContent();
-  const skipped = quizTopicsOf(content?.sections.get(sectionId)).skippedBullets;
+  const isOpen = (exam: PracticeExam) =>
+    !isPracticeExamFinished(exam, quizTopicsOf(content?.sections.get(sectionId), exam).skippedBullets);
   return Object.entries(await examStore.readAll(zibId))
     .map(([practiceExamId, data]) => ({ practiceExamId, data }))
     .filter(({ data }) => data.learnPdfSectionId === sectionId && !data.fromQuestionPdf)
-    .filter(({ data }) => !isPracticeExamFinished(data, skipped))
+    .filter(({ data }) => isOpen(data))
     .sort((one, other) => other.data.updatedAt - one.data.updatedAt)[0];
 }
 
@@ -135,7 +136,10 @@ export async function learnPdfPageGetInProgressPracticeExamProgressBySectionFrom
 ): Promise<Map<string, SectionExamProgress>> {
   const { exams, sections } = await zib.getLearningContent();
   const examsById = Object.fromEntries(exams) as Record<string, PracticeExam>;
-  return examProgressBySection(examsById, (sectionId) => quizTopicsOf(sections.get(sectionId)).skippedBullets);
+  return examProgressBySection(
+    examsById,
+    (sectionId, exam) => quizTopicsOf(sections.get(sectionId), exam).skippedBullets,
+  );
 }
 
 /** Why there is nothing to answer, for the user. */

@@ -40,13 +40,13 @@ export interface SectionExamProgress {
 /** What the card of a section shows: the exam that the user is in the middle of, else the first one. */
 export function examProgressBySection(
   exams: Readonly<Record<string, PracticeExam>>,
-  skippedBulletsOf: (sectionId: string) => ReadonlySet<number> = () => NOTHING_SKIPPED,
+  skippedBulletsOf: (sectionId: string, exam: PracticeExam) => ReadonlySet<number> = () => NOTHING_SKIPPED,
 ): Map<string, SectionExamProgress> {
   const chosen = new Map<string, { progress: SectionExamProgress; updatedAt: number; isBegun: boolean }>();
   for (const [practiceExamId, exam] of Object.entries(exams)) {
     if (exam.fromQuestionPdf) continue;
     const { learnPdfSectionId: sectionId, questions, updatedAt = 0 } = exam;
-    const skipped = skippedBulletsOf(sectionId);
+    const skipped = skippedBulletsOf(sectionId, exam);
     const finished = isPracticeExamFinished(exam, skipped);
     const finishedQuestions = questions.filter((question) => isQuestionDone(question, skipped)).length;
     const isBegun = !finished && finishedQuestions > 1;

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
-import type { PracticeExamQuestion } from "#client/records/practice_exam.ts";
+import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { setCurrentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { listTopics } from "../../state/topic_tree.ts";
 import { learnPdfPageStoreTextPracticeExamData } from "./exam_operations.ts";
@@ -13,12 +13,12 @@ beforeEach(() => registerBuiltInPowerups([]));
 
 const outlineText = ["# Ice", "- It floats", "- It is cold", "# Steam", "- It is hot", "# Rain", "- It falls"];
 
-async function openExam(questions: PracticeExamQuestion[]) {
+async function openExam(questions: PracticeExamQuestion[], fields: Partial<PracticeExam> = {}) {
   const source = (await openOutline("pdf"))("pdf");
   setCurrentKnowledgeBaseId(source.owner);
   const section = { sectionId: "water", title: "Water", outlineText } as LearnPdfSection;
   await source.changeLearningContent(({ sections }) => sections.set("water", section));
-  const place = { learnPdfZibId: "pdf", learnPdfSectionId: "water" };
+  const place = { learnPdfZibId: "pdf", learnPdfSectionId: "water", ...fields };
   const examId = await learnPdfPageStoreTextPracticeExamData("Quiz", questions, place);
   const masteries = async () => {
     const { sections } = await source.getLearningContent();
@@ -68,4 +68,15 @@ test("an answer that nobody could grade makes no topic wrong, and leaves the att
   const exam = await examStore.read(examId, "pdf");
   expect(exam?.completedAt).toBeUndefined();
   expect(exam?.questions[1]).toEqual(answered(3, "ungraded"));
+});
+
+test("questions on a few bullets, or on those of all sections, count for the topics of these bullets", async () => {
+  const ofAll = {
+    learnPdfSectionId: "__practice_quiz_all__",
+    bulletKeysByNumber: { 1: "itfalls", 2: "itishot" },
+    sourceSectionIdByBulletNumber: { 1: "water", 2: "another" },
+  };
+  const { examId, masteries } = await openExam([answered(1, "right"), answered(2, "right")], ofAll);
+  expect(await finishAttempt(examId, "pdf")).toMatchObject({ improvedTopics: [{ title: "Rain" }] });
+  expect(await masteries()).toEqual(["not_practiced", "not_practiced", "got_right"]);
 });

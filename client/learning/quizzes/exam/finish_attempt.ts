@@ -35,11 +35,11 @@ interface QuizHistoryEntry {
 export async function finishAttempt(examId: string, sourceId: string): Promise<ProgressUpdateSummary | undefined> {
   let summary: ProgressUpdateSummary | undefined;
   await examStore.change(examId, sourceId, (exam, { sections }) => {
-    const section = sections.get(exam.learnPdfSectionId);
-    const topics = quizTopicsOf(section);
-    if (section) {
-      const taken = takeIntoTopics(exam, section, topics);
-      summary = taken.summary;
+    const topics = quizTopicsOf(sections.get(exam.learnPdfSectionId), exam);
+    const ids = exam.sourceSectionIdByBulletNumber ?? { 1: exam.learnPdfSectionId };
+    for (const section of new Set(Object.values(ids).flatMap((id) => sections.get(id) ?? []))) {
+      const taken = takeIntoTopics(exam, section, quizTopicsOf(section, exam));
+      summary = summary ? joined(summary, taken.summary) : taken.summary;
       sections.set(section.sectionId, { ...section, topicProgressTree: taken.tree });
     }
     const now = currentTimeMs();
@@ -105,6 +105,14 @@ function takeIntoTopics(
   };
   return { tree, summary };
 }
+
+const joined = (one: ProgressUpdateSummary, other: ProgressUpdateSummary): ProgressUpdateSummary => ({
+  improvedTopics: [...one.improvedTopics, ...other.improvedTopics],
+  correctTopics: [...one.correctTopics, ...other.correctTopics],
+  wrongTopics: [...one.wrongTopics, ...other.wrongTopics],
+  masteredTopicsInSection: one.masteredTopicsInSection + other.masteredTopicsInSection,
+  totalTopicsInSection: one.totalTopicsInSection + other.totalTopicsInSection,
+});
 
 const QUIZZES_THAT_COUNT = 3;
 

@@ -1,9 +1,11 @@
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
-import type { PracticeExamQuestion } from "#client/records/practice_exam.ts";
+import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import {
+  bulletKeyOf,
+  getSkippedPaths,
+  isUnderPath,
   listOutlineBullets,
   listTopics,
-  skippedBulletsOf,
   type TopicEntry,
   topicTreeOf,
 } from "../../state/topic_tree.ts";
@@ -15,16 +17,37 @@ export interface QuizTopics {
   skippedBullets: ReadonlySet<number>;
 }
 
-export function quizTopicsOf(section: LearnPdfSection | undefined): QuizTopics {
+type OutlineOfExam = Pick<PracticeExam, "bulletKeysByNumber" | "sourceSectionIdByBulletNumber">;
+
+/**
+ * The bullets that questions cite are those of the outline on which they were written. It may have been a part of the section's, or
+ * one of several sections: then the exam knows which bullets they are.
+ */
+export function quizTopicsOf(section: LearnPdfSection | undefined, exam: OutlineOfExam = {}): QuizTopics {
   if (!section) return { topicsByBullet: new Map(), skippedBullets: new Set() };
-  const topics = new Map(listTopics(topicTreeOf(section), { withSkipped: true }).map((entry) => [entry.path, entry]));
-  const topicsByBullet = new Map(
-    listOutlineBullets(section.outlineText).flatMap(({ number, topicPath }) => {
-      const topic = topics.get(topicPath);
-      return topic ? [[number, topic]] : [];
-    }),
-  );
-  return { topicsByBullet, skippedBullets: skippedBulletsOf(section) };
+  const tree = topicTreeOf(section);
+  const topics = new Map(listTopics(tree, { withSkipped: true }).map((entry) => [entry.path, entry]));
+  const bullets = listOutlineBullets(section.outlineText);
+  const { bulletKeysByNumber, sourceSectionIdByBulletNumber } = exam;
+  const pathsByKey = new Map(bullets.map(({ text, topicPath }) => [bulletKeyOf(text), topicPath]));
+  const isOfSection = (number: string) =>
+    !sourceSectionIdByBulletNumber || sourceSectionIdByBulletNumber[number] === section.sectionId;
+  const pathsByNumber = bulletKeysByNumber
+    ? Object.entries(bulletKeysByNumber).flatMap(([number, key]): [number, string][] => {
+        const path = isOfSection(number) ? pathsByKey.get(key) : undefined;
+        return path === undefined ? [] : [[Number(number), path]];
+      })
+    : bullets.map(({ number, topicPath }): [number, string] => [number, topicPath]);
+  const skipped = getSkippedPaths(tree);
+  return {
+    topicsByBullet: new Map(
+      pathsByNumber.flatMap(([number, path]) => {
+        const topic = topics.get(path);
+        return topic ? [[number, topic]] : [];
+      }),
+    ),
+    skippedBullets: new Set(pathsByNumber.flatMap(([number, path]) => (isUnderPath(path, skipped) ? number : []))),
+  };
 }
 
 /** What the question asks about, each topic once. */

@@ -137,7 +137,9 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const { mode = "study", questions: stored } = exam;
   const { nextSection, section } = useSectionOfExam(sourceId, exam.learnPdfSectionId);
   const questions = useMemo(() => normalizePracticeExamQuestions(stored), [stored]);
-  const topics = useMemo(() => quizTopicsOf(section), [section]);
+  // A new exam comes with each key that is typed, and its outline stays the same.
+  const outline = useMemo(() => ({ bulletKeysByNumber: exam.bulletKeysByNumber }), [exam.bulletKeysByNumber]);
+  const topics = useMemo(() => quizTopicsOf(section, outline), [section, outline]);
   const skipped = topics.skippedBullets;
   const score = useMemo(() => examScore(exam, skipped), [exam, skipped]);
   const isShown = (index: number) => !isQuestionSkipped(stored[index]!, skipped);
@@ -229,7 +231,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     if (isMock) void recordUsage("LearnPDFMockExamSubmitted");
     const taken = attempt.examNow();
     if (props.isSession && taken) noteInSession(taken, examScore(taken, skipped), attempt.clock.elapsedMs());
-    setProgress({ state: section ? "loading" : "idle" });
+    setProgress({ state: section || exam.sourceSectionIdByBulletNumber ? "loading" : "idle" });
     try {
       const summary = await finishAttempt(examId, sourceId);
       setProgress({ state: summary ? "ready" : "idle", summary });
