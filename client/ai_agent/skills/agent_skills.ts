@@ -1,4 +1,5 @@
 import type { AIAgentContextSnapshot } from "../contexts/context_text.ts";
+import { lessonIn } from "../contexts/lesson_state.ts";
 import { DOCUMENT_DIALECT } from "./document_dialect.ts";
 
 interface AgentSkill {
@@ -26,9 +27,9 @@ export const agentSkills: Readonly<Record<string, AgentSkill>> = {
 
 /** What belongs to what is on screen is loaded before the model asks for it. */
 export function skillOfContext({ primary_context, additional_contexts }: AIAgentContextSnapshot): string | undefined {
-  const kinds = [primary_context, ...additional_contexts].map((context) => context?.type);
-  if (kinds.includes("learn_summary")) return "interactive_lesson_tutor";
-  return kinds.includes("study_plan") ? "study_session_tutor" : undefined;
+  const contexts = [primary_context, ...additional_contexts];
+  if (lessonIn(contexts)) return "interactive_lesson_tutor";
+  return contexts.some((context) => context?.type === "study_plan") ? "study_session_tutor" : undefined;
 }
 
 /** For the model. Names that stand for nothing are told, with those that do. */

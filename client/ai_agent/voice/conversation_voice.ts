@@ -9,7 +9,7 @@ import type { AgentConversation } from "../controller/agent_conversation.ts";
 import { appendLocalPlainTextTurn, runLiveToolCall } from "../controller/local_actions.ts";
 import { tutorVoice } from "../needs.ts";
 import { formatLiveVoiceContext, LessonLanguages } from "./lesson_voice.ts";
-import { VoiceAgentSession, type VoiceState } from "./voice_agent_session.ts";
+import { VoiceAgentSession, type VoiceContext, type VoiceState } from "./voice_agent_session.ts";
 
 interface ConversationVoiceState {
   state: VoiceState;
@@ -46,6 +46,7 @@ export class ConversationVoice {
       },
       onTranscript: (role, text) => this.write(role, text),
       onInputTranscript: ({ text, final }) => this.change({ caption: final ? "" : text }),
+      onInputSpeaking: (isSpeaking) => void (isSpeaking && this.lookAgain()),
       onTurnComplete: () => this.keepTurn(),
       onTurnUnanswered: () => this.keepTurn(),
       onToolCall: (call, signal) => runLiveToolCall(conversation, call, signal),
@@ -71,8 +72,26 @@ export class ConversationVoice {
       return;
     }
     this.change({ state: "connecting", isFinishing: false });
+    try {
+      await this.session.start(await this.look());
+    } catch (error) {
+      console.warn("What is on screen could not be read for the tutor", error);
+      this.change({ state: "error", errorText: textOfFailure(error) ?? translate("Unknown error") });
+    }
+  }
+
+  private async look(): Promise<VoiceContext> {
     const snapshot = await this.conversation.captureTutorContext({ voice: true });
-    await this.session.start(formatLiveVoiceContext(this.conversation, snapshot));
+    return formatLiveVoiceContext(this.conversation, snapshot);
+  }
+
+  /** While the student speaks, so that the answer is about what they see now. */
+  private async lookAgain(): Promise<void> {
+    try {
+      this.session.refreshContext(await this.look());
+    } catch (error) {
+      console.warn("The tutor goes by what was on screen before", error);
+    }
   }
 
   /** What is said is still heard out. Another press before that is done, and the tutor listens again. */

@@ -180,9 +180,14 @@ export class VoiceAgentSession {
     } else this.input.flushAudioQueue();
   }
 
-  /** The student sees something else now. */
-  updateContext(place: VoiceContext): void {
+  /** What the student sees is described anew. What they are saying still gets its answer. */
+  refreshContext(place: VoiceContext): void {
     this.place = place;
+  }
+
+  /** The student sees something else now, and what they have just said was about something that has gone. */
+  updateContext(place: VoiceContext): void {
+    this.refreshContext(place);
     this.contextEpoch++;
     if (place.respondToContext && this.isReady) this.requestReply();
   }
