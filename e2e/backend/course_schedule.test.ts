@@ -22,7 +22,7 @@ const scheduleWith = (dueDate: string) => {
   const coverage = { startsAfterExam: null, fromDate: null, toDate: null };
   const exam = { title: "Midterm", evidence: "Midterm", kind: "exam", dueDate: `${nextYear}-${dueDate}`, coverage };
   const biology = { title: "Biology", days: ["fri"], startTime: "9:00", endTime: "10:15" };
-  const term = { termStartDate: `${nextYear}-12-01`, termEndDate: `${nextYear}-12-17` };
+  const term = { termStartDate: `${nextYear}-11-01`, termEndDate: `${nextYear}-12-17` };
   return JSON.stringify({ todos: [exam], weeklyClasses: [biology], ...term });
 };
 

@@ -98,13 +98,20 @@ async function settleAfterRemoval(deck: ZibObject): Promise<void> {
   await deck.countOfActiveAndDueCardsRecomputeAndCache();
 }
 
-/** An exam on some documents is on others from now on. Its plan has to be saved anew. */
-export async function changeExamDocuments(exam: ZibObject, sources: readonly ZibObject[]): Promise<void> {
+/**
+ * An exam on some documents is on others from now on. Its plan has to be saved anew. `pauseUndoRedo`: it follows from something else,
+ * which is what the user would take back.
+ */
+export async function changeExamDocuments(
+  exam: ZibObject,
+  sources: readonly ZibObject[],
+  { pauseUndoRedo = false } = {},
+): Promise<void> {
   const { _id, owner } = exam;
   const before = await allCardsOfExam(exam);
   // First, while the exam still knows what it has moved.
   await restoreDatesOfExam(_id, owner);
-  await exam.setSources([...sources]);
+  await writeGuarantee("changeExamDocuments", { pauseUndoRedo }, () => exam.setSources([...sources]));
   await waitUntilFinishedAllWriteGuarantees("changeExamDocuments");
   const covered = new Set(await allCardsOfExam(exam));
   const released = before.filter((id) => !covered.has(id));

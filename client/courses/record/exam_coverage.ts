@@ -61,7 +61,7 @@ async function coverLectures(exam: ZibObject, lectures: readonly ZibObject[]): P
   const wantedIds = new Set(wanted.map(({ _id }) => _id));
   if (wanted.length === 0 || (present.length === wantedIds.size && present.every(({ _id }) => wantedIds.has(_id))))
     return;
-  await changeExamDocuments(exam, wanted);
+  await changeExamDocuments(exam, wanted, { pauseUndoRedo: true });
   const [date, config] = [exam.getExamDate(), exam.getExamConfig()];
   if (date && config) await setExamDateForDeck(exam, date, config, "exam_content_changed");
 }
