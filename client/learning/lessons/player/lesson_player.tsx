@@ -149,7 +149,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     <NextContext value={takeNext}>
       <GoOnContext value={next}>
         <InLessonBar>
-          <span className="me-3 tabular-nums" data-test="Interactive Learn Place">
+          <span className="me-3 whitespace-nowrap tabular-nums" data-test="Interactive Learn Place">
             <b className="font-semibold zq-clr-content-primary">{index + 1}</b>{" "}
             {translate("of {{count, number}}", { count: slides.length })}
           </span>
@@ -222,7 +222,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
                   openAIChat();
                 }}
               >
-                {translate("Ask Zibby")}
+                <span className="max-sm:sr-only">{translate("Ask Zibby")}</span>
               </Button>
             )}
             <Button

@@ -18,6 +18,7 @@ interface BoardColumnProps {
   /** While the tutor is at this board. */
   clock: NarrationClock | undefined;
   speed: number;
+  width: number;
   isNarrow: boolean;
   /** The student's part, beside the drawing or below it. */
   children: ReactNode;
@@ -29,7 +30,7 @@ interface BoardColumnProps {
 const penMs: Record<string, number> = { sketch: 2500, picture: 500, show: 600, figure: 500 };
 
 export function BoardColumn(props: BoardColumnProps): ReactElement {
-  const { slide, beats, clock, speed, isNarrow, children } = props;
+  const { slide, beats, clock, speed, width, isNarrow, children } = props;
   const root = useRef<HTMLDivElement>(null);
   const drawn = useRef<DrawnSlide>(undefined);
   const { pen, draw, hide } = useTutorPen();
@@ -75,7 +76,7 @@ export function BoardColumn(props: BoardColumnProps): ReactElement {
   });
   return (
     <div className={`flex gap-14 ${isNarrow ? "flex-col" : "items-start"}`}>
-      <div className="relative w-[680px] shrink-0">
+      <div className="relative shrink-0" style={{ width }}>
         <div ref={root} className="relative min-h-16" />
         {pen && (
           <div
@@ -95,7 +96,8 @@ export function BoardColumn(props: BoardColumnProps): ReactElement {
       <div
         ref={card}
         data-whiteboard-card
-        className={`flex flex-col gap-6 ${isNarrow ? "w-[680px]" : "mt-16 w-[360px] shrink-0"}`}
+        className={`flex flex-col gap-6 ${isNarrow ? "" : "mt-16 shrink-0"}`}
+        style={{ width: isNarrow ? width : 360 }}
       >
         {children}
       </div>

@@ -108,7 +108,7 @@ export function NarrationBar({
           action: () => lessonPreferences.set("speed", value),
         }))}
       >
-        <Button kind="quiet" aria-label={translate("Speed")}>{`${speed}×`}</Button>
+        <Button kind="quiet" className="max-sm:hidden" aria-label={translate("Speed")}>{`${speed}×`}</Button>
       </Menu>
     </>
   );

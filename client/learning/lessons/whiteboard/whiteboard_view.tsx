@@ -18,6 +18,8 @@ import { WhiteboardCamera } from "./whiteboard_camera.ts";
 /** Boards stand side by side on one surface, the present one at the end. */
 const COLUMN_GAP = 160;
 const NARROW_BELOW = 860;
+const BOARD_WIDTH = 680;
+const MARGINS = 80;
 /** Earlier ones are there for whoever looks back. */
 const MOST_COLUMNS = 5;
 
@@ -39,13 +41,24 @@ export function LessonWhiteboardView({
   const camera = useRef<WhiteboardCamera>(undefined);
   const [isFollowing, setFollowing] = useState(true);
   const [isNarrow, setNarrow] = useState(false);
+  const [boardWidth, setBoardWidth] = useState(BOARD_WIDTH);
   const stops = useMemo(() => stopsOf(slides), [slides]);
   const place = stops.findIndex(({ memberIndexes }) => memberIndexes.includes(index));
   const shown = stops.slice(Math.max(0, place + 1 - MOST_COLUMNS), place + 1);
 
   useEffect(() => {
     camera.current = new WhiteboardCamera(viewport.current!, surface.current!, setFollowing);
-    const resizes = new ResizeObserver(([{ contentRect }]) => setNarrow(contentRect.width < NARROW_BELOW));
+    const resizes = new ResizeObserver(
+      ([
+        {
+          contentRect: { width },
+        },
+      ]) => {
+        if (width === 0) return;
+        setNarrow(width < NARROW_BELOW);
+        setBoardWidth(Math.min(BOARD_WIDTH, width - MARGINS));
+      },
+    );
     resizes.observe(viewport.current!);
     return () => {
       camera.current?.dispose();
@@ -58,7 +71,7 @@ export function LessonWhiteboardView({
     const { offsetLeft: x, offsetTop: y, offsetWidth: width, offsetHeight: height } = active.current!;
     camera.current!.showColumn({ x, y, width, height }, isFirst.current);
     isFirst.current = false;
-  }, [place, isNarrow]);
+  }, [place, isNarrow, boardWidth]);
 
   return (
     <div
@@ -80,7 +93,7 @@ export function LessonWhiteboardView({
               data-test={`Interactive Learn Whiteboard Column ${stops.indexOf(stop) + 1}`}
             >
               {status === "writing" ? (
-                <div className="w-[680px]">
+                <div style={{ width: boardWidth }}>
                   <WritingPlaceholder label={translate("Writing this page…")} />
                 </div>
               ) : (
@@ -89,6 +102,7 @@ export function LessonWhiteboardView({
                   beats={beatsOf(lesson, head)}
                   clock={isActive && stop.index === index ? clock : undefined}
                   speed={speed}
+                  width={boardWidth}
                   isNarrow={isNarrow}
                   onItemAdded={(item, blocks, isForStudent) => {
                     const { offsetLeft, offsetTop } = active.current!;
