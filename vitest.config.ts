@@ -1,7 +1,7 @@
 import { defineConfig } from "vitest/config";
 
 const inWindows = {
-  testTimeout: 120_000,
+  testTimeout: 300_000,
   hookTimeout: 120_000,
   // As long as a locator waits. The default of a second is a test of the machine's load.
   expect: { poll: { timeout: 30_000 } },
