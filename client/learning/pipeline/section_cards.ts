@@ -101,19 +101,25 @@ async function write(source: ZibObject, sectionId: string): Promise<ZibObject | 
       .filter(({ type }) => type === "question_answer" || type === "multiline" || type === "cloze")
       .map((card): GeneratedCardItem => ({ concept, card, sectionIndex: "1", sectionTitle: "" })),
   );
-  const isPruned = ({ card }: GeneratedCardItem) => card.priority?.startsWith("BAD_") === true;
-  const cards = written.filter((item) => !isPruned(item));
-  if (cards.length === 0) throw new Error(translate("AI has written no flashcards for this section."));
+  const prunedAs = (priority: string) => written.filter(({ card }) => card.priority === priority);
+  const lists = [
+    written.filter(({ card }) => !card.priority?.startsWith("BAD_")),
+    prunedAs("BAD_NOT_EXTREMELY_USEFUL"),
+    prunedAs("BAD_DOESNT_NEED_MEMORY"),
+  ] as const;
+  // Cards that are less useful are better than none.
+  const cards = lists.find((list) => list.length > 0);
+  if (!cards) throw new Error(translate("AI has written no flashcards for this section."));
 
   const deck = await saveDeck(source, section, cards);
-  const prunedAs = (priority: string) => written.filter(({ card }) => card.priority === priority);
+  const keptBack = (list: GeneratedCardItem[]) => (list === cards ? [] : list);
   await changeSection(source._id, sectionId, (old) => ({
     ...old,
     flashcardsDocZibId: deck._id,
     progress: { ...old.progress, didFlashcards: true },
     storedPrunedFlashcards: {
-      badNotExtremelyUsefulCards: prunedAs("BAD_NOT_EXTREMELY_USEFUL"),
-      badDoesntNeedMemoryCards: prunedAs("BAD_DOESNT_NEED_MEMORY"),
+      badNotExtremelyUsefulCards: keptBack(lists[1]),
+      badDoesntNeedMemoryCards: keptBack(lists[2]),
     },
   }));
   await makeCardsOfNewLines(source.owner);
