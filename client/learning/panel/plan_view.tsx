@@ -3,7 +3,9 @@ import type { LearningContent } from "#client/model/payloads/learning_content.ts
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection, LearnPdfState } from "#client/records/learning_source.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ensureLearnPdfSectionKeyTopics } from "../pipeline/key_topics.ts";
 import { type PlanRunState, startStudyPlan } from "../pipeline/plan_runs.ts";
 import { examProgressBySection } from "../quizzes/exam/exam_progress.ts";
@@ -33,8 +35,9 @@ export function PlanView({ source, state, sections, exams, canUseAi, run }: Plan
     },
   );
   const wanted = sections.filter(({ dontWantToLearn }) => !dontWantToLearn);
+  const hasFlashcardFeatures = useReactive(() => UserDataStore.enableFlashcardFeatures.get(), [], "flashcardFeatures");
   const progress = wanted.map((section) =>
-    progressOfSection(section, { quiz: quizzes.get(section.sectionId), hasFlashcardFeatures: true }),
+    progressOfSection(section, { quiz: quizzes.get(section.sectionId), hasFlashcardFeatures }),
   );
   const nextId = wanted.find((_, index) => progress[index]!.recommended !== undefined)?.sectionId;
   const [chosenId, setChosenId] = useState<string | null | undefined>(state.lastOpenedSectionId);

@@ -101,25 +101,23 @@ async function write(source: ZibObject, sectionId: string): Promise<ZibObject | 
       .filter(({ type }) => type === "question_answer" || type === "multiline" || type === "cloze")
       .map((card): GeneratedCardItem => ({ concept, card, sectionIndex: "1", sectionTitle: "" })),
   );
-  const prunedAs = (priority: string) => written.filter(({ card }) => card.priority === priority);
-  const lists = [
-    written.filter(({ card }) => !card.priority?.startsWith("BAD_")),
-    prunedAs("BAD_NOT_EXTREMELY_USEFUL"),
-    prunedAs("BAD_DOESNT_NEED_MEMORY"),
-  ] as const;
-  // Cards that are less useful are better than none.
-  const cards = lists.find((list) => list.length > 0);
+  const ratedAs = (priority: string) => written.filter(({ card }) => card.priority === priority);
+  const notUseful = ratedAs("BAD_NOT_EXTREMELY_USEFUL");
+  const notForMemory = ratedAs("BAD_DOESNT_NEED_MEMORY");
+  const good = written.filter((item) => !notUseful.includes(item) && !notForMemory.includes(item));
+  // Less useful cards are better than none.
+  const cards = [good, notUseful, notForMemory].find((list) => list.length > 0);
   if (!cards) throw new Error(translate("AI has written no flashcards for this section."));
 
   const deck = await saveDeck(source, section, cards);
-  const keptBack = (list: GeneratedCardItem[]) => (list === cards ? [] : list);
+  const keptBack = (list: typeof written) => (list === cards ? [] : list);
   await changeSection(source._id, sectionId, (old) => ({
     ...old,
     flashcardsDocZibId: deck._id,
     progress: { ...old.progress, didFlashcards: true },
     storedPrunedFlashcards: {
-      badNotExtremelyUsefulCards: keptBack(lists[1]),
-      badDoesntNeedMemoryCards: keptBack(lists[2]),
+      badNotExtremelyUsefulCards: keptBack(notUseful),
+      badDoesntNeedMemoryCards: keptBack(notForMemory),
     },
   }));
   await makeCardsOfNewLines(source.owner);

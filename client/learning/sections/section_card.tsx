@@ -168,7 +168,7 @@ interface RowProps {
   canUseAi: boolean;
 }
 
-function SectionNotices({ section, actions, progress }: RowProps): ReactElement | null {
+function SectionNotices({ section, actions, progress, canUseAi }: RowProps): ReactElement | null {
   const { topicsToRepeat: topics, areAllTopicsSkipped } = progress;
   if (section.dontWantToLearn) {
     return (
@@ -201,10 +201,14 @@ function SectionNotices({ section, actions, progress }: RowProps): ReactElement 
         </ul>
       )}
       <div className="flex flex-wrap gap-2">
-        <Button onClick={() => void actions.readAbout(topics)}>{translate("Read 2-Minute Summary")}</Button>
-        <Button onClick={() => void actions.takeQuiz({ coverage: "unfinished_only" })}>
-          {translate("More Quiz Questions")}
-        </Button>
+        {canUseAi && (
+          <>
+            <Button onClick={() => void actions.readAbout(topics)}>{translate("Read 2-Minute Summary")}</Button>
+            <Button onClick={() => void actions.takeQuiz({ coverage: "unfinished_only" })}>
+              {translate("More Quiz Questions")}
+            </Button>
+          </>
+        )}
         <Button kind="quiet" onClick={() => void actions.skip(topics)}>
           {translate("Skip Topics")}
         </Button>
