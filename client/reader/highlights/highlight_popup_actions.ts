@@ -1,3 +1,4 @@
+import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
@@ -40,8 +41,9 @@ export async function turnIntoConcept(source: ZibObject, highlight: ZibObject): 
   await notesBeside().show(source, concept);
 }
 
-/** Those with something in them. */
+/** Those with something in them. The last words may still be on their way into one. */
 export async function countNotes(highlight: ZibObject): Promise<number> {
+  await flushAllTextCaches();
   return (await highlight.childrenZibAsync()).filter(
     (note) => note.getKeyAsString().trim() !== "" || note.hasChildren(),
   ).length;
