@@ -9,10 +9,10 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ensureLearnPdfSectionKeyTopics } from "../pipeline/key_topics.ts";
 import { type PlanRunState, startStudyPlan } from "../pipeline/plan_runs.ts";
 import { examProgressBySection } from "../quizzes/exam/exam_progress.ts";
+import { quizTopicsOf } from "../quizzes/exam/section_topics.ts";
 import { SectionCard } from "../sections/section_card.tsx";
 import { estimateMoreSections, progressOfSection } from "../sections/section_progress.ts";
 import { changeLearnPdfUserState } from "../state/source_state.ts";
-import { skippedBulletsOf } from "../state/topic_tree.ts";
 import { RunStatus } from "./run_status.tsx";
 
 interface PlanViewProps {
@@ -29,10 +29,11 @@ interface PlanViewProps {
 export function PlanView({ source, state, sections, exams, canUseAi, run }: PlanViewProps): ReactElement {
   const quizzes = examProgressBySection(
     Object.fromEntries(exams) as Parameters<typeof examProgressBySection>[0],
-    (id) => {
-      const section = sections.find(({ sectionId }) => sectionId === id);
-      return section ? skippedBulletsOf(section) : new Set();
-    },
+    (id, exam) =>
+      quizTopicsOf(
+        sections.find(({ sectionId }) => sectionId === id),
+        exam,
+      ).skippedBullets,
   );
   const wanted = sections.filter(({ dontWantToLearn }) => !dontWantToLearn);
   const hasFlashcardFeatures = useReactive(() => UserDataStore.enableFlashcardFeatures.get(), [], "flashcardFeatures");
