@@ -60,6 +60,8 @@ export const tutorChat = service<{ openChat?(): void }>("tutorChat", {});
 
 /** An AI that accompanies practice. Private notes are kept from it. */
 export const queueTutor = service<{
+  /** The bar. It shows nothing where there is no tutor. */
+  Footer?: ComponentType;
   /** Through a bar of its own. Reactive. */
   takesTypedAnswers(zib: ZibObject): boolean;
   /** Of several queues the one that published last counts. Nothing takes back what the same owner has published. */

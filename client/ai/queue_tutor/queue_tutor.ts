@@ -9,6 +9,15 @@ import { practiceOnScreen } from "../needs.ts";
  * What practice and the tutor below it share. The tutor changes with each card; what is kept here goes on with the next one.
  */
 
+export interface TutorRating {
+  /** What the tutor says to it. */
+  word: string;
+  /** Does nothing once the student has graded in another way. */
+  apply(): void;
+}
+
+export type SpokenGrade = "forgot" | "hard" | "good" | "easy";
+
 /** The card on screen, as the tutor sees it. */
 export interface QueueTutorCard {
   zib: ZibObject;
@@ -17,11 +26,19 @@ export interface QueueTutorCard {
   hint: string;
   answer: string;
   answerLineCount: number;
+  /** Whether words can be compared with the answer. */
+  isComparable: boolean;
   revealed: boolean;
   forgotScreen: boolean;
   studentAnswer?: string;
   comparisonMode: string;
   result?: unknown;
+  /** Checks it as what was typed. */
+  submit(texts: readonly string[]): void;
+  /** Nothing before the answer is shown. Without a grade it takes the one that stands out. */
+  rate(grade?: SpokenGrade): TutorRating | "pick-a-grade" | undefined;
+  /** Reads the side that is shown. */
+  readAloud?(): void;
 }
 
 export interface PublishedCard extends QueueTutorCard {

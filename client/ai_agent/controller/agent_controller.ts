@@ -36,7 +36,7 @@ const MOST_SESSIONS = 200;
 const OPEN_SESSION = "aiAgentSession";
 const COMPOSER = "aiAgentComposer";
 
-const selectedAgentModel = new DeviceStoredValue<string>({
+export const selectedAgentModel = new DeviceStoredValue<string>({
   key: "aiAgentModel",
   defaultValue: "smart-balanced",
   isValid: (stored) => agentModelChoices().some(({ value }) => value === stored),

@@ -9,7 +9,12 @@ import type { AgentConversation } from "../controller/agent_conversation.ts";
 import { appendLocalPlainTextTurn, runLiveToolCall } from "../controller/local_actions.ts";
 import { tutorVoice } from "../needs.ts";
 import { formatLiveVoiceContext, LessonLanguages } from "./lesson_voice.ts";
-import { VoiceAgentSession, type VoiceContext, type VoiceState } from "./voice_agent_session.ts";
+import {
+  type VoiceAgentCallbacks,
+  VoiceAgentSession,
+  type VoiceContext,
+  type VoiceState,
+} from "./voice_agent_session.ts";
 
 interface ConversationVoiceState {
   state: VoiceState;
@@ -18,6 +23,13 @@ interface ConversationVoiceState {
   isFinishing: boolean;
   /** What the student is saying. */
   caption: string;
+}
+
+/** Where the student's words mean more than a question to the tutor. */
+export interface SpokenPlace
+  extends Partial<Pick<VoiceAgentCallbacks, "onState" | "onInputTranscript" | "onInputSpeaking" | "routeTurn">> {
+  /** Over what the conversation tells of the screen. */
+  context?(): Partial<VoiceContext>;
 }
 
 /** A chat that is spoken. What both say stands in the conversation as what was typed does, and is kept with it. */
@@ -34,7 +46,10 @@ export class ConversationVoice {
   private assistantMessage = "";
   private readonly volume: ReturnType<typeof Tracker.autorun>;
 
-  constructor(private readonly conversation: AgentConversation) {
+  constructor(
+    private readonly conversation: AgentConversation,
+    private readonly place: SpokenPlace = {},
+  ) {
     this.session = new VoiceAgentSession({
       onState: (state, message, error) => {
         if (state === "idle" || state === "error") this.keepTurn();
@@ -43,10 +58,18 @@ export class ConversationVoice {
           errorText: textOfFailure(error) ?? message,
           ...(state !== "speaking" && { caption: "" }),
         });
+        place.onState?.(state, message, error);
       },
       onTranscript: (role, text) => this.write(role, text),
-      onInputTranscript: ({ text, final }) => this.change({ caption: final ? "" : text }),
-      onInputSpeaking: (isSpeaking) => void (isSpeaking && this.lookAgain()),
+      onInputTranscript: (words) => {
+        this.change({ caption: words.final ? "" : words.text });
+        place.onInputTranscript?.(words);
+      },
+      onInputSpeaking: (isSpeaking) => {
+        if (isSpeaking) void this.lookAgain();
+        place.onInputSpeaking?.(isSpeaking);
+      },
+      routeTurn: place.routeTurn,
       onTurnComplete: () => this.keepTurn(),
       onTurnUnanswered: () => this.keepTurn(),
       onToolCall: (call, signal) => runLiveToolCall(conversation, call, signal),
@@ -82,7 +105,7 @@ export class ConversationVoice {
 
   private async look(): Promise<VoiceContext> {
     const snapshot = await this.conversation.captureTutorContext({ voice: true });
-    return formatLiveVoiceContext(this.conversation, snapshot);
+    return { ...formatLiveVoiceContext(this.conversation, snapshot), ...this.place.context?.() };
   }
 
   /** While the student speaks, so that the answer is about what they see now. */

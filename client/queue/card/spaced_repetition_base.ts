@@ -65,6 +65,11 @@ export abstract class SpacedRepetitionBase {
     return this.isForgotten.get();
   }
 
+  /** Whether words can be compared with it. */
+  get hasComparableAnswer(): boolean {
+    return this.correctAnswers.length > 0 && this.correctAnswers.every((text) => text !== "");
+  }
+
   /** How many fields there are to type in: 0 when the user only thinks of the answer. */
   get numTypedAnswers(): number {
     const answers = typeInAnswer.isOnFor(this.item.q) ? this.correctAnswers : [];

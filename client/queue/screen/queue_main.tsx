@@ -14,6 +14,7 @@ import { queueFontScaleFor } from "../faces/card_layout.ts";
 import { CardView } from "../faces/card_view.tsx";
 import { type GoalDisplayInfo, getReachableTarget } from "../goal/goal_display.ts";
 import { InsightsForCard } from "../insights/insights_for_card.tsx";
+import { queueTutor } from "../needs.ts";
 import { isCardItem } from "../queue_items.ts";
 import { Slide } from "../slides/checkpoints.tsx";
 import { QueueEmptyState } from "../slides/end_screens.tsx";
@@ -79,6 +80,7 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
     "practice",
   );
   const look = useReactive(() => getPageLook(), [], "queuePageLook");
+  const { Footer: TutorFooter } = queueTutor();
   useQueueKeys(page, practice, item);
   useLayoutEffect(() => {
     const element = page.current!;
@@ -125,6 +127,7 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
           </CheckpointRefContext>
         </div>
       </div>
+      {TutorFooter && <TutorFooter />}
     </div>
   );
 }

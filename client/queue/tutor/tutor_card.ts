@@ -34,6 +34,8 @@ export interface TutorCard {
   hint: string;
   answer: string;
   answerLineCount: number;
+  /** Whether words can be compared with the answer. */
+  isComparable: boolean;
   revealed: boolean;
   /** Reads the side that is shown. Nothing when that has no words. */
   readAloud?(): void;
@@ -73,6 +75,7 @@ export function tutorCardOf(card: SpacedRepetitionBase): TutorCard {
     hint: face.hint ?? "",
     answer: textOf(q, answerOfFace(face)) || answerLinesOf(card).join("\n"),
     answerLineCount: card.numTypedAnswers,
+    isComparable: card.hasComparableAnswer,
     revealed: card.revealedAnswer,
     readAloud: reading.texts.length > 0 ? () => readingAloud().read(reading) : undefined,
     PillPlay: QueueCardPillPlay,

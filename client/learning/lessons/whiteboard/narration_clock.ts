@@ -19,6 +19,7 @@ export type Speak = (
   text: string,
   options: {
     rate: number;
+    volume?: number;
     isPrivate?: boolean;
     onStart(): void;
     onWord(start: number): void;

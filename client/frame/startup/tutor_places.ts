@@ -1,0 +1,35 @@
+import { practiceOnScreen } from "#client/ai/needs.ts";
+import {
+  isComputerQueueTutorShown,
+  isQueueTutorFooterCollapsed,
+  publishQueueTutorCard,
+  setQueueTutorVoiceOn,
+} from "#client/ai/queue_tutor/queue_tutor.ts";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { isBeautifulQueueDisplayMode } from "#client/queue/display_mode.ts";
+import { queueTutor } from "#client/queue/needs.ts";
+import { openPractices } from "#client/queue/open_practices.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
+import { provide } from "#libs/shared/service.ts";
+
+/** The tutor below practice. Without a server there is none. */
+export function provideTutorPlaces(): void {
+  if (!backendBaseUrl) return;
+  provide(practiceOnScreen, {
+    isOpen: () => openPractices.get().length > 0,
+    isRedesigned: isBeautifulQueueDisplayMode,
+  });
+  provide(queueTutor, {
+    ...queueTutor(),
+    Footer: lazyComponent(
+      async () => (await import("#client/learning/tutor/queue_dock/queue_tutor.tsx")).QueueTutor,
+      null,
+    ),
+    takesTypedAnswers: (zib) => isComputerQueueTutorShown() && !isAnyPrivate([zib]),
+    publish: publishQueueTutorCard,
+    // While it is small, the field for the answer has a microphone of its own.
+    canListen: (zib) => isComputerQueueTutorShown() && !isQueueTutorFooterCollapsed() && !isAnyPrivate([zib]),
+    answerByVoice: () => setQueueTutorVoiceOn(true),
+  });
+}

@@ -1,0 +1,60 @@
+import { afterEach, test } from "vitest";
+import type { Application } from "../application.ts";
+import { withMicrophone } from "../microphone.ts";
+import { paste } from "../paste.ts";
+import { writeDocument } from "../written_notes.ts";
+import { startSignedInApplication } from "./signed_in_application.ts";
+import { TestBackend } from "./test_backend.ts";
+
+let backend: TestBackend;
+let application: Application;
+afterEach(async () => {
+  await application?.stop();
+  await backend?.stop();
+});
+
+async function practise(env = {}) {
+  backend = await TestBackend.start();
+  const started = await startSignedInApplication(backend, backend.url, env);
+  application = started.application;
+  const { page } = started;
+  await page.evaluate(() => localStorage.setItem("queue.displayMode", '"beautiful"'));
+  await page.reload();
+  await page.getByText("All notes").first().waitFor();
+  await writeDocument(page, "cells", "");
+  await paste(page, { "text/plain": "What holds the DNA?>>The nucleus" });
+  await page.getByText("1 card, 1 due").waitFor();
+  await page.locator("aside").getByText("Flashcards").click();
+  await page.locator(".queue-card").waitFor();
+  return page;
+}
+
+test("the tutor below a card answers questions, and takes what is an answer to the card", async () => {
+  const page = await practise();
+  const field = page.getByRole("textbox", { name: "Answer, or ask Zibby about this card" });
+  const decide = (asks: boolean) =>
+    backend.reply("queue_answer_or_question", {
+      assessment: { choice: "WRONG" },
+      asking_question: { noul: asks ? 1 : 0 },
+    });
+  decide(true);
+  backend.agent.says("Think of the core of the cell.");
+  await field.fill("Where should I look?");
+  await field.press("Enter");
+  await page.getByRole("log", { name: "Chat" }).getByText("Think of the core of the cell.").waitFor();
+  decide(false);
+  await field.fill("the nucleus");
+  await field.press("Enter");
+  await page.getByRole("textbox", { name: "Ask Zibby about this card", exact: true }).waitFor();
+  await page.keyboard.press("3");
+  await page.locator(".queue-card").waitFor({ state: "detached" });
+});
+
+test("a card is practised by voice", async () => {
+  const page = await practise(withMicrophone().env);
+  await page.getByRole("button", { name: "Practise by voice" }).click();
+  backend.agent.hears("the nucleus");
+  await page.getByRole("textbox", { name: "Ask Zibby about this card", exact: true }).waitFor();
+  backend.agent.hears("go on");
+  await page.locator(".queue-card").waitFor({ state: "detached" });
+});
