@@ -23,6 +23,7 @@ import { provideMending } from "#client/queue/mending/provide_mending.ts";
 import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
 import { provideReader } from "#client/reader/provide_reader.ts";
 import { provideSupport } from "#client/support/provide_support.ts";
+import { provideTutorPlaces } from "./tutor_places.ts";
 
 /**
  * Where features enter what they bring: commands, settings, views. One line each, `provide<Feature>()` from the feature's
@@ -55,4 +56,5 @@ export function provideFeatures(): void {
   provideSummary();
   provideQuizzes();
   provideSupport();
+  provideTutorPlaces();
 }

@@ -34,7 +34,6 @@ import { panes } from "../tabs/window_tabs.ts";
 import { tellOfRefusedChanges } from "../trouble/refused_changes.ts";
 import { provideLessonPlaces } from "./lesson_places.ts";
 import { provideQuizPlace } from "./quiz_place.ts";
-import { provideTutorPlaces } from "./tutor_places.ts";
 
 const loadDebugReport = () => import("../debug_report/debug_info.ts");
 const loadStorageTrouble = () => import("../trouble/storage_trouble.tsx");
@@ -72,7 +71,6 @@ export function providePageServices(): void {
     }),
   });
   provideLessonPlaces();
-  provideTutorPlaces();
   provideQuizPlace();
   provide(notices, { info: (text) => void toast.info(text), warn: (text) => void toast.warning(text) });
   loadFinderAtIdle();
