@@ -8,6 +8,8 @@ const LINE_ABOVE = 28;
 export class StickyHeader {
   readonly element = make("div", "outline-table-sticky");
   private readonly inside = make("div", "outline-table-sticky-inside");
+  /** Asking the browser while a copy comes would cost a layout. */
+  private scrolled = 0;
 
   constructor(
     private readonly parts: { header: HTMLElement; scroller: HTMLElement; viewport: HTMLElement; linesAbove: number },
@@ -18,7 +20,11 @@ export class StickyHeader {
     // The browser would leave the padding of the scrolling element free. The lines around the table stand there first.
     const padding = getComputedStyle(viewport).paddingTop;
     this.element.style.top = `calc(${linesAbove * LINE_ABOVE}px - ${padding})`;
-    scroller.addEventListener("scroll", () => this.followScroll(), { passive: true });
+    const followScroll = () => {
+      this.scrolled = scroller.scrollLeft;
+      this.showScrolled();
+    };
+    scroller.addEventListener("scroll", followScroll, { passive: true });
   }
 
   /** With the places of both as just measured. */
@@ -35,10 +41,10 @@ export class StickyHeader {
     for (const text of copy.querySelectorAll("[contenteditable]")) text.removeAttribute("contenteditable");
     copy.style.setProperty("--columns", this.parts.header.parentElement!.style.getPropertyValue("--columns"));
     this.inside.replaceChildren(copy);
-    this.followScroll();
+    this.showScrolled();
   }
 
-  private followScroll(): void {
-    this.element.style.setProperty("--scrolled", `${this.parts.scroller.scrollLeft}px`);
+  private showScrolled(): void {
+    this.element.style.setProperty("--scrolled", `${this.scrolled}px`);
   }
 }

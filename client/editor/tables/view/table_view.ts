@@ -40,6 +40,9 @@ export const LEAST_WIDTH = 40;
 const LEAST_HEIGHT = 36;
 /** Rows are mounted this far around the visible part. */
 const MARGIN = 400;
+/** When fewer rows than these beside the mounted ones have their cells in memory, more are read. */
+const ROWS_NEAR = 20;
+const ROWS_AHEAD = 80;
 
 const iconOfType: Partial<Record<FieldType, Icon>> = {
   [FieldType.TITLE]: AaIcon,
@@ -210,9 +213,18 @@ export class TableView {
     };
     const order = [...around(0, first), ...inside, ...around(end, rows.length)];
     placeChildren(this.body, order, this.keptRow ? this.drawn.get(this.keptRow)?.element : undefined);
-    void this.notes.loadCells([...mounted]).then((isNew) => {
-      if (isNew && this.element.isConnected) this.redrawRows();
-    });
+    void this.loadAround(first, end, [...mounted]);
+  }
+
+  /** Whatever comes into memory has the table drawn anew. Row by row, that would be so at each step of a scroll. */
+  private async loadAround(first: number, end: number, mounted: readonly string[]): Promise<void> {
+    const { notes } = this;
+    const load = async (rowIds: readonly string[]) => {
+      if ((await notes.loadCells(rowIds)) && this.element.isConnected) this.redrawRows();
+    };
+    await load(mounted);
+    const around = (count: number) => notes.rows.slice(Math.max(0, first - count), end + count);
+    if (!notes.hasCellsOf(around(ROWS_NEAR))) await load(around(ROWS_AHEAD));
   }
 
   private drawRow(rowId: string, columns: readonly ZibObject[]): HTMLElement {
@@ -295,10 +307,13 @@ export class TableView {
   showSelected(grid: Grid, range: CellRange | undefined, active: CellPlace | undefined): void {
     const rows = new Set(range && grid.rows.slice(range.top, range.bottom + 1));
     const columns = new Set(range && grid.columns.slice(range.left, range.right + 1));
+    const headerId = this.header.dataset.row!;
+    const isAtHeader = () => this.selected.rows.has(headerId);
+    const wasAtHeader = isAtHeader();
     this.selected = { rows, columns, active };
     for (const [rowId, row] of this.drawn) this.markRow(rowId, row);
     // The copy shows what is selected too.
-    if (this.notes.hasHeaderCells) this.sticky.draw();
+    if (this.notes.hasHeaderCells && (wasAtHeader || isAtHeader())) this.sticky.draw();
   }
 
   private markRow(rowId: string, row: DrawnRow): void {
