@@ -1,9 +1,10 @@
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { addDefaultKeys, type TableActionId } from "../keys/default_keys.ts";
 import type { CommandAction } from "./command_action.ts";
 import type { CommandId, CommandRow } from "./command_table.ts";
 import type * as conditions from "./conditions.ts";
-import type { SlashMenuCategory } from "./slash_command.ts";
+import { SlashMenuCategory } from "./slash_command.ts";
 
 /** The conditions of commands by their names, since they load after the first screen. */
 export type ConditionName = Exclude<keyof typeof conditions, "all" | "withClozes">;
@@ -42,6 +43,8 @@ const commandsOfFeatures = new Map<string, AddedCommand>();
 export function addCommands<Id extends string>(commands: AddedCommands<Id>): void {
   for (const [id, command] of Object.entries<AddedCommand>(commands)) {
     if (commandsOfFeatures.has(id)) throw new Error(`Two features bring a command "${id}"`);
+    // Without a server nobody is to choose keys for them either.
+    if (command.row?.category === SlashMenuCategory.AiTools && !backendBaseUrl) continue;
     commandsOfFeatures.set(id, command);
     if (command.row && !command.row.keycode) addDefaultKeys(`command:${id}`, command.key ?? "");
   }

@@ -53,7 +53,7 @@ export function provideQuizzes(): void {
     learnByChoices: {
       row: {
         name: "Learn by Multiple Choice",
-        category: "Document",
+        category: "Flashcard Configuration",
         quickCode: "lmc",
         when: ["cards"],
         icon: ExamPadFilledIcon,
