@@ -1,4 +1,5 @@
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
+import { sharedName } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -6,7 +7,6 @@ import { Accounts } from "#client/settings/account/accounts.ts";
 import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { notesToPublish } from "../articles/published_notes.ts";
 import { findArticleOf, PublishingLevel, publishVersion } from "../requests/article_requests.ts";
 
@@ -26,8 +26,8 @@ interface PublishOptions {
 export async function publishFolderOrDocument(document: ZibObject, options: PublishOptions): Promise<string> {
   void recordUsage("PublishArticle");
   await flushAllTextCaches();
-  const title = document.getKeyAsString().trim() || translate("Untitled document");
   const zib = await notesToPublish(document);
+  const title = sharedName(document).trim() || translate("Untitled document");
   const articleId = await publishVersion({ ...options, zibId: document._id, title, zib });
   void recordUsage("SharedPlatformContent");
   await publishedVersions.setNested(document._id, signOf(zib), NOT_FOR_UNDO);
@@ -52,15 +52,4 @@ export async function publishForClass(document: ZibObject, institutionId: string
 export async function reasonAgainstPublishing(document: ZibObject): Promise<string | undefined> {
   const hasContent = (await document.childrenZibAsync()).some((child) => !child.isTextEmpty() || child.hasChildren());
   return hasContent ? undefined : translate("This document needs some content before it can be shared.");
-}
-
-export async function confirmNoPrivateChildren(document: ZibObject): Promise<boolean> {
-  const numOfPrivateZibs = await document.getNumberOfPrivateChildrenAsync();
-  if (numOfPrivateZibs === 0) return true;
-  return confirmUser(
-    translate(
-      "You have {{numOfPrivateZibs, number}} private bullets on this document. Are you sure you want to share it?",
-      { numOfPrivateZibs },
-    ),
-  );
 }

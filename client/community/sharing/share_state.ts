@@ -1,4 +1,5 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { confirmNoPrivateChildren } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
@@ -8,12 +9,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { classSharing } from "../needs.ts";
 import { findArticleOf, PublishingLevel, unpublishArticle } from "../requests/article_requests.ts";
-import {
-  confirmNoPrivateChildren,
-  hasChangedSincePublished,
-  publishFolderOrDocument,
-  reasonAgainstPublishing,
-} from "./publish_document.ts";
+import { hasChangedSincePublished, publishFolderOrDocument, reasonAgainstPublishing } from "./publish_document.ts";
 
 interface Sharing {
   /** Nothing while it is asked. */

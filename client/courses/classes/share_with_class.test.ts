@@ -20,10 +20,11 @@ vi.mock("./class_folder.ts", () => ({ joinClassOnce: async () => {} }));
 vi.mock("../files/source_text.ts", () => ({ textOfSource: async () => "word ".repeat(1500) }));
 
 const publishArticle = vi.fn(async () => "article");
-const documentWith = (privateNotes: number) =>
+const documentWith = (privateNotes: number, isPrivate = false) =>
   ({
     createdAt: 1,
-    getKeyAsString: () => "My  Notes",
+    getHasAncestorWithPrivatePowerup: () => isPrivate,
+    key: ["My  Notes"],
     getNumberOfPrivateChildrenAsync: async () => privateNotes,
     isLearningSourceFile: () => false,
   }) as unknown as ZibObject;
@@ -50,6 +51,7 @@ test("a document that fits becomes an article of the class, and AI sees its firs
 
 test("what does not fit, or is private, is not published", async () => {
   await shareWithClass(documentWith(2), "c");
+  await shareWithClass(documentWith(0, true), "c");
   calls.prompt.mockResolvedValue({ output: '{"decision":"reject"}' });
   await shareWithClass(documentWith(0), "c");
   expect(publishArticle).not.toHaveBeenCalled();

@@ -1,13 +1,13 @@
 import { z } from "zod";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { confirmNoPrivateChildren, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
-import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { textOfSource } from "../files/source_text.ts";
 import { contentSharing } from "../needs.ts";
@@ -105,7 +105,7 @@ async function checkBeforeSharing(
   }
   // Its own earlier version bears the same title.
   if (isFile || sharedAs) return undefined;
-  const title = zib.getKeyAsString().trim() || translate("Untitled document");
+  const title = sharedName(zib).trim() || translate("Untitled document");
   try {
     if (!(await findClassItemByTitle(classRecord._id, title))) return undefined;
   } catch (error) {
@@ -138,21 +138,8 @@ async function shareLearnPdfDocumentWithClass(zib: ZibObject, classRecord: Class
 /** So that others find its summary, cards and questions ready. Nobody waits for it. */
 function primeStudyContent(zib: ZibObject, articleId: string, sourceMarkdown: string | null): void {
   if (!Tracker.nonreactive(() => enableAIFeatures(AiFeature.LearnPDF))) return;
-  primeArticle(articleId, { articleTitle: zib.getKeyAsString(), sourceMarkdown }).catch((error) =>
+  primeArticle(articleId, { articleTitle: sharedName(zib), sourceMarkdown }).catch((error) =>
     console.error("[SharedStudyPrimer] Failed to start shared article study primer", articleId, error),
-  );
-}
-
-async function confirmNoPrivateChildren(zib: ZibObject): Promise<boolean> {
-  const numOfPrivateZibs = await zib.getNumberOfPrivateChildrenAsync();
-  return (
-    numOfPrivateZibs === 0 ||
-    confirmUser(
-      translate(
-        "You have {{numOfPrivateZibs, number}} private bullets on this document. Are you sure you want to share it?",
-        { numOfPrivateZibs },
-      ),
-    )
   );
 }
 

@@ -3,7 +3,9 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 
 /*
  * Notes as assistants get them. What the user has made private does not exist for them, neither by itself nor within another
@@ -59,4 +61,22 @@ export async function readSharedOutline(zib: ZibObject, mostLines: number): Prom
     }).text,
     isCut: false,
   };
+}
+
+/** Before people get a document: they get what is private in it too, if the user says so. */
+export async function confirmNoPrivateChildren(document: ZibObject): Promise<boolean> {
+  const numOfPrivateZibs = await document.getNumberOfPrivateChildrenAsync();
+  // Also when only the folder is private in which it stands.
+  if (!isShared(document)) {
+    return confirmUser(translate("This document is private. Are you sure you want to share it?"));
+  }
+  return (
+    numOfPrivateZibs === 0 ||
+    confirmUser(
+      translate(
+        "You have {{numOfPrivateZibs, number}} private bullets on this document. Are you sure you want to share it?",
+        { numOfPrivateZibs },
+      ),
+    )
+  );
 }
