@@ -41,12 +41,12 @@ async function saveArticle(articleId: string, folder?: ZibObject): Promise<ZibOb
     const text = await markdownOfArticle(loaded);
     const { isNew, zib } = await ensureSaved(SavedSharedArticleStudy, { id: articleId, title: loaded.title }, folder);
     const before = zib[SHARED_ARTICLE_SOURCE_TEXT];
-    await zib.update({ [SHARED_ARTICLE_SOURCE_TEXT]: text, [SRC_ZIB_ID]: `article:${articleId}` });
-    await waitUntilFinishedAllWriteGuarantees("saveArticle");
-    // What was made of an older text no longer fits it.
+    // What was made of an older text no longer fits it. First: by the stored text one sees that it is still to do.
     if (!isNew && before?.trim() && withoutLineEnds(before) !== withoutLineEnds(text)) {
       await learnPdfPageResetGeneratedContent(zib._id);
     }
+    await zib.update({ [SHARED_ARTICLE_SOURCE_TEXT]: text, [SRC_ZIB_ID]: `article:${articleId}` });
+    await waitUntilFinishedAllWriteGuarantees("saveArticle");
     return zib;
   } finally {
     loaded.close();
@@ -61,7 +61,8 @@ async function saveOutline(outlineId: string, folder?: ZibObject): Promise<ZibOb
   await waitUntilFinishedAllWriteGuarantees("saveOutline");
   if (isNew) {
     const { totalWordCount } = outline;
-    const plan = { generatedAt: currentTimeMs(), totalWordCount };
+    // All of it: the text itself stayed with whoever has shared it.
+    const plan = { generatedAt: currentTimeMs(), totalWordCount, consumedWordCount: totalWordCount };
     await learnPdfPageSetGeneratedContent(zib._id, { sections: sectionsToLearn(outline), plan, replacesOld: true });
   }
   return zib;

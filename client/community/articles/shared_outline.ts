@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { sharedName } from "#client/editor/note_views/shared_notes.ts";
 import { learnPdfPageGetSectionsInOrder } from "#client/learning/state/sections.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
@@ -26,7 +27,7 @@ export async function outlineToShare(file: ZibObject) {
     .flatMap(({ outlineText }) => outlineText)
     .join(" ")
     .split(/\s+/).length;
-  return { title: file.getKeyAsString().trim() || translate("Untitled document"), totalWordCount, sections: shared };
+  return { title: sharedName(file).trim() || translate("Untitled document"), totalWordCount, sections: shared };
 }
 
 const texts = z.array(z.string()).catch([]);

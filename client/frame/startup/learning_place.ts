@@ -1,4 +1,3 @@
-import { contentSharing } from "#client/courses/needs.ts";
 import { learningPlace, type ReadablePdf, sourceReading } from "#client/learning/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -54,11 +53,6 @@ export function provideLearningPlace(): void {
     },
     close: closeRightSidebar,
     hideUntilBack,
-  });
-  provide(contentSharing, {
-    ...contentSharing(),
-    learningOutlineOf: async (source) =>
-      (await import("#client/learning/state/shared_outline.ts")).learningOutlineOf(source),
   });
   provide(studyPlans, {
     menuEntries: (source) =>
