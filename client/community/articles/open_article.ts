@@ -7,7 +7,7 @@ import {
   unloadInMemoryKnowledgeBase,
 } from "#client/storage/documents/in_memory_knowledge_base.ts";
 import { ARTICLE_KNOWLEDGE_BASE_PREFIX } from "#client/storage/ids/knowledge_base_forms.ts";
-import { type Article, fetchArticle, titleOf } from "../requests/article_requests.ts";
+import { type Article, fetchArticle, type SharedArticle, titleOf } from "../requests/article_requests.ts";
 
 export interface LoadedArticle {
   id: string;
@@ -20,15 +20,29 @@ export interface LoadedArticle {
   close(): void;
 }
 
+/** By knowledge base. An article is also read while it is saved: its notes go with the last of those who have it open. */
+const opened = new Map<string, { readers: number; loading: Promise<void> }>();
+
 /** What somebody has shared, in memory only, and apart from the user's notes. */
 export async function loadArticle({ articleId }: { articleId: string }): Promise<LoadedArticle> {
   const found = await fetchArticle(articleId);
   if (!found) throw new Error(translate("Failed to load this shared article."));
   const { article, articleVersion } = found;
   const knowledgeBaseId = ARTICLE_KNOWLEDGE_BASE_PREFIX + articleVersion._id;
-  createInMemorySettingsStores(knowledgeBaseId);
-  const zibs = openArticle(articleVersion);
-  await new ArticleCardCollection(articleVersion).loadCards(zibs);
+  const notes = opened.get(knowledgeBaseId) ?? { readers: 0, loading: openNotes(knowledgeBaseId, articleVersion) };
+  opened.set(knowledgeBaseId, notes);
+  notes.readers++;
+  const close = () => {
+    if (--notes.readers > 0) return;
+    opened.delete(knowledgeBaseId);
+    unloadInMemoryKnowledgeBase(knowledgeBaseId);
+  };
+  try {
+    await notes.loading;
+  } catch (error) {
+    close();
+    throw error;
+  }
   return {
     id: article._id,
     article,
@@ -36,8 +50,13 @@ export async function loadArticle({ articleId }: { articleId: string }): Promise
     localPseudoKnowledgeBaseId: knowledgeBaseId,
     articleVersion,
     rootZib: getZibCollection(knowledgeBaseId).findOne(articleVersion.rootZibId)!,
-    close: () => unloadInMemoryKnowledgeBase(knowledgeBaseId),
+    close,
   };
+}
+
+async function openNotes(knowledgeBaseId: string, version: SharedArticle["articleVersion"]): Promise<void> {
+  createInMemorySettingsStores(knowledgeBaseId);
+  await new ArticleCardCollection(version).loadCards(openArticle(version));
 }
 
 /** The text from which summaries and questions are made. */

@@ -1,0 +1,33 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+const zib = [
+  { _id: "root", parent: null, f: "a0", key: ["Cells"] },
+  { _id: "line", parent: "root", f: "a1", key: ["Wall"] },
+];
+vi.mock("#client/storage/backend/backend_request.ts", async (load) => ({
+  ...(await load<object>()),
+  callServerApi: async (_path: string, { schema }: { schema: { parse(reply: unknown): unknown } }) =>
+    schema.parse({ article: { _id: "one", title: "Cells" }, articleVersion: { _id: "v1", rootZibId: "root", zib } }),
+}));
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await TestServer.start();
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+test("an article stays on the page when it was also read to be saved", async () => {
+  await openModel(server);
+  (await import("#client/cards/provide_cards.ts")).provideCards();
+  const { loadArticle, markdownOfArticle } = await import("./open_article.ts");
+  const onPage = await loadArticle({ articleId: "one" });
+  const toSave = await loadArticle({ articleId: "one" });
+  toSave.close();
+  expect(await markdownOfArticle(onPage)).toContain("Wall");
+  onPage.close();
+});
