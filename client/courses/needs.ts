@@ -45,8 +45,10 @@ export const contentSharing = service<{
   publishArticle?(document: ZibObject, institutionId: string): Promise<string>;
   /** Takes what somebody has shared with the class into the notes, and shows it. */
   open?(item: { type: string; id: string }, course: ZibObject): Promise<void>;
-  /** What others learn from a file, without the file itself. */
+  /** What others learn from a file, without the file itself. Where nobody has planned that yet, it is done first, which takes a while. */
   learningOutlineOf?(file: ZibObject): Promise<Record<string, unknown> & { title: string }>;
+  /** So that a class gets no file twice. */
+  rememberShared?(file: ZibObject, classId: string): Promise<void>;
 }>("contentSharing", {});
 
 /** Whether this build can share such a note. */

@@ -8,6 +8,7 @@ export function classAnswers(backend: TestBackend): Answers {
   const classes = [{ _id: "class1", institutionId: "school1", className: "Biology", courseCode: "BIO 1" }];
   const base = "/api/platform/classes";
   const lecturesByClass = new Map<string, object[]>();
+  const outlines = new Map<string, object>();
   const lecturesOf = (classId: string) => {
     const lectures = lecturesByClass.get(classId) ?? [];
     lecturesByClass.set(classId, lectures);
@@ -44,7 +45,18 @@ export function classAnswers(backend: TestBackend): Answers {
     [`GET ${base}/public_search`]: ({ query }) => ({
       body: { data: classes.filter(({ className }) => has(className, query.get("q") ?? "")) },
     }),
-    [`GET ${base}/shared_learning_outlines/:id`]: () => ({ refuse: "NOT_FOUND" }),
+    [`GET ${base}/shared_learning_outlines/:id`]({ params }) {
+      const outline = outlines.get(params.id!);
+      return outline ? { body: { data: outline } } : { refuse: "NOT_FOUND" };
+    },
+    [`${base}/:id/shared_learning_outlines`]({ body, params }) {
+      const itemId = randomUUID();
+      outlines.set(itemId, body);
+      const items = [{ itemType: "shared_learning_outline", itemId, title: body.title }];
+      const lecture = { _id: randomUUID(), title: body.title, date: null, items };
+      lecturesOf(params.id!).push(lecture);
+      return { body: { data: { _id: itemId, lectureId: lecture._id } } };
+    },
     [`GET ${base}/:id`]({ params }) {
       const found = classes.find(({ _id }) => _id === params.id);
       return found ? { body: { data: { ...found, lectures: lecturesOf(found._id) } } } : { refuse: "NOT_FOUND" };

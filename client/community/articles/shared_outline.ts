@@ -1,13 +1,18 @@
 import { z } from "zod";
 import { sharedName } from "#client/editor/note_views/shared_notes.ts";
+import { ensureStudyPlan } from "#client/learning/pipeline/plan_runs.ts";
 import { learnPdfPageGetSectionsInOrder } from "#client/learning/state/sections.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { callServerApi, idInPath } from "#client/storage/backend/backend_request.ts";
 
-/** What others learn from a file, without the file: its plan, and nothing of how far its owner is. */
+/**
+ * What others learn from a file, without the file: its plan, and nothing of how far its owner is. Where there is no plan yet it is
+ * made first, which takes a while.
+ */
 export async function outlineToShare(file: ZibObject) {
+  await ensureStudyPlan(file);
   const sections = await learnPdfPageGetSectionsInOrder(file._id);
   if (!sections?.length)
     throw new Error(translate("Make a study plan of this file first. The plan is what others get."));

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { confirmNoPrivateChildren, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -36,6 +37,17 @@ export async function shareWithClass(zib: ZibObject, classId: string): Promise<S
     toast.success(translate("Shared with {{className}}", label(classRecord)));
     return shared;
   });
+}
+
+/** Why a file of a course is nothing for its class, as a text. */
+export async function reasonAgainstSharingFile(file: ZibObject, classId: string): Promise<string | undefined> {
+  const refusal = await checkBeforeSharing(file, await getClass(classId), undefined);
+  return refusal === false ? translate("Not shared") : refusal;
+}
+
+/** After the check above. */
+export async function shareFileWithClass(file: ZibObject, classId: string): Promise<void> {
+  await shareLearnPdfDocumentWithClass(file, await getClass(classId));
 }
 
 /** The class has an earlier version of the document. */
@@ -95,8 +107,10 @@ async function checkBeforeSharing(
   if (!Tracker.nonreactive(() => enableAIFeatures())) {
     return translate("Sharing to a course needs AI features, which are turned off in your settings.");
   }
-  if (!(await confirmNoPrivateChildren(zib))) return false;
   const isFile = zib.isLearningSourceFile();
+  // Its plan is written by AI, which gets nothing private.
+  if (isFile && isAnyPrivate([zib])) return translate("This is private, and can’t be shared.");
+  if (!(await confirmNoPrivateChildren(zib))) return false;
   const reason = isFile ? undefined : await contentSharing().reasonAgainstPublishing?.(zib);
   if (reason) return reason;
   const className = formatClassLabel(classRecord);
@@ -119,9 +133,10 @@ async function checkBeforeSharing(
 /** Answers what was made of it, and in which lecture of the class it stands. */
 async function shareLearnPdfDocumentWithClass(zib: ZibObject, classRecord: ClassRecord): Promise<SharedItem> {
   await joinClassOnce(classRecord);
-  const { learningOutlineOf, publishArticle } = contentSharing();
+  const { learningOutlineOf, publishArticle, rememberShared } = contentSharing();
   if (zib.isLearningSourceFile()) {
     const { _id, lectureId } = await shareLearningOutlineToClass(classRecord._id, await learningOutlineOf!(zib));
+    await rememberShared?.(zib, classRecord._id);
     return { itemId: _id, lectureId: lectureId ?? undefined, itemType: "shared_learning_outline" as const };
   }
   const itemId = await publishArticle!(zib, classRecord.institutionId);

@@ -26,17 +26,19 @@ export async function uploadToCourse(course: ZibObject, file: File): Promise<Zib
   return source;
 }
 
-/** Puts files into a course, each to the lecture that its name speaks of. */
+/** Puts files into a course, each to the lecture that its name speaks of. `onAdded` hears of each, also of one that failed. */
 export async function addLectureFiles(
   course: ZibObject,
   files: readonly File[],
   lectures: readonly CourseLecture[],
   lecture?: CourseLecture,
+  onAdded?: (index: number, zib: ZibObject | undefined) => void,
 ): Promise<void> {
   let added = 0;
-  for (const file of files) {
+  for (const [index, file] of files.entries()) {
+    let zib: ZibObject | undefined;
     try {
-      const zib = await uploadToCourse(course, file);
+      zib = await uploadToCourse(course, file);
       if (!zib) continue;
       const target = lecture ?? matchFileToLecture({ name: file.name, zibId: zib._id }, lectures);
       if (target) await moveFileToLecture(zib, undefined, target.zib);
@@ -45,6 +47,8 @@ export async function addLectureFiles(
     } catch (error) {
       // The others are added all the same.
       toast.error(messageOf(error));
+    } finally {
+      onAdded?.(index, zib);
     }
   }
   if (added > 0) inBackground(syncCourseExamLectureRanges(course));

@@ -22,7 +22,6 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { usePageUndo } from "#client/ui/registries/page_undo.ts";
 import { classIdOf, unlinkCourseFromClass } from "../classes/class_folder.ts";
 import { leaveClass } from "../classes/class_platform.ts";
-import { addLectureFiles } from "../files/lecture_files.ts";
 import { courseTools } from "../needs.ts";
 import { type CourseItems, type CourseLecture, courseItemsOf } from "../record/course_items.ts";
 import { CommunityLectures } from "./community_lectures.tsx";
@@ -30,6 +29,7 @@ import { CourseCalendar } from "./course_calendar.tsx";
 import { NextCourseSchedule } from "./course_schedule.tsx";
 import { NextCourseTodos } from "./course_todos.tsx";
 import { ImportScheduleButton } from "./import_schedule_button.tsx";
+import { openCourseLectureFilesUpload } from "./lecture_files_upload.tsx";
 import { colorOfExam, LectureList } from "./lecture_list.tsx";
 import { openNewCourseItem } from "./new_course_item.tsx";
 import { useFileDrop } from "./use_file_drop.ts";
@@ -59,7 +59,7 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
   const [day, setDay] = useState(scheduleDate);
   const [shownEventId, setShownEventId] = useState(eventId);
   const drop = useFileDrop({
-    onFiles: (files) => found && void addLectureFiles(found.course, files, found.items.lectures),
+    onFiles: (files) => found && openCourseLectureFilesUpload(found.course, files, found.items.lectures),
   });
   usePageUndo(({ after, before, id }) => {
     const parent = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(id, { reactive: false })?.parent;
@@ -172,7 +172,7 @@ function AddButtons({ course, items }: { course: ZibObject; items: CourseItems }
       <FileInput
         ref={input}
         data-test="course-files"
-        onFiles={(files) => void addLectureFiles(course, files, items.lectures)}
+        onFiles={(files) => openCourseLectureFilesUpload(course, files, items.lectures)}
       />
     </div>
   );

@@ -10,10 +10,11 @@ import { useToday } from "#client/ui/hooks/use_today.ts";
 import { CalendarAltIcon, FileIcon, PlusIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { classIdOf } from "../classes/class_folder.ts";
-import { addLectureFiles, moveCourseLectureFile } from "../files/lecture_files.ts";
+import { moveCourseLectureFile } from "../files/lecture_files.ts";
 import { canShare, courseTools } from "../needs.ts";
 import { type CourseItems, type CourseLecture, daysUntil, learntShareOf } from "../record/course_items.ts";
 import { formatDay } from "./course_calendar.tsx";
+import { classThatHas, openCourseLectureFilesUpload, openShareFile } from "./lecture_files_upload.tsx";
 import { COURSE_FILE, useFileDrop } from "./use_file_drop.ts";
 
 /** Each exam of a course has one, where several are told apart. */
@@ -75,7 +76,7 @@ function LectureRow({ course, isNext, items, lecture, onEdit }: LectureRowProps)
   const left = day === undefined ? undefined : daysUntil(day, today);
   // It is asked in the first exam after it.
   const exam = items.exams.findIndex((each) => day !== undefined && each.day >= day);
-  const add = (added: readonly File[]) => void addLectureFiles(course, added, items.lectures, lecture);
+  const add = (added: readonly File[]) => openCourseLectureFilesUpload(course, added, items.lectures, lecture);
   const drop = useFileDrop({
     onFiles: add,
     onCourseFile: (fileId) => {
@@ -159,7 +160,7 @@ function FileRow({ course, file, lecture, lectures }: FileRowProps): ReactElemen
       <button type="button" className="min-w-0 flex-1 truncate text-start" onClick={() => courseTools().open(file)}>
         {name}
       </button>
-      <Menu options={() => [...placesFor(file, lecture, lectures), ...sharingOf(file, course)]} placement="bottom-end">
+      <Menu options={() => menuOf(file, course, lecture, lectures)} placement="bottom-end">
         <IconButton
           icon={SidebarMoreIcon}
           label={translate("Move to a lecture")}
@@ -178,11 +179,26 @@ function FileRow({ course, file, lecture, lectures }: FileRowProps): ReactElemen
   );
 }
 
+function menuOf(
+  file: ZibObject,
+  course: ZibObject,
+  lecture: CourseLecture | undefined,
+  lectures: readonly CourseLecture[],
+): MenuEntry[] {
+  const places = placesFor(file, lecture, lectures);
+  const sharing = sharingOf(file, course);
+  return places.length > 0 && sharing.length > 0 ? [...places, "divider", ...sharing] : [...places, ...sharing];
+}
+
 function sharingOf(file: ZibObject, course: ZibObject): MenuEntry[] {
   const classId = classIdOf(course);
   if (!classId || !isBackendInReach() || !canShare(file)) return [];
-  const share = async () => (await import("../classes/share_with_class.ts")).shareWithClass(file, classId);
-  return ["divider", { label: translate("Share with the class"), action: share }];
+  if (classThatHas(file) === classId) return [{ label: translate("Shared with the class"), disabled: true }];
+  const share = async () => {
+    if (file.isLearningSourceFile()) openShareFile(file, classId);
+    else await (await import("../classes/share_with_class.ts")).shareWithClass(file, classId);
+  };
+  return [{ label: translate("Share with the class"), action: share }];
 }
 
 function placesFor(file: ZibObject, from: CourseLecture | undefined, lectures: readonly CourseLecture[]): MenuEntry[] {

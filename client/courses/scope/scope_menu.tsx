@@ -3,7 +3,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { Button } from "#client/ui/controls/button.tsx";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { SkipIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
@@ -51,11 +51,16 @@ export function CourseScopeMenu({ compact, sourceId, ...asked }: CourseScopeMenu
     ...(categories.length > 0 ? (["divider"] as const) : []),
     { label: translate("Just skip this question"), action: onSkip },
   ];
+  const label = translate("Don’t need to know this for my course");
   return (
     <Menu options={options} onOpen={() => void suggest()}>
-      <Button kind="quiet" size="small" startEnhancer={SkipIcon}>
-        {compact ? undefined : translate("Don’t need to know this for my course")}
-      </Button>
+      {compact ? (
+        <IconButton icon={SkipIcon} label={label} />
+      ) : (
+        <Button kind="quiet" size="small" startEnhancer={SkipIcon}>
+          {label}
+        </Button>
+      )}
     </Menu>
   );
 }

@@ -53,6 +53,10 @@ function provideSharing(): void {
   const publishing = () => import("#client/community/sharing/publish_document.ts");
   const classes = () => import("#client/courses/classes/share_with_class.ts");
   provide(contentSharing, {
+    async rememberShared(source, classId) {
+      const { learnPdfPageSetSharedLearningOutlineToClass } = await import("#client/learning/state/source_state.ts");
+      await learnPdfPageSetSharedLearningOutlineToClass(source._id, true, classId);
+    },
     reasonAgainstPublishing: async (document) => (await publishing()).reasonAgainstPublishing(document),
     publishArticle: async (...document) => (await publishing()).publishForClass(...document),
     learningOutlineOf: async (file) =>

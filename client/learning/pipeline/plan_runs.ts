@@ -6,6 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { learnPdfPageGetSectionsInOrder } from "../state/sections.ts";
 import { isAiCallError } from "./learning_prompt.ts";
 import { type RegeneratedGuides, regenerateLearnPdfStudyGuides } from "./study_guide.ts";
 import { EmptySourceError, makeStudyPlan, type PlanRequest, type PlanStep } from "./study_plan.ts";
@@ -41,6 +42,18 @@ export async function startStudyPlan(source: ZibObject, options: PlanOptions = {
       askLanguage: (detected) => askLanguage(source._id, detected),
     });
   });
+}
+
+/** For what needs a plan and can't show how one is made. It is written in the language of the settings. Rejects with a text for people. */
+export async function ensureStudyPlan(source: ZibObject): Promise<void> {
+  if ((await learnPdfPageGetSectionsInOrder(source._id))?.length) return;
+  const askLanguage = () => Promise.resolve();
+  await runAlone(source, { type: "loading" }, {}, () =>
+    makeStudyPlan({ source, onStep: (type) => statesBySource.set(source._id, { type }), askLanguage }),
+  );
+  const state = statesBySource.getNonReactive(source._id);
+  if (state?.type === "error") throw new Error(state.message);
+  if (state) throw new Error(translate("A study plan is being made of it. Try again when it is done."));
 }
 
 /** Writes key topics and summaries anew. The plan stays as it is. */

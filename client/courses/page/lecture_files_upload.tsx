@@ -1,0 +1,206 @@
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { enableAIFeatures } from "#client/settings/ai_features.ts";
+import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { FileIcon } from "#client/ui/icons/icons.ts";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { classIdOf } from "../classes/class_folder.ts";
+import { addLectureFiles } from "../files/lecture_files.ts";
+import { matchFileToLecture } from "../files/lecture_match.ts";
+import { canShare, contentSharing } from "../needs.ts";
+import type { CourseLecture } from "../record/course_items.ts";
+
+type RowStatus =
+  | { kind: "uploading" | "uploadFailed" | "checking" | "ready" | "sharing" | "shared" }
+  /** Is nothing for this class. */
+  | { kind: "blocked"; message: string }
+  | { kind: "checkFailed" | "shareFailed"; message: string };
+
+interface UploadRow {
+  name: string;
+  lecture?: CourseLecture;
+  zib?: ZibObject;
+  status: RowStatus;
+}
+
+/** Nothing for a course that is only the user's, and where nothing can be shared. Reactive. */
+const classToShareWith = (course: ZibObject): string | undefined =>
+  isBackendInReach() && !isSignedOut() && enableAIFeatures() ? classIdOf(course) : undefined;
+
+/** The class that has the file already. */
+export const classThatHas = (file: ZibObject): string | undefined =>
+  file[ZibFieldKeys.LEARN_PDF_STATE]?.sharedLearningOutlineClassId;
+
+/** Puts files into a course. Where others attend it too, a popup offers to share them. */
+export function openCourseLectureFilesUpload(
+  course: ZibObject,
+  files: readonly File[],
+  lectures: readonly CourseLecture[],
+  lecture?: CourseLecture,
+): void {
+  const classId = Tracker.nonreactive(() => classToShareWith(course));
+  if (!classId || !contentSharing().learningOutlineOf || files.length === 0) {
+    void addLectureFiles(course, files, lectures, lecture);
+    return;
+  }
+  const rows = new ReactiveMap<number, UploadRow>("lectureFilesUpload");
+  for (const [index, { name }] of files.entries()) {
+    const target = lecture ?? matchFileToLecture({ name }, lectures);
+    rows.set(index, { name, lecture: target, status: { kind: "uploading" } });
+  }
+  // The files go into the course also when the popup is closed meanwhile.
+  void addLectureFiles(course, files, lectures, lecture, (index, zib) => {
+    rows.set(index, { ...rows.getNonReactive(index)!, zib, status: { kind: zib ? "checking" : "uploadFailed" } });
+    if (zib) void checkRow(rows, index, classId);
+  });
+  showRows(rows, classId, translate("Upload files"));
+}
+
+/** For a file that is in the course already. It may have no study plan yet, and then sharing takes a while. */
+export function openShareFile(file: ZibObject, classId: string): void {
+  const rows = new ReactiveMap<number, UploadRow>("sharedFile");
+  rows.set(0, { name: file.getKeyAsString() || translate("Untitled"), zib: file, status: { kind: "checking" } });
+  void checkRow(rows, 0, classId);
+  showRows(rows, classId, translate("Share with the class"));
+}
+
+const showRows = (rows: ReactiveMap<number, UploadRow>, classId: string, title: string) =>
+  setPopupContent(<LectureFilesUpload rows={rows} classId={classId} />, { title, size: "md" });
+
+const loadSharing = () => import("../classes/share_with_class.ts");
+const setStatus = (rows: ReactiveMap<number, UploadRow>, index: number, status: RowStatus) =>
+  rows.set(index, { ...rows.getNonReactive(index)!, status });
+
+async function checkRow(rows: ReactiveMap<number, UploadRow>, index: number, classId: string): Promise<void> {
+  const { zib } = rows.getNonReactive(index)!;
+  try {
+    const reason = canShare(zib!)
+      ? await (await loadSharing()).reasonAgainstSharingFile(zib!, classId)
+      : translate("Not shared");
+    setStatus(rows, index, reason === undefined ? { kind: "ready" } : { kind: "blocked", message: reason });
+  } catch (error) {
+    console.error("Community share check failed", error);
+    setStatus(rows, index, { kind: "checkFailed", message: messageOf(error) });
+  }
+}
+
+/** Answers how many could be shared, and whether all could. */
+async function shareAll(rows: ReactiveMap<number, UploadRow>, classId: string) {
+  const { shareFileWithClass } = await loadSharing();
+  let shared = 0;
+  let hasFailed = false;
+  for (const [index, { status, zib }] of Tracker.nonreactive(() => rows.entries())) {
+    if (!zib || !canBeShared(status)) continue;
+    setStatus(rows, index, { kind: "sharing" });
+    try {
+      await shareFileWithClass(zib, classId);
+      setStatus(rows, index, { kind: "shared" });
+      shared++;
+    } catch (error) {
+      console.error("Community lecture share failed", error);
+      setStatus(rows, index, { kind: "shareFailed", message: messageOf(error) });
+      hasFailed = true;
+    }
+  }
+  return { shared, hasFailed };
+}
+
+const canBeShared = ({ kind }: RowStatus) => kind === "ready" || kind === "shareFailed";
+
+function LectureFilesUpload({
+  classId,
+  rows,
+}: {
+  rows: ReactiveMap<number, UploadRow>;
+  classId: string;
+}): ReactElement {
+  const shown = useReactive(() => rows.entries(), [rows], "lectureFilesUpload");
+  const [isBusy, setBusy] = useState(false);
+  const isOpen = useRef(true);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
+  const share = async () => {
+    setBusy(true);
+    const { hasFailed, shared } = await shareAll(rows, classId);
+    setBusy(false);
+    if (shared > 0) toast.success(translate("Shared with your class: {{count, number}}", { count: shared }));
+    if (!hasFailed && isOpen.current) await closePopup();
+  };
+  return (
+    <div className="flex flex-col gap-4">
+      <ul className="flex flex-col gap-2 text-ui">
+        {shown.map(([index, { lecture, name, status }]) => (
+          <li key={index} className="flex items-start gap-2">
+            <FileIcon size={15} className="mt-0.5 shrink-0 zq-clr-content-secondary" />
+            <div className="min-w-0 flex-1">
+              <p className="truncate">{name}</p>
+              {"message" in status && (
+                <p
+                  className={`text-sm ${status.kind === "blocked" ? "zq-clr-content-secondary" : "zq-clr-content-danger"}`}
+                >
+                  {status.message}
+                </p>
+              )}
+            </div>
+            {lecture && (
+              <span className="zq-clr-content-tertiary">
+                {translate("L{{number, number}}", { number: lecture.number })}
+              </span>
+            )}
+            <span className="flex w-28 shrink-0 items-center justify-end gap-2 zq-clr-content-secondary">
+              {["uploading", "checking", "sharing"].includes(status.kind) && <Spinner size="small" />}
+              {nameOfStatus(status)}
+            </span>
+          </li>
+        ))}
+      </ul>
+      <p className="text-sm zq-clr-content-secondary">
+        {translate("Your classmates get a study plan of each file, not the file itself.")}
+      </p>
+      <div className="flex justify-end gap-2">
+        <Button onClick={() => void closePopup()}>{isBusy ? translate("Close") : translate("Don’t share")}</Button>
+        <Button
+          kind="primary"
+          isLoading={isBusy}
+          disabled={isBusy || !shown.some(([, { status }]) => canBeShared(status))}
+          onClick={() => void share()}
+        >
+          {translate("Share with the class")}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+function nameOfStatus({ kind }: RowStatus): string {
+  switch (kind) {
+    case "uploading":
+      return translate("Uploading…");
+    case "uploadFailed":
+      return translate("Not added");
+    case "checking":
+      return translate("Checking…");
+    case "ready":
+      return translate("Added");
+    case "sharing":
+      return translate("Sharing…");
+    case "shared":
+      return translate("Shared");
+    default:
+      return translate("Not shared");
+  }
+}
