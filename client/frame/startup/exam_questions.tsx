@@ -49,11 +49,21 @@ export function openPracticeExamPopup({ coverageLabel, examZib, materialIds }: E
   );
 }
 
+/** The back of a card, which may stand in the lines below it. A cloze has none. */
+async function answerOf(zib: ZibObject): Promise<string> {
+  const back = sharedText(zib, zib.value);
+  if (back) return back;
+  const below = (await zib.childrenZibAsync()).filter((child) => !child.getDirectlyHasPrivatePowerup());
+  return below.map((child) => sharedText(child, child.key)).join("; ");
+}
+
 /** The same cards, asked in another way. */
 export async function startMissedCardsQuiz(examZib: ZibObject, missed: readonly ZibObject[]): Promise<void> {
-  const lines = missed
-    .filter((zib) => !zib.getHasAncestorWithPrivatePowerup())
-    .map((zib) => `- ${sharedText(zib, zib.key)}: ${sharedText(zib, zib.value)}`);
+  const shared = missed.filter((zib) => !zib.getHasAncestorWithPrivatePowerup());
+  if (shared.length === 0) return void toast.info(translate("What you missed is private. AI gets none of it."));
+  const lines = await Promise.all(
+    shared.map(async (zib) => `- ${[sharedText(zib, zib.key), await answerOf(zib)].filter(Boolean).join(" – ")}`),
+  );
   const examName = translate("Missed cards of {{exam}}", { exam: nameOfExam(examZib) });
   try {
     await createExamFromText({ examName, options: {}, sourceZibs: [examZib], text: lines.join("\n") });
