@@ -67,7 +67,7 @@ function ToastCard({ toast: { id, kind, text, onClick, action } }: { toast: Toas
           {text}
         </button>
       ) : (
-        <span className="min-w-0 flex-1 py-1.5 [overflow-wrap:anywhere]">{text}</span>
+        <span className="min-w-0 flex-1 whitespace-pre-line py-1.5 [overflow-wrap:anywhere]">{text}</span>
       )}
       {action && (
         <button

@@ -2,7 +2,7 @@ import { type ReactElement, Suspense, useState } from "react";
 import type { InlineCardData, LessonCardField } from "#client/records/lessons/lesson.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { courseScope } from "#client/ui/registries/course_scope.ts";
+import { courseScope, type ScopeFieldMatches } from "#client/ui/registries/course_scope.ts";
 import { useActivity, useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { AnswerField, AnswerResult, type LessonFieldResult } from "./answer_field.tsx";
 import { fieldsOfCard } from "./card_fields.ts";
@@ -152,15 +152,31 @@ export function LessonCardTestView({
 
 /** What the course doesn't ask for is not asked here, nor in practice. */
 function NotNeeded({ test, field }: { test: LessonCardTest; field: LessonCardField }): ReactElement {
-  const { source } = useLessonInPlay();
+  const { lessonKey, source } = useLessonInPlay();
+  const [matches, setMatches] = useState<ScopeFieldMatches>();
   const { Menu, Matches } = courseScope();
+  // Said only in this lesson: the student decides once more.
+  const rule = matches?.lessonRuleByFieldId.get(field.id);
   const skip = () => test.recordResult(field.id, { studentAnswer: "", skipped: true });
   const { _id: sourceId } = source.zib;
   return (
     <Suspense>
-      {Matches && <Matches sourceId={sourceId} fields={test.fields} enabled test={test} />}
-      {Menu ? (
-        <Menu sourceId={sourceId} question={field.question} answer={field.answer} onSkip={skip} />
+      {Matches && (
+        <Matches
+          sourceId={sourceId}
+          fields={test.fields}
+          enabled
+          test={test}
+          lessonKey={lessonKey}
+          onMatches={setMatches}
+        />
+      )}
+      {rule ? (
+        <Button kind="quiet" size="small" onClick={skip}>
+          {translate("Skip: {{rule}}", { rule: rule.text })}
+        </Button>
+      ) : Menu ? (
+        <Menu sourceId={sourceId} lessonKey={lessonKey} question={field.question} answer={field.answer} onSkip={skip} />
       ) : (
         <Button kind="quiet" size="small" onClick={skip}>
           {translate("I don't need to know this")}

@@ -300,10 +300,19 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     if (of !== index || showsResults) return;
     const isLeft = (i: number) =>
       isShown(i) && !topicsOfQuestion(stored[i]!, topics).some(({ path }) => paths.includes(path));
-    const left = order.filter(isLeft);
+    await goOnAmong(order.filter(isLeft));
+  };
+
+  /** The question on screen is asked no more. */
+  const goOnAmong = async (left: readonly number[]) => {
     const target = left.find((i) => order.indexOf(i) > order.indexOf(index)) ?? left.at(-1);
     if (target === undefined) await finish();
     else setIndex(target);
+  };
+
+  const leaveOut = async () => {
+    await attempt.answer(index, { removedByCourseRule: true });
+    await goOnAmong(shown.filter((i) => i !== index));
   };
 
   const startAgain = async () => {
@@ -442,10 +451,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
               <CourseScopeMenu
                 {...{ sourceId, question: question.questionText, answer: question.sampleAnswer, ruleSource: "quiz" }}
                 compact
-                onSkip={() => {
-                  void attempt.answer(index, { removedByCourseRule: true });
-                  next();
-                }}
+                onSkip={() => void leaveOut()}
               />
             )
           }
