@@ -1,6 +1,9 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
+import { press } from "../press.ts";
+import { withNotes, writeDocument } from "../written_notes.ts";
+import { writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -84,4 +87,48 @@ test("what classmates have shared goes into the course", async () => {
   await main.getByRole("button", { name: "Membranes" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Save" }).click();
   await page.getByRole("article").getByText("They let water through").waitFor();
+});
+
+test("a file goes into the course, and its plan to the class, once", async () => {
+  const main = page.getByRole("main");
+  await page.locator("aside").getByText("Courses").click();
+  await main.getByRole("button", { name: "BIO 1 Biology", exact: true }).click();
+  const buffer = await writtenPdf(["Osmosis moves water."]);
+  await page.setInputFiles("[data-test=course-files]", { name: "Osmosis.pdf", mimeType: "application/pdf", buffer });
+  const share = page.getByRole("dialog").getByRole("button", { name: "Share with the class" });
+  await share.click();
+  await share.waitFor({ state: "detached" });
+  const shared = backend.calls("/api/platform/classes/class1/shared_learning_outlines");
+  expect(shared.map(({ body }) => body.sections[0].title)).toEqual(["Osmosis moves water"]);
+  const file = main.locator("[draggable]", { hasText: "Osmosis" });
+  await file.hover();
+  await file.getByRole("button", { name: "Move to a lecture" }).click();
+  await expect.poll(() => page.getByRole("menuitem", { name: "Shared with the class" }).isDisabled()).toBe(true);
+  await page.keyboard.press("Escape");
+});
+
+test("what was missed for an exam is asked in a quiz, where the course can do without a question", async () => {
+  await writeDocument(page, "Chapter 1", "Who saw the nucleus?>>Brown");
+  await withNotes(page, ["Chapter 1", "BIO 1 Biology"], async (deck, course) => {
+    await deck!.setParent(course!);
+    const [Deck, examDate] = ["de", "e"] as any[];
+    await deck!.setPowerupPropertyAsEnum(Deck, examDate, `${new Date().getFullYear() + 1}-06-01` as never);
+  });
+  await page.locator("aside").getByText("Flashcards").click();
+  await page.locator(".queue-card").waitFor();
+  await press(page, "Space", "1");
+  await page.locator("aside").getByText("Courses").click();
+  const review = page.getByRole("main").getByRole("button", { name: "Review" });
+  await review.click();
+  await page.getByText("1 of 1").waitFor();
+  const asked = () => backend.calls("make_practice_exam").map(({ body }) => body.args);
+  expect(asked()[0].outline).toContain("Who saw the nucleus? – Brown");
+
+  backend.reply("course_scope_categories", { names: { noul: 0.9 } });
+  await page.getByRole("button", { name: "Don’t need to know this for my course" }).click();
+  await page.getByRole("menuitem", { name: "Names of people" }).click();
+  await page.getByText("Lessons in this course won’t ask about: Names of people").waitFor();
+  await page.locator("aside").getByText("Courses").click();
+  await review.click();
+  await expect.poll(() => asked().at(-1).course_rules).toContain("who discovered");
 });
