@@ -20,6 +20,9 @@ import { showScreen } from "./show_screen.tsx";
 const CalendarPage = lazyComponent<object>(
   async () => (await import("#client/calendar/calendar_page.tsx")).CalendarPage,
 );
+const TutorialsPage = lazyComponent(
+  async () => (await import("#client/onboarding/tutorials/tutorials_page.tsx")).TutorialsPage,
+);
 const LearningHub = lazyComponent(async () => (await import("#client/courses/hub/learning_hub.tsx")).LearningHub);
 
 type Screens = ReturnType<typeof learningScreens>;
@@ -114,6 +117,12 @@ export const routes = makeRouteDefinitionTable()
     path: "/calendar",
     title: "Calendar",
     action: () => showScreen(<CalendarPage />, { hideRightSidebar: true }),
+  })
+  .route({
+    name: "Tutorials",
+    path: "/tutorials",
+    title: "Tutorials",
+    action: () => showScreen(<TutorialsPage />, { hideRightSidebar: true }),
   })
   .route({
     name: "LearningHub",

@@ -1,6 +1,7 @@
 import { translate } from "#client/runtime/translate.ts";
 import {
   BookFilledIcon,
+  HelpDocsOutlineIcon,
   LayersIcon,
   NotesIcon,
   SettingsIcon,
@@ -26,6 +27,7 @@ const iconsByRoute: Record<string, Icon> = {
   Tags: TagIcon,
   Todos: SquareCheckIcon,
   Trash: TrashIcon,
+  Tutorials: HelpDocsOutlineIcon,
 };
 
 export function screenOf(path: string): { title: string; icon: Icon } {

@@ -10,6 +10,7 @@ import { RadioGroup } from "#client/ui/controls/radio.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
+  HelpDocsOutlineIcon,
   KeyboardV2Icon,
   LoginIcon,
   OpenIcon,
@@ -63,6 +64,7 @@ export function knowledgeBaseEntries(): MenuEntry[] {
       action: async () => (await import("#client/plugins/marketplace/plugin_marketplace.tsx")).openPlugins(),
     },
     { label: translate("Settings"), artwork: SettingsIcon, action: () => settingsPage().open() },
+    { label: translate("Tutorials"), artwork: HelpDocsOutlineIcon, action: () => router.go("Tutorials") },
     {
       label: translate("Keyboard shortcuts"),
       artwork: KeyboardV2Icon,

@@ -18,6 +18,7 @@ import { provideImportExport } from "#client/import_export/provide_import_export
 import { provideLearning } from "#client/learning/provide_learning.ts";
 import { provideQuizzes } from "#client/learning/quizzes/provide_quizzes.ts";
 import { provideSummary } from "#client/learning/summary/provide_summary.ts";
+import { provideOnboarding } from "#client/onboarding/provide_onboarding.ts";
 import { providePlugins } from "#client/plugins/provide_plugins.ts";
 import { provideMending } from "#client/queue/mending/provide_mending.ts";
 import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
@@ -57,4 +58,5 @@ export function provideFeatures(): void {
   provideQuizzes();
   provideSupport();
   provideTutorPlaces();
+  provideOnboarding();
 }

@@ -1,6 +1,14 @@
+import { newClozeId } from "#client/editor/line/editor_commands.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import {
+  type DrawingElement,
+  type ImageElement,
+  type RichText,
+  RichTextElementKind,
+  RichTextMark,
+} from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -10,8 +18,11 @@ type DemoCardKind = "concept" | "descriptor" | "multiline" | "list" | "choice" |
 
 /** A line of a demonstration, with the lines below it. */
 export interface DemoCardSpec {
+  /** What stands in [[double brackets]], here and in the back, becomes a cloze. */
   front: string;
   back?: string;
+  /** Stands below the front, in the same line. Its covers are cards. */
+  picture?: ImageElement | DrawingElement;
   kind?: DemoCardKind;
   /** Where the line is of another type than its kind says. */
   zibType?: "concept" | "descriptor";
@@ -45,8 +56,8 @@ export function createDemoCard(parent: ZibObject, spec: DemoCardSpec, position: 
     const { back, front, kind, rightImage } = spec;
     const hasAnswersBelow = kindsWithAnswersBelow.has(kind);
     const fields = {
-      [KEY]: [front],
-      ...(back !== undefined && { [VALUE]: [back] }),
+      [KEY]: [...toRichText(front), ...(spec.picture ? ["\n", spec.picture] : [])],
+      ...(back !== undefined && { [VALUE]: toRichText(back) }),
       [TYPE]: typesByKind.get(spec.zibType ?? kind) ?? DEFAULT_TYPE,
       ...(spec.hideOtherClozes !== undefined && { [HIDE_ALL_TEST_ONE]: spec.hideOtherClozes }),
     };
@@ -73,6 +84,12 @@ export function createDemoCard(parent: ZibObject, spec: DemoCardSpec, position: 
     if (spec.collapsed) await zib.portalContext(parent._id).setIsCollapsed(true);
     return zib;
   });
+}
+
+function toRichText(text: string): RichText {
+  const parts = text.split(/\[\[(.+?)\]\]/);
+  const cloze = (word: string) => ({ i: RichTextElementKind.TEXT, text: word, [RichTextMark.CLOZE]: newClozeId() });
+  return parts.map((part, i) => (i % 2 === 0 ? part : cloze(part))).filter((part) => part !== "");
 }
 
 /** The right ones first: a question always has one, so none becomes wrong before another is right. */

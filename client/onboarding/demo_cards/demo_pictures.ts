@@ -63,7 +63,7 @@ export function foodChainDrawing(withHiddenWord: boolean): DrawingElement {
     drawing: {
       bounds: { type: "fixed", width: 640, height: 230 },
       itemZibIds: [],
-      items: withHiddenWord ? [text, cover({ x: 170, y: 84, width: 136, height: 50 }, "producer")] : [text],
+      items: withHiddenWord ? [text, cover({ x: 134, y: 75, width: 98, height: 42 }, "producer")] : [text],
     },
   };
 }
