@@ -111,6 +111,14 @@ test("a plan in one record with the person's state survives a change of that sta
   expect(source.learn_pdf_state).not.toHaveProperty("filteredOutline");
 });
 
+test("what the person does leaves the plan's record alone: another device may have made a newer plan", async () => {
+  const source = await openSource();
+  await learnPdfPageSetGeneratedContent("pdf", plan("a"));
+  const before = source.learn_pdf_generation;
+  await learnPdfPageSetContentFamiliarity("pdf", "know_well");
+  expect(source.learn_pdf_generation).toBe(before);
+});
+
 test("answers beside a summary of some topics are stored with their section", async () => {
   await openSource();
   await learnPdfPageSetGeneratedContent("pdf", plan("a"));

@@ -99,7 +99,7 @@ export async function changeLearningSource<T>(
 }
 
 export async function changeLearnPdfUserState(zibId: string, patch: Partial<LearnPdfUserState>): Promise<void> {
-  await changeLearningSource(zibId, (draft, state) => writeUserState(draft, zibId, state, patch));
+  await changeLearningSource(zibId, (draft, state, source) => writeUserState(draft, source, state, patch));
 }
 
 export const learnPdfPageSetContentFamiliarity = (zibId: string, contentFamiliarity: string) =>
@@ -131,7 +131,7 @@ export interface GeneratedPlan {
 
 /** All of it at once: whoever is interrupted has the old plan or the new one. */
 export async function learnPdfPageSetGeneratedContent(zibId: string, made: GeneratedPlan): Promise<void> {
-  await changeLearningSource(zibId, (draft, state) => {
+  await changeLearningSource(zibId, (draft, state, source) => {
     const carried = made.replacesOld ? carryMastery(draft, state) : (state?.carriedBulletMastery ?? []);
     const isOld = new Set(made.replacesOld ? [] : state?.sectionOrder);
     if (made.replacesOld) draft.exams.clear();
@@ -141,7 +141,7 @@ export async function learnPdfPageSetGeneratedContent(zibId: string, made: Gener
       ...made.plan,
       sectionOrder: [...isOld, ...made.sections.map(({ sectionId }) => sectionId)],
     });
-    writeUserState(draft, zibId, state, carried.length > 0 ? { carriedBulletMastery: carried } : {});
+    writeUserState(draft, source, state, carried.length > 0 ? { carriedBulletMastery: carried } : {});
   });
 }
 
@@ -150,9 +150,9 @@ export async function learnPdfPageResetGeneratedContent(
   zibId: string,
   options: Pick<LearnPdfGeneration, "bypassAiCacheAfterRegeneration" | "skipImportanceFilter"> = {},
 ): Promise<void> {
-  await changeLearningSource(zibId, (draft, state) => {
+  await changeLearningSource(zibId, (draft, state, source) => {
     const carried = carryMastery(draft, state);
-    if (carried.length > 0) writeUserState(draft, zibId, state, { carriedBulletMastery: carried });
+    if (carried.length > 0) writeUserState(draft, source, state, { carriedBulletMastery: carried });
     const kept = pick(state, [
       "sourceDocumentLastGenerationState",
       "bypassAiCacheAfterRegeneration",
@@ -174,19 +174,21 @@ function carryMastery(draft: LearningContentDraft, state: LearnPdfState | undefi
 
 function writeUserState(
   draft: LearningContentDraft,
-  zibId: string,
+  source: ZibObject,
   state: LearnPdfState | undefined,
   patch: Partial<LearnPdfUserState>,
 ): void {
   draft.fields[LEARN_PDF_STATE] = withoutAbsent({
     ...pick(state, userFields),
     ...patch,
-    zibId,
+    zibId: source._id,
     sectionOrder: state?.sectionOrder ?? [],
     updatedAt: currentTimeMs(),
   });
-  // Older records held the plan too, and would lose it here.
-  if (hasGeneratedLearnPdfContent(state) && !draft.fields[LEARN_PDF_GENERATION]) writeGeneration(draft, state, {});
+  // Older records held the plan too, and would lose it here. One with its own record stays as it is: written again, it would
+  // seem newer than the plan that another device has made meanwhile.
+  const hasOwnRecord = !!source[LEARN_PDF_GENERATION] || !!draft.fields[LEARN_PDF_GENERATION];
+  if (hasGeneratedLearnPdfContent(state) && !hasOwnRecord) writeGeneration(draft, state, {});
 }
 
 function writeGeneration(
