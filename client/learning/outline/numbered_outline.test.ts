@@ -50,6 +50,13 @@ test("pages go to the heading above them, and a title keeps a number of its own"
   expect(normalizeHeaderKey("##  7 - **Cell**  Biology ")).toBe("cell biology");
 });
 
+test("pages below a heading of their own become a line of the section above, which nobody counts", () => {
+  const text = lines("# A", "- one", "## PAGES", "- 3", "- 5-6", "# B", "- two", "# PAGES");
+  const written = outline.writePagesBlocksAsLines(text);
+  expect(written).toBe(lines("# A", "- one", "- PAGES 3, 5-6", "# B", "- two"));
+  expect(outline.extractBulletTextsForImportantInfoFilter(written)).toEqual(["one", "two"]);
+});
+
 test("the filter keeps whole branches above what matters, with their pages when asked", () => {
   const text = lines(
     "# A",

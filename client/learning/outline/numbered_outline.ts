@@ -21,6 +21,27 @@ export { extractPagesFromBulletLine, getHeaderLevel, getLearnPdfOutlineBulletTex
  * Neither counts lines that only name pages.
  */
 
+/**
+ * Some models list the pages below a heading "PAGES" of their own. As a line of the section above, they are counted by nobody: the
+ * choice of what matters and the sections that are cut by it have to mean the same bullets.
+ */
+export function writePagesBlocksAsLines(outline: string): string {
+  const written: string[] = [];
+  let block: string[] | undefined;
+  const closeBlock = () => {
+    const pages = block?.join("; ").match(/\d+(?:\s*[-–—]\s*\d+)?/g);
+    if (pages) written.push(`- PAGES ${pages.join(", ")}`);
+    block = undefined;
+  };
+  for (const line of outline.split("\n")) {
+    if (isHeader(line)) closeBlock();
+    if (isPagesHeader(line)) block = [];
+    else (block ?? written).push(line);
+  }
+  closeBlock();
+  return written.join("\n");
+}
+
 export interface OutlineWithoutPages {
   outlineWithoutPages: string;
   rawH1Titles: string[];

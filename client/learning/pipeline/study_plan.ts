@@ -8,7 +8,11 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { sourceReading } from "../needs.ts";
-import { countBulletsInOutline, extractBulletTextsForImportantInfoFilter } from "../outline/numbered_outline.ts";
+import {
+  countBulletsInOutline,
+  extractBulletTextsForImportantInfoFilter,
+  writePagesBlocksAsLines,
+} from "../outline/numbered_outline.ts";
 import { getFileTextForSourceFile, withPdf } from "../source_text/source_text.ts";
 import { getLearnPdfTextLayerVerdict } from "../source_text/text_layer.ts";
 import { learnPdfPageGetSectionsInOrder } from "../state/sections.ts";
@@ -93,7 +97,7 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
   const chapters = old?.chapters ?? (await chaptersOf(source, text, words, language, dontReadCache));
   const part = nextPart(words, chapters, old);
   if (!part) return;
-  const outline = await writeOutline(source, words, part.from, part.to, dontReadCache);
+  const outline = writePagesBlocksAsLines(await writeOutline(source, words, part.from, part.to, dontReadCache));
   if (countBulletsInOutline(outline) === 0) {
     throw new AiPipelineError(translate("AI found nothing to learn in this part of the document."));
   }
