@@ -8,11 +8,13 @@ import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 export type LearningPrompt = Pick<PromptCall, "promptName" | "promptVersion" | "args"> & Partial<PromptCall>;
 
 /** A prompt about a source. Unless the caller says otherwise, nobody is told of a failure: it rejects with an `AiCallError`. */
-export function runLearningPrompt(source: ZibObject, prompt: LearningPrompt): Promise<PromptReply> {
+export async function runLearningPrompt(source: ZibObject, prompt: LearningPrompt): Promise<PromptReply> {
+  // The graph knows what stands above the source. Without it, right after the start, a private one would pass for any other.
+  await source.getTinyGraphAsync();
   return runAIPromptCallAsync({ about: [source], aiArea: "LearnPdf", errorHandlers: silentAiErrors, ...prompt });
 }
 
-/** Whether a model may get to see anything of the source. The graph has to be there first: it knows what stands above. */
+/** Whether a model may get to see anything of the source. */
 export async function mayLearnWithAi(source: ZibObject): Promise<boolean> {
   if (!Tracker.nonreactive(() => enableAIFeatures(AiFeature.LearnPDF))) return false;
   await source.getTinyGraphAsync();
