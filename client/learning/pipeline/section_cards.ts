@@ -14,6 +14,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { learningPlace } from "../needs.ts";
+import { resolveLearningSourceFileParent } from "../source_summary/notes_of_source.ts";
 import { changeSection, learnPdfPageGetSectionById } from "../state/sections.ts";
 import { learnPdfPageGetState } from "../state/source_state.ts";
 import { listOutlineBullets } from "../state/topic_tree.ts";
@@ -150,7 +151,7 @@ async function saveDeck(
   { title }: LearnPdfSection,
   cards: readonly GeneratedCardItem[],
 ): Promise<ZibObject> {
-  const [notes = source] = await source.documentsThisIsASourceOfAsync();
+  const { parentZib: notes } = await resolveLearningSourceFileParent({ parentZib: source });
   return writeGuarantee("saveLearnPdfCards", async () => {
     const deck = await createChildZib(notes, {
       [ZibFieldKeys.KEY]: [translate("Flashcards for {{title}}", { title })],

@@ -1,4 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 
 /** The documents with the notes on a source: those that name it, and itself when it holds notes or nothing else does. */
@@ -8,7 +9,11 @@ export async function getLinkedDocumentsOfLearningPage(source: ZibObject | undef
     (document) => !document.isExamCollectionOfDocuments(),
   );
   const holdsNotes = (await source.childrenZibAsync()).some(
-    (child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] && (!child.isTextEmpty() || child.isTaggedAsDocument()),
+    (child) =>
+      !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] &&
+      // Cards that AI has made are no notes: those would all go below the file from then on.
+      !child.hasPowerup(BuiltInPowerupCode.AIGeneratedFlashcardSection) &&
+      (!child.isTextEmpty() || child.isTaggedAsDocument()),
   );
   return holdsNotes || naming.length === 0 ? [source, ...naming] : naming;
 }
