@@ -76,6 +76,13 @@ export class SectionActions {
       await runLearnPdfSectionQuiz({ zib: this.source, section: this.section, options });
     });
 
+  /** Asks first what it is to ask. */
+  setUpQuiz = (options: QuizRequestOptions = {}) =>
+    this.run(undefined, async () => {
+      const { openSectionQuizSetup } = await import("./section_quiz_setup.tsx");
+      openSectionQuizSetup(this.section, (chosen) => this.takeQuiz({ ...options, ...chosen }));
+    });
+
   resumeQuiz = (examId: string) =>
     this.run("LearnPDFPageClickedQuiz", async () => openOneByOneTextPracticeExamPDF(examId, this.source._id));
 

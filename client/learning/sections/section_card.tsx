@@ -347,7 +347,7 @@ function QuizRow({ actions, progress, canUseAi, quiz }: RowProps & { quiz?: Quiz
       {canUseAi && (
         <Button
           kind={isQuizBegun ? "quiet" : kind}
-          onClick={() => void actions.takeQuiz(isQuizBegun || isDone ? { cacheBust: true } : {})}
+          onClick={() => void actions.setUpQuiz(isQuizBegun || isDone ? { cacheBust: true } : {})}
         >
           {isQuizBegun ? translate("Make New Quiz") : isDone ? translate("Make Another Quiz") : translate("Quiz Me")}
         </Button>
