@@ -51,6 +51,16 @@ test("a section gets its cards once, and practice leads back to it", async () =>
   await panel().getByText("3 due · 3 total").waitFor();
 });
 
+test("a section's quiz asks in the way that was chosen for it", async () => {
+  await button("Quiz Me").click();
+  await page.getByRole("checkbox", { name: "Free Response" }).click();
+  await page.getByRole("checkbox", { name: "Multiple Choice" }).click();
+  await page.getByRole("button", { name: "Create Quiz" }).click();
+  await page.getByRole("textbox", { name: "Your answer" }).waitFor();
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await panel().getByText("3 due · 3 total").waitFor();
+});
+
 test("a new plan that fails costs nothing of the old one", async () => {
   backend.disturb(OUTLINE, { kind: "refuse", code: "rate-limited" });
   await page.getByRole("button", { name: "More" }).last().click();
