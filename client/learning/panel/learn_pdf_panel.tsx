@@ -4,9 +4,11 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { ReEnableAiFeatureButton } from "#client/ui/controls/ai_feature_notice.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { learningPlace } from "../needs.ts";
 import { noticeOtherWindow, planRunOf, startStudyPlan } from "../pipeline/plan_runs.ts";
 import {
@@ -52,6 +54,7 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
   // Its sections are on their way from the disk.
   if (hasGeneratedLearnPdfContent(state) && state!.sectionOrder.length > 0) return <CenteredSpinner />;
   if (isPrivate) return <Gate title={translate("AI cannot use PDFs marked Super Private.")} />;
+  if (!isAiOn) return <GateWithoutAi />;
   if (!state?.contentFamiliarity) return <FamiliarityQuestion source={source} />;
   return (
     <Gate
@@ -83,6 +86,15 @@ function Gate({ title, text, children }: GateProps): ReactElement {
     </div>
   );
 }
+
+const GateWithoutAi = () =>
+  backendBaseUrl ? (
+    <Gate title={translate("Study plans are written by AI, which is switched off.")}>
+      <ReEnableAiFeatureButton feature={AiFeature.LearnPDF} size="medium" />
+    </Gate>
+  ) : (
+    <Gate title={translate("Study plans are written by a server.")} />
+  );
 
 function FamiliarityQuestion({ source }: { source: ZibObject }): ReactElement {
   const levels = [
