@@ -51,6 +51,20 @@ test("a section gets its cards once, and practice leads back to it", async () =>
   await panel().getByText("3 due · 3 total").waitFor();
 });
 
+test("cards of which a section was never told, as the window was closed just then, are not written twice", async () => {
+  await page.evaluate(async () => {
+    const source = await (globalThis as any).qa(location.pathname.split(/[-/]/).at(-1));
+    await source.changeLearningContent(({ sections }: { sections: Map<string, any> }) => {
+      for (const [id, { flashcardsDocZibId: _, ...section }] of sections) sections.set(id, section);
+    });
+  });
+  await button("Generate Cards").click();
+  await page.locator(".queue-card", { hasText: "What is number" }).waitFor();
+  expect(backend.calls("learn_pdf_generate_flashcards")).toHaveLength(1);
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await panel().getByText("3 due · 3 total").waitFor();
+});
+
 test("a section's quiz asks in the way that was chosen for it", async () => {
   await button("Quiz Me").click();
   await page.getByRole("checkbox", { name: "Free Response" }).click();

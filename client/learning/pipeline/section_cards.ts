@@ -2,7 +2,7 @@ import { conceptGroupsOf, type GeneratedCardItem, getCardTargetRange } from "#cl
 import { enablePrunedCards } from "#client/ai/cards/pruned_cards.ts";
 import { saveGeneratedCards } from "#client/ai/cards/save_cards.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
-import { createChildZib } from "#client/model/zib/new_zib.ts";
+import { createChildZib, idForOnly } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -11,11 +11,12 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { derivedId } from "#client/storage/ids/document_id.ts";
 import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { learningPlace } from "../needs.ts";
 import { resolveLearningSourceFileParent } from "../source_summary/notes_of_source.ts";
-import { changeSection, learnPdfPageGetSectionById } from "../state/sections.ts";
+import { changeSection, learnPdfPageGetSectionById, learnPdfPageSetSectionDidFlashcards } from "../state/sections.ts";
 import { learnPdfPageGetState } from "../state/source_state.ts";
 import { listOutlineBullets } from "../state/topic_tree.ts";
 import { numberedOutlineOfWantedTopics } from "./key_topics.ts";
@@ -54,9 +55,17 @@ export async function practiseDeck(deck: ZibObject): Promise<void> {
 
 async function findDeck(source: ZibObject, sectionId: string): Promise<ZibObject | undefined> {
   const section = await learnPdfPageGetSectionById(source._id, sectionId);
-  const deck = await getZibCollection(source.owner).findOneAsync(section?.flashcardsDocZibId);
-  return deck && (await deck.allCardIdsInDeck()).length > 0 ? deck : undefined;
+  const isKnown = section?.flashcardsDocZibId !== undefined;
+  const deckId = isKnown ? section.flashcardsDocZibId : await derivedId(nameOfDeck(sectionId));
+  const deck = await getZibCollection(source.owner).findOneAsync(deckId);
+  if (!deck || (await deck.allCardIdsInDeck()).length === 0) return undefined;
+  // The window was closed just when the cards were there: without this they would be written a second time.
+  if (!isKnown) await learnPdfPageSetSectionDidFlashcards(source._id, sectionId, deck._id);
+  return deck;
 }
+
+/** The first deck of a section has an id that follows from this. */
+const nameOfDeck = (sectionId: string) => `learnPdfCards.${sectionId}`;
 
 function writeOnce(source: ZibObject, sectionId: string): Promise<ZibObject | undefined> {
   const running = runsBySection.getNonReactive(sectionId);
@@ -148,12 +157,14 @@ export function addExtraCards(source: ZibObject, sectionId: string): Promise<num
 /** A document of its own among the notes on the source, in one step for undo. */
 async function saveDeck(
   source: ZibObject,
-  { title }: LearnPdfSection,
+  { sectionId, title }: LearnPdfSection,
   cards: readonly GeneratedCardItem[],
 ): Promise<ZibObject> {
   const { parentZib: notes } = await resolveLearningSourceFileParent({ parentZib: source });
+  const id = await idForOnly(source.owner, nameOfDeck(sectionId));
   return writeGuarantee("saveLearnPdfCards", async () => {
     const deck = await createChildZib(notes, {
+      ...id,
       [ZibFieldKeys.KEY]: [translate("Flashcards for {{title}}", { title })],
       [ZibFieldKeys.APPLIED_POWERUPS]: { [AIGeneratedFlashcardSection]: { v: true } },
     });
