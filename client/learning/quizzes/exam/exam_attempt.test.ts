@@ -90,3 +90,14 @@ test("a grade that comes after the attempt has ended is dropped", async () => {
   await grading;
   expect(stored()[0]).toEqual(typed("0"));
 });
+
+test("an answer that is shown stays, whatever another window still sends, and counts for its topics once", async () => {
+  const question = { ...typed("0"), freeResponseAnswer: "Water", answerRevealed: true };
+  const { attempt, exam, stored } = open([question, { ...typed("1"), selectedAnswerId: "a", answerLocked: true }]);
+  exam.set({ ...exam.getNonReactive(), completedAt: 5 });
+  attempt.type(0, "Air");
+  await attempt.answer(0, { answerRevealed: true, needToUpdateMainMasteryTracking: true });
+  await attempt.answer(1, { selectedAnswerId: "b" });
+  expect(stored()).toEqual([question, { ...typed("1"), selectedAnswerId: "a", answerLocked: true }]);
+  expect(exam.getNonReactive().completedAt).toBe(5);
+});

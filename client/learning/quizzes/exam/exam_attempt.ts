@@ -246,19 +246,35 @@ export class ExamAttempt {
 /** The first answer of a new attempt makes the exam unfinished again. */
 export function withAnswers(exam: PracticeExam, patches: readonly WaitingPatch[]): PracticeExam {
   const attempt = attemptNumberOf(exam);
-  const valid = patches.filter((each) => each.attempt === attempt && exam.questions[each.index]);
-  if (valid.length === 0) return exam;
   const questions = [...exam.questions];
-  for (const { index, patch } of valid) {
-    const question = { ...questions[index]!, ...patch };
+  const valid: WaitingPatch[] = [];
+  for (const each of patches) {
+    const before = questions[each.index];
+    const patch = each.attempt === attempt && before ? stillPossible(before, each.patch) : {};
+    if (!before || Object.keys(patch).length === 0) continue;
+    const question = { ...before, ...patch };
     if (patch.answerRevealed) question.answerFinalizedAt ??= currentTimeMs();
-    questions[index] = question;
+    questions[each.index] = question;
+    valid.push({ ...each, patch });
   }
+  if (valid.length === 0) return exam;
   const { completedAt, testSubmittedAt, ...unfinished } = exam;
   const isAnswer = valid.some(
     ({ patch }) => patch.selectedAnswerId || patch.freeResponseAnswer || patch.answerRevealed,
   );
   return { ...(isAnswer ? unfinished : exam), questions, currentQuestionIndex: valid.at(-1)!.index };
+}
+
+/**
+ * Nobody answers a question anew whose right answer is shown, or a stage of a case that was left: another window may send that
+ * late. Its grade can still come.
+ */
+function stillPossible({ answerLocked, answerRevealed }: PracticeExamQuestion, patch: AnswerPatch): AnswerPatch {
+  const isChoice = "selectedAnswerId" in patch;
+  if (!answerRevealed) return answerLocked && isChoice ? {} : patch;
+  if (isChoice || "freeResponseAnswer" in patch) return {};
+  const { answerRevealed: _, needToUpdateMainMasteryTracking, ...rest } = patch;
+  return rest;
 }
 
 /** Other words lose the grade; other capitals and spaces don't. */

@@ -175,7 +175,8 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   };
 
   const select = (selectedAnswerId: string) => {
-    if (stored[index]!.answerRevealed) return;
+    const { answerLocked, answerRevealed } = stored[index]!;
+    if (answerRevealed || answerLocked) return;
     recordAnswer();
     const isStudy = mode === "study";
     void attempt.answer(index, {
