@@ -70,6 +70,22 @@ test("an answer that nobody could grade makes no topic wrong, and leaves the att
   expect(exam?.questions[1]).toEqual(answered(3, "ungraded"));
 });
 
+test("who ends early and goes on has each answer counted once, and none to a question that was taken out", async () => {
+  const { examId } = await openExam([
+    answered(1, "right"),
+    { ...answered(2, "wrong"), removedByCourseRule: true },
+    { type: "free_response", question: "Open", outlineBulletNumbers: [2] },
+  ]);
+  const first = await finishAttempt(examId, "pdf");
+  expect(first?.improvedTopics).toEqual([{ title: "Ice", masteryPercent: 100 }]);
+  await examStore.change(examId, "pdf", (exam) => ({
+    ...exam,
+    questions: exam.questions.with(2, answered(2, "wrong")),
+  }));
+  // One right, one wrong: the right one doesn't come in again.
+  expect((await finishAttempt(examId, "pdf"))?.wrongTopics).toEqual([{ title: "Ice", masteryPercent: 50 }]);
+});
+
 test("questions on a few bullets, or on those of all sections, count for the topics of these bullets", async () => {
   const ofAll = {
     learnPdfSectionId: "__practice_quiz_all__",

@@ -67,14 +67,16 @@ function takeIntoTopics(
   section: LearnPdfSection,
   topics: QuizTopics,
 ): { tree: TopicProgressNode; summary: ProgressUpdateSummary } {
-  const counts = new Map<string, QuizHistoryEntry & { isNew: boolean }>();
+  const now = currentTimeMs();
+  /** All answers say how a topic stands. Those that earlier ends of this attempt have counted are not in `entry`. */
+  const counts = new Map<string, { hasWrong: boolean; entry: QuizHistoryEntry }>();
   for (const [index, question] of questions.entries()) {
-    const result = resultOf(question, index);
+    const result = question.removedByCourseRule ? undefined : resultOf(question, index);
     if (result !== "right" && result !== "wrong") continue;
     for (const { path } of topicsOfQuestion(question, topics)) {
-      const count = counts.get(path) ?? { at: currentTimeMs(), right: 0, wrong: 0, isNew: false };
-      count[result]++;
-      count.isNew ||= !!question.needToUpdateMainMasteryTracking;
+      const count = counts.get(path) ?? { hasWrong: false, entry: { at: now, right: 0, wrong: 0 } };
+      count.hasWrong ||= result === "wrong";
+      if (question.needToUpdateMainMasteryTracking) count.entry[result]++;
       counts.set(path, count);
     }
   }
@@ -82,16 +84,17 @@ function takeIntoTopics(
   const tree = changeTopics(topicTreeOf(section), (before, path) => {
     const count = counts.get(path);
     if (!count) return before;
-    const { isNew, ...entry } = count;
+    const { entry, hasWrong } = count;
+    const isNew = entry.right + entry.wrong > 0;
     const topic: TopicProgressNode = isNew
       ? {
           ...before,
           quiz_history: [...before.quiz_history, entry],
-          quiz_mastery: entry.wrong > 0 ? "got_wrong" : "got_right",
+          quiz_mastery: hasWrong ? "got_wrong" : "got_right",
         }
       : before;
     const isImproved = isNew && before.quiz_mastery !== "got_right";
-    const list = entry.wrong > 0 ? wrongTopics : isImproved ? improvedTopics : correctTopics;
+    const list = hasWrong ? wrongTopics : isImproved ? improvedTopics : correctTopics;
     list!.push({ title: topic.title, masteryPercent: masteryPercentOf(topic) });
     return topic;
   });
