@@ -28,14 +28,30 @@ export function useExamAttempt(examId: string, sourceId: string, keepsAnswers: b
   const attempt = useMemo(() => new ExamAttempt(examId, sourceId, graderFor(sourceId)), [examId, sourceId]);
   useEffect(() => {
     const close = attempt.open();
+    const leave = enterExam(examId);
     return () => {
-      void close().then(async () => {
-        const exam = keepsAnswers ? undefined : await examStore.read(examId, sourceId);
-        if (exam && areResultsShown(exam)) await learnPdfPageClearPracticeExamAttemptState(examId, sourceId);
-      });
+      void close().finally(() =>
+        leave(async () => {
+          const exam = keepsAnswers ? undefined : await examStore.read(examId, sourceId);
+          if (exam && areResultsShown(exam)) await learnPdfPageClearPracticeExamAttemptState(examId, sourceId);
+        }),
+      );
     };
   }, [attempt, examId, sourceId, keepsAnswers]);
   return attempt;
+}
+
+/** Answers what leaves it again, and then does something if nobody else, in any window, has this exam on screen. */
+function enterExam(examId: string): (ifLast: () => Promise<void>) => Promise<void> {
+  const name = `examOnScreen:${examId}`;
+  let end = () => {};
+  const hasLeft = new Promise<void>((resolve) => (end = resolve));
+  const stay = navigator.locks.request(name, { mode: "shared" }, () => hasLeft);
+  return async (ifLast) => {
+    end();
+    await stay;
+    await navigator.locks.request(name, { ifAvailable: true }, (lock) => (lock ? ifLast() : undefined));
+  };
 }
 
 /** Goes on with the writing when the window in which it was begun is gone. */

@@ -8,6 +8,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ExamPadFilledIcon, ReplayIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -155,12 +156,15 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const shown = order.filter(isShown);
   const isMock = exam.attempt?.kind === "mock";
   const [stage, setStage] = useState<"answering" | "grading" | "finished">("answering");
+  const latestStage = useLatestRef(stage);
+  const isFinishing = useRef(false);
   const [toGrade, setToGrade] = useState(0);
   const [progress, setProgress] = useState<{ state: ProgressUpdateState; summary?: ProgressUpdateSummary }>({
     state: "idle",
   });
   const showsResults = stage === "finished" || (stage === "answering" && areResultsShown(exam));
-  const isClockLoaded = useExamClock(attempt, exam, !showsResults);
+  // Waiting for grades is no time at the exam.
+  const isClockLoaded = useExamClock(attempt, exam, !showsResults && stage !== "grading");
   const hasTutor = useTutorOf(sourceId);
   const gradings = useReactive(() => stored.map((_, i) => attempt.isBeingGraded(i)), [stored, attempt], "OpenExam");
   const question = questions[index]!;
@@ -217,6 +221,17 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
 
   /** `isSubmission`: what is still open is given up. */
   const finish = async (isSubmission = false) => {
+    // Time may run out while a question about finishing is open, and Enter may be pressed twice.
+    if (isFinishing.current || latestStage.current !== "answering") return;
+    isFinishing.current = true;
+    try {
+      await endAttempt(isSubmission);
+    } finally {
+      isFinishing.current = false;
+    }
+  };
+
+  const endAttempt = async (isSubmission: boolean) => {
     if (isSubmission) for (const i of shown) if (score.results[i] === "open") void giveUp(i);
     await attempt.flush();
     const ungraded = attempt.ungraded();
