@@ -246,7 +246,16 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     if (score.openCount === 0) void recordUsage("LearnPDFFinishedQuiz");
     if (isMock) void recordUsage("LearnPDFMockExamSubmitted");
     const taken = attempt.examNow();
-    if (props.isSession && taken) noteInSession(taken, examScore(taken, skipped), attempt.clock.elapsedMs());
+    if (props.isSession && taken) {
+      const final = examScore(taken, skipped);
+      noteInSession(taken, final, attempt.clock.elapsedMs());
+      // Study mode has rewarded each answer when it came.
+      const earned = taken.questions.filter(
+        ({ answerRevealed, needToUpdateMainMasteryTracking: isNew }, i) =>
+          isNew && !answerRevealed && final.results[i] === "right",
+      );
+      if (earned.length > 0) studySession().awardXP(earned.length);
+    }
     setProgress({ state: section || exam.sourceSectionIdByBulletNumber ? "loading" : "idle" });
     try {
       const summary = await finishAttempt(examId, sourceId);
