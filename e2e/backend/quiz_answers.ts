@@ -38,6 +38,7 @@ export const quizTexts: Record<string, unknown> = {
         ? { decision: "move_on", say: "Thank you." }
         : { decision: "follow_up", hint: "Think of density.", say: "Try again." },
     ),
+  profile_quiz_example_exam: '{"examName":"Physics finals","styleGuide":"Short cases","setStructure":"single"}',
   search_quiz_exam_styles: JSON.stringify({
     exams: [{ title: "Bar exam", understood: true, styleGuide: "Cases", setStructure: "single" }],
   }),

@@ -1,10 +1,11 @@
 import { examinerVoice } from "#client/learning/quizzes/oral/needs.ts";
+import { examFiles } from "#client/learning/quizzes/setup/needs.ts";
 import { flashcardScreens } from "#client/queue/needs.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { provide } from "#libs/shared/service.ts";
 import { learningScreens } from "../needs.ts";
 
-/** The pages of exams, and the voice that asks in an oral one. */
+/** The pages of exams, the texts of former ones, and the voice that asks in an oral one. */
 export function provideQuizPlace(): void {
   provide(learningScreens, {
     ...learningScreens(),
@@ -24,6 +25,9 @@ export function provideQuizPlace(): void {
     ),
   });
   provide(examinerVoice, { say });
+  provide(examFiles, {
+    readText: async (file) => (await import("#client/courses/files/file_text.ts")).readSyllabusFileText(file),
+  });
 }
 
 function say(text: string): { ended: Promise<void>; stop(): void } {

@@ -11,8 +11,10 @@ import { Switch } from "#client/ui/controls/switch.tsx";
 import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
 import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { getQuizExamCatalog } from "../writing/exam_catalog.ts";
 import { mayWriteQuiz } from "../writing/may_write_quiz.ts";
+import { wordsFor } from "../writing/practice_exam_writer.ts";
 import { questionCounts } from "../writing/quiz_options.ts";
 import { runLearnPdfPracticeQuiz, runLearnPdfSectionQuiz } from "../writing/quiz_runner.ts";
 import {
@@ -23,6 +25,8 @@ import {
   type QuizStyleChoice,
   searchQuizExamStyles,
   summarizeQuizSetupSelection,
+  uploadQuizExampleExam,
+  withChoice,
 } from "./exam_styles.ts";
 import { bulletKeysOfSelection, type QuizTopicSelection, topicsOfSections } from "./focus.ts";
 import {
@@ -96,7 +100,7 @@ function ExamStyleQuizSetup({ sections, source, ...props }: ExamStyleQuizSetupPr
           <ExamChoice
             source={source}
             chosen={selection.choice}
-            onChoose={(choice) => change({ choice, formats: choice.formats.slice(0, 2) })}
+            onChoose={(choice) => setSelection((before) => withChoice(before, choice))}
           />
           <div className="flex flex-col gap-1.5">
             <span className="font-medium text-ui">{translate("Question styles")}</span>
@@ -208,13 +212,28 @@ interface ExamChoiceProps {
   onChoose(choice: QuizStyleChoice): void;
 }
 
-/** Known exams, and those that are found by name. */
+/** Known exams, those that are found by name, and a former one from a file. */
 function ExamChoice({ chosen, onChoose, source }: ExamChoiceProps): ReactElement {
   const [query, setQuery] = useState("");
   const [found, setFound] = useState<readonly QuizStyleChoice[]>([]);
   const [error, setError] = useState("");
   const [isSearching, setSearching] = useState(false);
   const lastSearch = useRef(0);
+  const [examples, setExamples] = useState<readonly QuizStyleChoice[]>([]);
+  const [isReading, setReading] = useState(false);
+  const fileInput = useRef<HTMLInputElement>(null);
+  const readExample = async (file: File) => {
+    setReading(true);
+    try {
+      const choice = await uploadQuizExampleExam(source, file);
+      setExamples((before) => [...before.filter(({ key }) => key !== choice.key), choice]);
+      onChoose(choice);
+    } catch (failure) {
+      reportErrorToSentry("Example exam upload failed", { extra: { error: failure } });
+      toast.error(wordsFor(failure));
+    }
+    setReading(false);
+  };
   const search = async () => {
     if (!query.trim()) return;
     const own = ++lastSearch.current;
@@ -233,7 +252,7 @@ function ExamChoice({ chosen, onChoose, source }: ExamChoiceProps): ReactElement
     <div className="flex flex-col gap-2">
       <span className="font-medium text-ui">{translate("Exam")}</span>
       <div role="radiogroup" aria-label={translate("Exam")} className="flex flex-wrap gap-1.5">
-        {[...getQuizExamCatalog().map(choiceOfEntry), ...found].map((choice) => (
+        {[...getQuizExamCatalog().map(choiceOfEntry), ...found, ...examples].map((choice) => (
           <QuizSetupPill
             key={choice.key}
             isRadio
@@ -257,6 +276,21 @@ function ExamChoice({ chosen, onChoose, source }: ExamChoiceProps): ReactElement
         <Button isLoading={isSearching} disabled={!query.trim()} onClick={() => void search()}>
           {translate("Search")}
         </Button>
+        <Button isLoading={isReading} onClick={() => fileInput.current?.click()}>
+          {translate("Use a former exam…")}
+        </Button>
+        <input
+          ref={fileInput}
+          type="file"
+          hidden
+          accept=".pdf,.html,.htm,.txt,.md,text/plain,text/html"
+          data-test="example-exam-file"
+          onChange={({ target }) => {
+            const [file] = target.files ?? [];
+            target.value = "";
+            if (file) void readExample(file);
+          }}
+        />
       </div>
     </div>
   );

@@ -11,6 +11,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { runLearningPrompt } from "../../pipeline/learning_prompt.ts";
 import { type ExamCatalogEntry, getDefaultExamQuestionFormats, getQuizExamCatalog } from "../writing/exam_catalog.ts";
 import { examStyleLabel, type QuizRequestOptions, questionCounts } from "../writing/quiz_options.ts";
+import { examFiles } from "./needs.ts";
 
 /** An exam whose manner a quiz can have. */
 export interface QuizStyleChoice {
@@ -18,6 +19,8 @@ export interface QuizStyleChoice {
   label: string;
   style: ExamStyle;
   formats: readonly string[];
+  /** Of a former exam: questions that the new ones are to be like. */
+  exampleText?: string;
 }
 
 const MOST_SUGGESTED = 5;
@@ -27,28 +30,60 @@ export const choiceOfEntry = ({ formats, id, name, style }: ExamCatalogEntry): Q
   formats: formats.slice(0, MOST_SUGGESTED),
 });
 
-const foundExams = z.object({
-  exams: z.array(
-    z.object({
-      title: z.string().trim().min(1),
-      understood: z.boolean().catch(false),
-      styleGuide: z.string().catch(""),
-      setStructure: z.enum(questionSetStructures).catch("single"),
-    }),
-  ),
-});
+const manner = {
+  styleGuide: z.string().catch(""),
+  setStructure: z.enum(questionSetStructures).catch("single"),
+};
+const foundExams = z.object({ exams: z.array(z.object({ title: z.string().trim().min(1), ...manner })) });
+const examProfile = z.object({ examName: z.string().trim().min(1), ...manner });
+/** Of exams that the catalogue doesn't know. */
+const COMMON_FORMATS = ["best_answer", "cause", "comparison"];
 
 /** What a model knows of exams with that name. */
 export async function searchQuizExamStyles(source: ZibObject, query: string): Promise<QuizStyleChoice[]> {
   const args = { query, courseName: (await source.parentZibAsync())?.getKeyAsString() ?? "" };
   const { output } = await runLearningPrompt(source, { promptName: "search_quiz_exam_styles", promptVersion: 1, args });
-  return foundExams.parse(parsePartialJson(output)).exams.map(({ setStructure, styleGuide, title }, index) => ({
+  const { data } = foundExams.safeParse(parsePartialJson(output));
+  if (!data) throw new Error(translate("Could not search for that exam."));
+  return data.exams.map(({ title, ...style }, index) => ({
     key: `found:${index}:${title}`,
     label: title,
-    style: { kind: "custom", title, setStructure, styleGuide },
-    formats: ["best_answer", "cause", "comparison"],
+    style: { kind: "custom", title, ...style },
+    formats: COMMON_FORMATS,
   }));
 }
+
+const LARGEST_EXAMPLE = 50 * 2 ** 20;
+const LONGEST_PROFILED_TEXT = 59_999;
+
+/** A former exam as an example: its manner, and its text for the writer of the questions. */
+export async function uploadQuizExampleExam(source: ZibObject, file: File): Promise<QuizStyleChoice> {
+  const unreadable = () => new Error(translate("Could not read this exam."));
+  if (file.size > LARGEST_EXAMPLE) throw unreadable();
+  const exampleText = (await examFiles().readText(file)).trim();
+  if (!exampleText) throw unreadable();
+  const args = { text: exampleText.slice(0, LONGEST_PROFILED_TEXT) };
+  const { output } = await runLearningPrompt(source, {
+    promptName: "profile_quiz_example_exam",
+    promptVersion: 1,
+    args,
+  });
+  const { data } = examProfile.safeParse(parsePartialJson(output));
+  if (!data) throw unreadable();
+  const { examName: title, ...style } = data;
+  return {
+    ...{ key: `example:${title}`, label: title, style: { kind: "custom", title, ...style } },
+    ...{ formats: COMMON_FORMATS, exampleText },
+  };
+}
+
+/** The text of a former exam goes with it. */
+export const withChoice = (before: QuizSetupSelection, choice: QuizStyleChoice): QuizSetupSelection => ({
+  ...before,
+  choice,
+  formats: choice.formats.slice(0, 2),
+  exampleText: choice.exampleText ?? (before.choice?.exampleText ? "" : before.exampleText),
+});
 
 export interface QuizSetupSelection {
   /** Recall alone, or in the manner of a real exam. */
