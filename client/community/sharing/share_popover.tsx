@@ -47,7 +47,7 @@ function SharePopover({ document }: { document: ZibObject }): ReactElement {
   useEffect(() => void sharing.load(), [sharing]);
   const back = () => setView("options");
 
-  const { articleId, emptyReason, isKnown } = state;
+  const { articleId, emptyReason, hasFailed, isKnown } = state;
   if (!isKnown)
     return (
       <div className="h-40 w-[376px]">
@@ -56,7 +56,12 @@ function SharePopover({ document }: { document: ZibObject }): ReactElement {
     );
   return (
     <div data-test="Share Popover" className="flex w-[376px] flex-col gap-3 p-4 text-ui">
-      {emptyReason && !articleId ? (
+      {hasFailed ? (
+        <div className="flex items-center gap-3">
+          <p className="min-w-0 flex-1">{translate("Whether this document is shared could not be found out.")}</p>
+          <Button onClick={() => void sharing.load()}>{translate("Try again")}</Button>
+        </div>
+      ) : emptyReason && !articleId ? (
         <div>
           <p className="font-semibold">{translate("Add notes or cards to share")}</p>
           <p className="text-sm zq-clr-content-secondary">{emptyReason}</p>

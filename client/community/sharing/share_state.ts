@@ -14,6 +14,8 @@ import { hasChangedSincePublished, publishFolderOrDocument, reasonAgainstPublish
 interface Sharing {
   /** Nothing while it is asked. */
   isKnown: boolean;
+  /** Nobody could say how it is shared. */
+  hasFailed?: boolean;
   articleId?: string;
   level?: PublishingLevel;
   classId?: string;
@@ -36,6 +38,7 @@ export class DocumentSharing {
   }
 
   async load(): Promise<void> {
+    this.change({ isKnown: false, hasFailed: false });
     const emptyReason = await reasonAgainstPublishing(this.document);
     try {
       const article = await findArticleOf(this.document._id, Accounts.userId()!);
@@ -44,9 +47,9 @@ export class DocumentSharing {
       this.change({ isChanged: await hasChangedSincePublished(this.document) });
       this.change({ classId: await classSharing().classOf(article._id) });
     } catch (error) {
-      // It can be shared anew: the article stays the same one.
       console.warn("Whether the document is shared is not known", error);
-      this.change({ isKnown: true, emptyReason });
+      // Shared anew by its address, a public one would no longer be found.
+      this.change({ isKnown: true, hasFailed: !this.state.articleId, emptyReason });
     }
   }
 
