@@ -132,8 +132,9 @@ export class AIAgentController {
   async toggleVoice(): Promise<void> {
     const voice = this.voice.getNonReactive();
     if (voice?.isActive) return voice.toggleMicrophone();
-    this.finishLiveVoice();
     const { ConversationVoice } = await import("../voice/conversation_voice.ts");
+    // Also one that another press has begun meanwhile.
+    this.finishLiveVoice();
     const started = new ConversationVoice(this.conversation.getNonReactive());
     this.voice.set(started);
     await started.start();

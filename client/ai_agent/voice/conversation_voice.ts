@@ -94,13 +94,8 @@ export class ConversationVoice {
       this.change({ state: "error", errorText: translate("AI features are disabled.") });
       return;
     }
-    this.change({ state: "connecting", isFinishing: false });
-    try {
-      await this.session.start(await this.look());
-    } catch (error) {
-      console.warn("What is on screen could not be read for the tutor", error);
-      this.change({ state: "error", errorText: textOfFailure(error) ?? translate("Unknown error") });
-    }
+    this.change({ isFinishing: false });
+    await this.session.start(this.look());
   }
 
   private async look(): Promise<VoiceContext> {

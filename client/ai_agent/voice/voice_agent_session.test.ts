@@ -13,6 +13,7 @@ async function startSession(callbacks: Partial<VoiceAgentCallbacks> = {}) {
   let line!: LineListener;
   let listen = (_: Int16Array<ArrayBuffer>) => {};
   let fallSilent = () => {};
+  let openMicrophones = 0;
   const session = new VoiceAgentSession(
     {
       onState: (state, text) => void told.push(text ? [state, text] : state),
@@ -28,7 +29,8 @@ async function startSession(callbacks: Partial<VoiceAgentCallbacks> = {}) {
     {
       openMicrophone: async ({ onSamples }) => {
         listen = onSamples;
-        return { setPaused() {}, close() {} };
+        openMicrophones++;
+        return { setPaused() {}, close: () => void openMicrophones-- };
       },
       openSpeaker: (onSilent) => {
         fallSilent = onSilent;
@@ -62,7 +64,8 @@ async function startSession(callbacks: Partial<VoiceAgentCallbacks> = {}) {
     replies.shift()!(...events);
     await settle();
   };
-  return { session, told, sent, say, reply, fallSilent: () => fallSilent(), parts: () => partsOf(sent.at(-1)) };
+  const now = { openMicrophones: () => openMicrophones, parts: () => partsOf(sent.at(-1)) };
+  return { session, told, sent, say, reply, fallSilent: () => fallSilent(), ...now };
 }
 
 const partsOf = ({ exchanges }: any) => exchanges.flat().flatMap(({ parts }: any) => parts);
@@ -162,4 +165,22 @@ test("a microphone that is switched off lets the tutor finish", async () => {
   expect(session.ready).toBe(true);
   fallSilent();
   expect([session.ready, told.at(-1)]).toEqual([false, "idle"]);
+});
+
+test("no microphone stays open that was switched off before it had opened", async () => {
+  const { session, say, openMicrophones } = await startSession();
+  // Its answer keeps the session.
+  await say("What is a cell?");
+  session.stopListening();
+  const resumed = session.resumeListening();
+  session.stopListening();
+  await resumed;
+  expect([session.ready, openMicrophones()]).toEqual([true, 0]);
+
+  let see = (_: { context: string }) => {};
+  const started = session.start(new Promise((resolve) => (see = resolve)));
+  session.stop();
+  see({ context: "A card" });
+  await started;
+  expect([session.ready, openMicrophones()]).toEqual([false, 0]);
 });

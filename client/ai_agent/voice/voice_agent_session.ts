@@ -93,6 +93,8 @@ export class VoiceAgentSession {
   private readonly input: VoiceInput;
   private readonly devices: VoiceDevices;
   private microphone?: Microphone;
+  /** Aborted when the microphone is switched off again: it may not have opened yet. */
+  private resuming?: AbortController;
   private speaker?: TutorSpeaker;
   private volume = 1;
   /** Aborted when the session ends. Whatever began before is dropped then. */
@@ -137,13 +139,16 @@ export class VoiceAgentSession {
     return this.isReady;
   }
 
-  async start(place: VoiceContext): Promise<void> {
+  /** A `place` that has yet to be read belongs to the start: whoever stops the session meanwhile is not listened to. */
+  async start(place: VoiceContext | Promise<VoiceContext>): Promise<void> {
     this.stop();
     const running = new AbortController();
     this.running = running;
-    this.place = place;
     this.callbacks.onState("connecting");
     try {
+      const seen = await place;
+      if (running.signal.aborted) return;
+      this.place = seen;
       const microphone = await this.openMicrophone(running.signal);
       if (!microphone) return;
       this.microphone = microphone;
@@ -156,7 +161,7 @@ export class VoiceAgentSession {
     }
   }
 
-  /** Nothing when the session has ended meanwhile. */
+  /** Nothing when it is not wanted any more. */
   private async openMicrophone(signal: AbortSignal): Promise<Microphone | undefined> {
     const microphone = await this.devices.openMicrophone({
       onSamples: (samples) => !signal.aborted && this.takeSamples(samples),
@@ -226,6 +231,7 @@ export class VoiceAgentSession {
     if (!this.isReady) this.stop();
     if (!this.isReady || this.drain) return;
     const waitsForInput = this.inputSpeaking || this.inputWaveform.speaking;
+    this.resuming?.abort();
     this.microphone?.close();
     this.microphone = undefined;
     this.inputWaveform.reset();
@@ -250,10 +256,13 @@ export class VoiceAgentSession {
     if (!running || !drain) return;
     drain.end();
     this.drain = undefined;
+    this.resuming = new AbortController();
+    const signal = AbortSignal.any([running.signal, this.resuming.signal]);
     try {
-      this.microphone = await this.openMicrophone(running.signal);
+      const microphone = await this.openMicrophone(signal);
+      if (microphone) this.microphone = microphone;
     } catch (error) {
-      if (!running.signal.aborted) this.fail(error);
+      if (!signal.aborted) this.fail(error);
     }
   }
 
