@@ -21,8 +21,14 @@ test("A second save replaces the first, and leaves what somebody has written the
 
   const [own] = source.childrenZibLazy();
   await createChildZib(own, { [ZibFieldKeys.KEY]: ["My own line"] });
+  await own
+    .childrenZibLazy()[0]
+    .childrenZibLazy()[1]
+    .update({ [ZibFieldKeys.VALUE]: ["like a ball"] });
   const marks = [{ id: "b1", mark: "wrong" as const, fix: "It holds the DNA" }];
   const graded = { ...applyGrades(said, { marks, covered: [] }, 2), notes };
   await saveFeynmanNotes(source, "The cell", graded);
-  expect(textsBelow(source)).toEqual(["The cell", "Nucleus", "It holds the DNA", "It is round", "My own line"]);
+  const written = ["Nucleus", "It holds the DNA", "It is round"];
+  // With an answer a line is a card of their own.
+  expect(textsBelow(source)).toEqual(["The cell", ...written, "Nucleus", "It is round", "My own line"]);
 });

@@ -1,3 +1,4 @@
+import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -37,11 +38,13 @@ export function linesOfOutline({ nodes, preparation }: Pick<FeynmanOutline, "nod
  * Writes the outline below the source. A second save takes the place of the first; what somebody has written or changed there stays,
  * behind the new lines. Answers what `FeynmanOutline.notes` keeps.
  */
-export function saveFeynmanNotes(
+export async function saveFeynmanNotes(
   source: ZibObject,
   title: string,
   outline: FeynmanOutline,
 ): Promise<NonNullable<FeynmanOutline["notes"]>> {
+  // What somebody types there at this moment is theirs too.
+  await flushAllTextCaches();
   return writeGuarantee("saveFeynmanNotes", async () => {
     const before = await getZibCollection(source.owner).findOneAsync(outline.notes?.zibId);
     if (before) {
@@ -65,6 +68,7 @@ export function saveFeynmanNotes(
 async function removeUntouched(zib: ZibObject, texts: Readonly<Record<string, string>>): Promise<boolean> {
   const gone = [];
   for (const child of await zib.childrenZibAsync()) gone.push(await removeUntouched(child, texts));
-  if (texts[zib._id] !== zib.getKeyAsString() || gone.includes(false)) return false;
+  const isOwn = texts[zib._id] !== zib.getKeyAsString() || (zib[ZibFieldKeys.VALUE]?.length ?? 0) > 0;
+  if (isOwn || gone.includes(false)) return false;
   return zib.remove(RemoveReason.FEYNMAN_NOTES_REPLACED);
 }
