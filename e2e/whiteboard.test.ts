@@ -49,6 +49,18 @@ test("A drawing of a model asks no host for anything, runs nothing and stays in 
   expect(html.match(/<(rect|path)/g)!.length).toBeGreaterThan(10);
 });
 
+test.each(['overflow="visible"', 'transform="scale(99)"', 'style="transform: scale(99)"'])(
+  "What lies beside a drawing with %s can still be pressed",
+  async (attribute) => {
+    await draw(root('<rect x="-999" y="-999" width="1999" height="1999"/>', `width="50" height="50" ${attribute}`));
+    const isCovered = await page.evaluate(() => {
+      const { left, top } = document.querySelector("#drawings > div")!.getBoundingClientRect();
+      return document.elementFromPoint(left + 150, top + 25)?.closest("svg") != null;
+    });
+    expect(isCovered).toBe(false);
+  },
+);
+
 test("Drawings with the same names in them keep their own colours", async () => {
   const coloured = (colour: string) =>
     root(

@@ -42,11 +42,18 @@ function clean(markup: string, { hasNumberedParts, onError }: SafeSvgOptions): s
   const svg = parseSvg(markup, onError);
   if (!svg) return undefined;
   scrubSvgTree(svg);
+  for (const name of leavesPlace) {
+    svg.removeAttribute(name);
+    svg.style.removeProperty(name);
+  }
   if (hasNumberedParts) numberFigureParts(svg);
   const cleaned = sanitizeSvgMarkup(new XMLSerializer().serializeToString(svg));
   // Of a root with a name of its own nothing stays.
   return /^<svg[\s>]/.test(cleaned) ? cleaned : undefined;
 }
+
+/** With these on its root, a drawing paints over the page around it, and takes the presses that were meant for that. */
+const leavesPlace = ["overflow", "transform", "filter"];
 
 /** A strict reading, as an inert document. */
 export function parseSvg(markup: string, onError?: SafeSvgOptions["onError"]): SVGSVGElement | undefined {
