@@ -23,7 +23,7 @@ export async function captureAIAgentContextSnapshot(
       .map((id) => findSharedNote(id)),
   );
   const selected = await Promise.all(attachedZibIds.map((id) => findSharedNote(id)));
-  const contexts = await captureRegisteredContexts();
+  const contexts = await captureSharedContexts();
   const shared = selected.filter((zib) => zib !== undefined);
   if (shared.length > 0) contexts.push(await contextOfSelection(shared));
   for (const document of documents) if (document) contexts.push(await contextOfDocument(document, numberSentences));
@@ -36,6 +36,15 @@ export async function captureAIAgentContextSnapshot(
     return { ...context, text };
   });
   return { primary_context: primary, additional_contexts: others };
+}
+
+/** Views may show what was written about a note before that became private. */
+async function captureSharedContexts(): Promise<AIAgentContext[]> {
+  const contexts = await captureRegisteredContexts();
+  const areShared = await Promise.all(
+    contexts.map(async ({ documentId }) => !documentId || (await findSharedNote(documentId)) !== undefined),
+  );
+  return contexts.filter((_, i) => areShared[i]);
 }
 
 /** What the user is at, without reading it. */

@@ -1,6 +1,7 @@
 import { openAIChatWithPrompt } from "#client/ai_agent/opening.ts";
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -64,7 +65,9 @@ export async function takeUtterance(parts: WorkspaceParts, text: string): Promis
   const route = routeFeynmanUtterance(text);
   // Before anything was said there is nothing to go on from.
   if (route === "goOn" && read().turns.length > 0) return "goOn";
-  if (route === "question" || !(await explainsMaterial(parts, text))) {
+  // Without a tutor that may hear of the source, all that is said belongs to the explanation.
+  const mayAsk = !isAnyPrivate([source.zib]);
+  if (mayAsk && (route === "question" || !(await explainsMaterial(parts, text)))) {
     const notes = read()
       .nodes.filter(isVisibleBullet)
       .map(({ text: said, mark }) => `- ${said}${mark ? ` (${mark})` : ""}`);

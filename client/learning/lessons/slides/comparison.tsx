@@ -1,5 +1,6 @@
 import { type ReactElement, type ReactNode, useState } from "react";
 import { openAIChatWithPrompt } from "#client/ai_agent/opening.ts";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -23,10 +24,10 @@ export function Comparison({
   /** Makes of the answer what the tutor is asked. Without it there is no way to the tutor. */
   promptForTutor?(answer: string): string;
 }): ReactElement {
-  const { noteActivity } = useLessonInPlay();
+  const { noteActivity, source } = useLessonInPlay();
   const [answer, setAnswer] = useActivity<string | null>(activityKey, null);
   const [typed, setTyped] = useState("");
-  const hasTutor = useReactive(() => isAiTutorEnabled(), [], "hasTutor");
+  const hasTutor = useReactive(() => isAiTutorEnabled() && !isAnyPrivate([source.zib]), [source], "hasTutor");
   if (answer === null) {
     return (
       <div className="my-4 flex flex-col gap-2">
