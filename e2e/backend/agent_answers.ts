@@ -107,12 +107,17 @@ export class AgentAnswers {
     }),
     "/ai_agent/append_local_action": (call) =>
       this.withSession(call, (session) => {
-        const { kind, toolName, modelResult, userMessage, assistantMessage } = call.body;
+        const { kind, toolName, modelResult, userMessage, assistantMessage, toolCall, toolResult } = call.body;
         if (userMessage) {
           const texts = { displayText: userMessage, modelText: userMessage };
           session.events.push({ id: randomUUID(), type: "user", ...texts });
         }
         if (assistantMessage) session.events.push({ id: randomUUID(), type: "assistant", text: assistantMessage });
+        if (kind === "voice_tool_result") {
+          const { id: toolCallId, name, arguments: argsText } = toolCall;
+          const done = { toolName: name, argsText, status: "completed", modelResult: toolResult.modelResult };
+          session.events.push({ id: randomUUID(), type: "tool", toolCallId, ...done, fromLiveVoice: true });
+        }
         if (kind !== "completed_tool_result") return { body: { sessionId: session.sessionId } };
         const toolCallId = `local-tool-call-${randomUUID()}`;
         const event = { type: "tool", toolCallId, toolName, argsText: "{}", status: "completed", modelResult };

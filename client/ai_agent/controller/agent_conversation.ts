@@ -398,6 +398,13 @@ export class AgentConversation {
     return { toolCallId: call.id, toolName: call.name, modelResult };
   }
 
+  /** Once more, for a chat that had no session yet when its tool ran: the next reload looks for it there. */
+  async keepCardOf(toolCallId: string): Promise<void> {
+    const { events, sessionId } = this.current;
+    const event = events.find((each) => each.type === "tool" && each.toolCallId === toolCallId);
+    if (event?.type === "tool" && event.card) await keepCard(sessionId, toolCallId, event.card);
+  }
+
   /** Adds what did not come from the model of this chat. */
   sendLocalAction(action: AIAgentLocalAction): Promise<void> {
     return this.inOrder(async () => {

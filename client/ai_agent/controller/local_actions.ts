@@ -64,6 +64,7 @@ export async function runLiveToolCall(
   const action = { kind: "voice_tool_result", toolCall: call, toolResult } as const;
   const errorText = translate("Failed to save voice tool result.");
   if (!(await append(conversation, action, errorText))) throw new Error(errorText);
+  await conversation.keepCardOf(call.id);
   return toolResult.modelResult;
 }
 
