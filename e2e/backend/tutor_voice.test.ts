@@ -21,7 +21,8 @@ test("a spoken question is answered from the notes, and stands in the chat after
   const { page } = started;
   await press(page, "Control+n", "On cells", "Enter", "The nucleus holds the DNA.", "Control+j");
   backend.agent.hears("What does the nucleus hold?");
-  backend.agent.says({ search_docs: { queries: ["nucleus"] } }, "It holds the DNA.");
+  const draft = { create_doc: { title: "Parts", text: "- Golgi" } };
+  backend.agent.says({ ...draft, search_docs: { queries: ["nucleus"] } }, "It holds the DNA.");
   const chat = page.getByRole("log", { name: "Chat" });
   await page.getByRole("button", { name: "Talk to the tutor" }).click();
   await chat.getByText("It holds the DNA.").waitFor();
@@ -34,6 +35,14 @@ test("a spoken question is answered from the notes, and stands in the chat after
       userMessage: "What does the nucleus hold?",
       assistantMessage: "It holds the DNA.",
     });
+  await page.getByRole("button", { name: "Stop talking" }).waitFor();
+  await page.keyboard.press("Control+j");
+  await chat.waitFor({ state: "detached" });
+  // The microphone is closed with the chat that shows it.
+  await page.waitForTimeout(1500);
+  await page.keyboard.press("Control+j");
+  await page.getByRole("button", { name: "Talk to the tutor" }).waitFor();
   await page.reload();
   await chat.getByText("It holds the DNA.").waitFor();
+  await chat.getByRole("button", { name: "Save" }).waitFor();
 });

@@ -14,6 +14,7 @@ import { AddedImages } from "./added_images.ts";
 import { AgentConversation, type Submission } from "./agent_conversation.ts";
 import { failureOf } from "./answer_stream.ts";
 import { isGone } from "./conversation_state.ts";
+import { isAIAgentPageVisible } from "./finished_notice.ts";
 import { readableText } from "./readable_text.ts";
 import { confirmSupportReviewNoticeIfNeeded } from "./support.ts";
 
@@ -138,6 +139,13 @@ export class AIAgentController {
     const started = new ConversationVoice(this.conversation.getNonReactive());
     this.voice.set(started);
     await started.start();
+  }
+
+  /** The chat has left the screen, and with it all that shows that somebody listens. What was said is still answered. */
+  stopListeningIfHidden(): void {
+    const voice = this.voice.getNonReactive();
+    if (voice?.isActive && !voice.state.getNonReactive().isFinishing && !isAIAgentPageVisible())
+      voice.toggleMicrophone();
   }
 
   private finishLiveVoice(): void {

@@ -12,9 +12,11 @@ export function registerAIAgentPageMount(): () => void {
   return () => void pages.delete(page);
 }
 
+export const isAIAgentPageVisible = (): boolean => pages.size > 0;
+
 /** The user has gone on to something else. */
 export function notifyFinishedResponseIfHidden(title: string): void {
-  if (pages.size > 0) return;
+  if (isAIAgentPageVisible()) return;
   const text = `${title}: ${translate("A response is waiting.")}`;
   toast.info(text, { id: FINISHED_TOAST, autoClose: false, onClick: () => agentWindow().showChat() });
 }

@@ -14,6 +14,9 @@ import { EmptyChat } from "./empty_chat.tsx";
 import { HistoryPanel } from "./history_panel.tsx";
 import { Transcript } from "./transcript.tsx";
 
+/** So long the chat may take from the sidebar to the full screen. */
+const MOVE_MS = 1000;
+
 /** The chat in the sidebar, and by itself in the window. Both show the same conversation. */
 export function AIAgentPage(): ReactElement {
   const controller = getAIAgentControllerSingleton();
@@ -32,6 +35,7 @@ export function AIAgentPage(): ReactElement {
     return () => {
       stopTaking();
       unregister();
+      setTimeout(() => controller.stopListeningIfHidden(), MOVE_MS);
     };
   }, [controller]);
   return (
