@@ -141,7 +141,9 @@ async function removeStale(lines: readonly ZibObject[], sectionId: string, gener
     if (!isOlder || generatedContentHash !== (await contentHashOf(line))) continue;
     const notes = [line, ...(await line.allDescendantsAsync())];
     const cards = await Promise.all(notes.map((note) => note.getCards({ includeDisabled: true })));
-    if (cards.flat().every(({ history }) => history.length === 0))
-      await line.remove(RemoveReason.INTERACTIVE_LEARN_STALE_CARDS);
+    if (cards.flat().some(({ history }) => history.length > 0)) continue;
+    await writeGuarantee("removeStaleLessonCard", { pauseUndoRedo: true }, () =>
+      line.remove(RemoveReason.INTERACTIVE_LEARN_STALE_CARDS),
+    );
   }
 }
