@@ -12,3 +12,8 @@ export const noteSummaries: GraphQuestion<NoteSummary[]> = {
   // The row of a removed note has nothing to show.
   isUrgent: ({ isRemoved }) => isRemoved === true,
 };
+
+/** Among the notes that the user sees as such. */
+export function isListed({ is_document, is_top_level }: NoteSummary): boolean {
+  return is_document || is_top_level;
+}

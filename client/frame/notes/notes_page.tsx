@@ -15,7 +15,7 @@ import { iconOf, startDocument, titleOf } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { editedWhen } from "../language/dates.ts";
 import { router } from "../routes/page_router.ts";
-import { type NoteSummary, noteSummaries } from "./note_summaries.ts";
+import { isListed, type NoteSummary, noteSummaries } from "./note_summaries.ts";
 import { NoteRow, RowList } from "./row_list.tsx";
 
 /** Times are known to the minute, and an edit must not look older than it is. */
@@ -108,10 +108,6 @@ function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): React
       </span>
     </NoteRow>
   );
-}
-
-function isListed({ is_document, is_top_level }: NoteSummary): boolean {
-  return is_document || is_top_level;
 }
 
 /** Times are known to the minute; of notes with the same one the newer comes first. */

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
 import { openStorage } from "#client/storage/documents/test_storage.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
@@ -6,7 +7,10 @@ let server: TestServer;
 beforeAll(async () => {
   server = await TestServer.start();
 });
-afterAll(() => server.stop());
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
 
 const daysAgo = (days: number) => Date.now() - days * 86_400_000 - 1000;
 
@@ -15,6 +19,8 @@ test("who was away for more than sixty days is greeted once, and taught again un
   const { prepareOnboardingRedirects } = await import("./prepare_onboarding.ts");
   const { onboardingSettings: settings } = await import("./onboarding_state.ts");
   const { getStoredUsageDataItem } = await import("#client/settings/usage/record_usage.ts");
+  const { SignInStore } = await import("#client/storage/backend/sign_in.ts");
+  SignInStore.set({ user: { _id: "userA", createdAt: new Date(0).toISOString() }, token: "t" });
   const cases = [
     { away: 60, greetedAgo: [], cards: 0, isGreeted: false, isTaught: false },
     { away: 61, greetedAgo: [], cards: 99, isGreeted: true, isTaught: true },
@@ -31,4 +37,23 @@ test("who was away for more than sixty days is greeted once, and taught again un
     expect(settings.reActivationDates.get().length - greetedAgo.length).toBe(isGreeted ? 1 : 0);
     expect(go.mock.calls).toEqual(isTaught ? [["OnboardingSlides"]] : []);
   }
+});
+
+test.each([
+  ["somebody alone", false, 0, false],
+  ["a new account", true, 0, true],
+  ["an account with a note", true, 1, false],
+])("the first steps are for new accounts only: %s", async (_, hasAccount, notes, isDue) => {
+  const { createZib } = await openModel(server);
+  const { SignInStore } = await import("#client/storage/backend/sign_in.ts");
+  const { prepareOnboardingRedirects } = await import("./prepare_onboarding.ts");
+  const { isOnboardingDue, onboardingSettings } = await import("./onboarding_state.ts");
+  SignInStore.set(hasAccount ? { user: { _id: "userA", createdAt: new Date().toISOString() }, token: "t" } : undefined);
+  await onboardingSettings.isResurrectingUser.set(false);
+  await onboardingSettings.lastActiveTime.set(hasAccount ? Date.now() : daysAgo(100));
+  for (let i = 0; i < notes; i++) await (await createZib(undefined, { key: ["Cells"] })).setIsDocument(true);
+  const go = vi.fn();
+  await prepareOnboardingRedirects({ has: () => true, go });
+  expect(isOnboardingDue()).toBe(isDue);
+  expect(go).not.toHaveBeenCalled();
 });

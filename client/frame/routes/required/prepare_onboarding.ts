@@ -1,3 +1,4 @@
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { signedUpOnThisDevice } from "#client/settings/account/account_facts.ts";
@@ -6,10 +7,13 @@ import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { getTaskCount } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Env } from "#libs/shared/env.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import { welcomeBack } from "../../needs.ts";
+import { isListed, noteSummaries } from "../../notes/note_summaries.ts";
 import type { Router } from "../router.ts";
 import { onboardingSettings, pendingOnboardingRedirects } from "./onboarding_state.ts";
 
@@ -23,24 +27,38 @@ const CARDS_OF_A_HABIT = 100;
 
 type Navigation = Pick<Router, "has" | "go">;
 
-/** Once after the start: finds out whether the user is new, or back after a long time. */
+/**
+ * Once after the start: finds out whether the account is new, or back after a long time. Without an account nobody is kept from
+ * their notes, and neither is who has some.
+ */
 export async function prepareOnboardingRedirects(router: Navigation): Promise<void> {
   await UserDataStoreUtils.waitUntilLoaded({ strictFirstSignup: !signedUpOnThisDevice });
   const isForced = readLocalStorage("forceUserNeedsResurrecting") === "true";
-  const isBack = router.has("OnboardingSlides") && (isForced || (!signedUpOnThisDevice && needsReActivation()));
+  const hasAccount = SignInStore.get() !== undefined;
+  const isBack =
+    hasAccount && router.has("OnboardingSlides") && (isForced || (!signedUpOnThisDevice && needsReActivation()));
   if (isBack) await enableReActivationOnboarding(router);
   // Only now: the question was how long ago the time before was.
   await onboardingSettings.lastActiveTime.set(currentTimeMs(), NOT_FOR_UNDO);
   if (readLocalStorage(RANDOM_ACCOUNT_SKIP_ONBOARDING_USER_ID) === Accounts.userId()) await skipOnboarding();
 
+  if (!hasAccount) return;
   if (!signedUpOnThisDevice && (Accounts.user()?.createdAt?.getTime() ?? 0) <= ONBOARDING_SINCE) return;
   const isReturning = onboardingSettings.isResurrectingUser.get();
-  if (!isReturning && !Env.mobile.mode.isPhone && !Env.app.isAutomatedRun) {
-    pendingOnboardingRedirects.onboardingDec2025Experiment3.set(true);
-  }
   if (isReturning && !onboardingSettings.showedWelcomeBackSlide.get()) {
     pendingOnboardingRedirects.welcomeBackSlide.set(true);
   }
+  const mayBeNew = !isReturning && !Env.mobile.mode.isPhone && !Env.app.isAutomatedRun;
+  if (mayBeNew && router.has("Dec2025OnboardingExperiment3") && !(await hasNotes())) {
+    pendingOnboardingRedirects.onboardingDec2025Experiment3.set(true);
+  }
+}
+
+/** On a new device they come from the server first. */
+async function hasNotes(): Promise<boolean> {
+  await getZibCollection(CURRENT_KNOWLEDGE_BASE).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+  const notes = await noteSummaries.ask(await getTinyGraphAsync(CURRENT_KNOWLEDGE_BASE));
+  return notes.some(isListed);
 }
 
 /** Ask when the account's settings have loaded. */
