@@ -13,6 +13,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { waitForWorkerWrites } from "#client/storage/worker/wait_for_worker_writes.ts";
+import { resolveLearningSourceFileParent } from "../../source_summary/notes_of_source.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 import { titleGivesAway } from "./kept_clusters.ts";
 
@@ -74,7 +75,7 @@ export async function findDeck({ zib, section }: LessonSource): Promise<ZibObjec
 
 /** Among the notes on the source, where it has some. */
 async function makeDeck({ zib, section }: LessonSource): Promise<ZibObject> {
-  const [notes = zib] = await zib.documentsThisIsASourceOfAsync();
+  const { parentZib: notes } = await resolveLearningSourceFileParent({ parentZib: zib });
   const deck = await writeGuarantee("makeLessonDeck", { pauseUndoRedo: true }, async () => {
     const made = await createChildZib(
       notes,
