@@ -119,12 +119,20 @@ test(
     await recorderOf(page).getByRole("button", { name: "Finish" }).click();
     await page.getByText("Failed to upload file").waitFor();
 
-    backend.calm();
+    const numTries = () => backend.calls("/files/upload_lecture_recording").length;
+    const before = numTries();
     await application.startAgain(options);
     const windows = await application.windows(2);
-    await Promise.all(windows.map((window) => window.reload()));
-    // Upload, transcription and the other window's news come one after the other.
-    for (const window of windows) await window.getByText("A cell has a membrane.").waitFor({ timeout: 80_000 });
+    // The new window tries too. One that is loaded anew while it has a recording written down leaves that to the user.
+    await expect.poll(numTries).toBeGreaterThan(before);
+    const isTrying = async () =>
+      (await navigator.locks.query()).held?.some(({ name }) => name === "uploadAllQueuedAudioRecordings");
+    await expect.poll(() => page.evaluate(isTrying)).toBe(false);
+    backend.calm();
+    // A window that still has something to write puts that off for a moment, and the driver takes it for refused.
+    for (const window of windows) void window.reload().catch(() => {});
+    // It is open in this window, whichever of them has it written down.
+    await page.getByText("A cell has a membrane.").waitFor({ timeout: 80_000 });
     const begun = backend.calls("audio_transcription").filter(({ body }) => "input" in (body as object));
     expect(begun.length).toBe(1);
   },

@@ -52,9 +52,12 @@ test("a question reaches support with what was answered, and a repair from there
   await page.getByRole("textbox", { name: "Message" }).focus();
   await press(page, "Control+End", "since the move");
   await page.getByRole("button", { name: "Send", exact: true }).click();
-  await page.getByText("Your message was sent").waitFor();
-  const { body } = backend.calls("/support/send_message").at(-1)!;
-  expect(body.text).toMatch(/Connection Check: Passed.*Upload Time: Last 7 days.*since the move$/s);
+  // Thanks for earlier messages may still be on screen.
+  const lastMessage = () => backend.calls("/support/send_message").at(-1)!.body;
+  await expect
+    .poll(() => lastMessage().text)
+    .toMatch(/Connection Check: Passed.*Upload Time: Last 7 days.*since the move$/s);
+  const body = lastMessage();
   expect(body.attachments).toEqual([{ label: "Sync and upload details", url: expect.stringContaining("/log1") }]);
 
   const js = "await sleep(1); document.title = typeof rebuildTinyGraph;";
