@@ -65,6 +65,8 @@ test("an article is on the other device as it was read here, when its site is go
     else answer.setHeader("content-type", "text/html").end(`<article>${words}<img src="/a.gif">${words}</article>`);
   });
   await new Promise<void>((listening) => site.listen(0, "127.0.0.1", listening));
+  // The notes are there before the article and its picture.
+  backend.disturb("/files/upload", { kind: "slow", ms: 3000, times: 2 });
   await press(here, "Control+n");
   await press(here, "my pumps", "Enter", "/add source");
   await here.getByRole("option", { name: "Add Source" }).first().waitFor();
@@ -78,18 +80,13 @@ test("an article is on the other device as it was read here, when its site is go
   site.close();
 
   await there.locator("aside").getByText("my pumps", { exact: true }).click({ timeout: 30_000 });
-  const pill = there.locator("[data-test='Source Pill']");
-  await pill.click();
-  // Its files may still be on their way, or what the source is: whoever sees nothing tries again.
-  const retry = there.getByRole("button", { name: "Try again" });
-  const seen = async () => {
-    if (await retry.isVisible()) await retry.click();
-    else if (!(await there.locator(".article").count()) && (await pill.isVisible())) await pill.click();
-    return there
+  // Its title is written with the address of the stored article.
+  await there.locator("[data-test='Source Pill']").getByText("127.0.0.1", { exact: true }).click({ timeout: 30_000 });
+  const seen = () =>
+    there
       .locator(".article img")
       .evaluateAll((images) => images.map((each) => (each as HTMLImageElement).naturalWidth));
-  };
-  await expect.poll(seen, { timeout: 60_000, interval: 500 }).toEqual([1]);
+  await expect.poll(seen, { timeout: 60_000 }).toEqual([1]);
 });
 
 test("slides become a PDF to read where a server can make one", async () => {

@@ -1,4 +1,5 @@
-import { addressOfFile, isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { addressOfFile, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { bringImageFile } from "#client/model/files/stored_images.ts";
 import { cleanArticle } from "#client/ui/clean_html.ts";
 import { loadTypesetter } from "#client/ui/formulas/typesetting.ts";
 import { DRAWN } from "./text_ranges.ts";
@@ -18,12 +19,8 @@ export async function renderArticle(html: string, knowledgeBaseId: string): Prom
   for (const image of article.querySelectorAll("img")) {
     const source = image.getAttribute("src")!;
     if (!source.startsWith(LOCAL_FILE_PLACEHOLDER)) continue;
-    const address = addressOfFile(source, knowledgeBaseId);
-    const bring = async () => {
-      if (await isFileWithinReach(source, knowledgeBaseId)) image.src = address;
-    };
-    image.addEventListener("error", bring, { once: true });
-    image.src = address;
+    image.addEventListener("error", () => void bringImageFile(image, source, knowledgeBaseId), { once: true });
+    image.src = addressOfFile(source, knowledgeBaseId);
   }
   for (const formula of article.querySelectorAll("inline_math, block_math")) {
     formula.replaceWith(await drawFormula(formula.textContent ?? "", formula.localName === "block_math"));

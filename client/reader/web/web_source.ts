@@ -1,4 +1,5 @@
 import { isFileWithinReach, nameOfStoredFile, readStoredFile, saveFile } from "#client/model/files/stored_files.ts";
+import { filesElsewhere } from "#client/model/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
@@ -26,11 +27,17 @@ export async function openInReaderFromNowOn(source: ZibObject): Promise<void> {
 export function loadArticle(source: ZibObject): Promise<string> {
   return withLock(`article:${source._id}`, async () => {
     const url = source.getPowerupProperty(Link, FileURL);
-    // It may be on another device of the user, or missing in a backup.
-    const isStored = url && nameOfStoredFile(url) !== undefined && (await isFileWithinReach(url, source.owner));
+    const isStored = url && nameOfStoredFile(url) !== undefined && (await bringArticle(url, source.owner));
     return isStored ? (await readStoredFile(url, source.owner)).text() : refreshArticle(source);
   });
 }
+
+/**
+ * It may be on another device of the user, or on its way from there: a copy fetched meanwhile would take its place on all devices.
+ * One that still does not come is missing, as in a backup without files.
+ */
+const bringArticle = async (url: string, owner: string): Promise<boolean> =>
+  (await isFileWithinReach(url, owner)) || filesElsewhere().fetch(url, owner, { mayBeOnItsWay: true });
 
 /** The page as it is now. */
 export async function refreshArticle(source: ZibObject): Promise<string> {
