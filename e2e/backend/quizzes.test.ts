@@ -69,12 +69,12 @@ test("a quiz is written from a text, and its answers outlive a kill", async () =
   await page.getByText("1/2").waitFor();
 });
 
-/** The open document gets a study plan of one section. */
+/** The open document gets a study plan of one section. No other quiz has its title, by which its own is found on the disk. */
 async function planSection(): Promise<void> {
   await page.evaluate(async () => {
     const source = (globalThis as unknown as { currentFocusedDocument(): ZibObject }).currentFocusedDocument();
     const outlineText = ["# Ice", "- It floats on water", "- It is cold", "# Snow", "- It falls in winter"];
-    const section = { sectionId: "1-water", title: "Water", outlineText } as LearnPdfSection;
+    const section = { sectionId: "1-weather", title: "Weather", outlineText } as LearnPdfSection;
     await source.changeLearningContent(({ fields, sections }) => {
       sections.set(section.sectionId, section);
       fields.learn_pdf_generation = { sectionOrder: [section.sectionId], generatedAt: 1 };
@@ -91,10 +91,10 @@ test("a quiz that was killed before its first question goes on, and what can't b
   await runCommand("New Practice Quiz");
   await page.getByRole("checkbox", { name: "Free Response" }).click();
   await button(/^Focus on/).click();
-  await page.getByRole("radio", { name: "Water" }).click();
+  await page.getByRole("radio", { name: "Weather" }).click();
   await button("Start quiz").click();
   await page.getByText("Generating practice exam...").waitFor();
-  await expect.poll(() => isStored("Quiz on Water"), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => isStored("Quiz on Weather"), { timeout: 20_000 }).toBe(true);
   await expect.poll(() => backend.calls("make_practice_exam").length).toBeGreaterThan(0);
   backend.calm();
   await killAndComeBack();
