@@ -262,16 +262,17 @@ test("a plugin brings a key, says when a card comes back, and a kind of notes of
     await page.keyboard.press("Escape");
     await page.locator("aside").getByText("Flashcards").click();
     await page.locator(".queue-card", { hasText: "front" }).waitFor();
-    await press(page, "Space", "3");
     const cards = () => {
       const file = path.join(notesFolderIn(application.homeFolder), "kessaro.db");
       return storedColumn<string>(file, "SELECT doc FROM cards").map((doc) => JSON.parse(doc));
     };
+    // An answer counts also when the plugin fails. Which of both it knows depends on the one that it is asked about first.
+    for (const answered of [1, 2]) {
+      await press(page, "Space", "3");
+      await expect.poll(() => cards().filter(({ h }) => h?.length === 1).length).toBe(answered);
+    }
     const daysToCome = () => cards().map(({ nextTime }) => Math.round((nextTime - Date.now()) / 86_400_000));
-    await expect.poll(daysToCome, { timeout: 20_000 }).toContain(77);
-    // An answer counts also when the plugin fails.
-    await press(page, "Space", "3");
-    await expect.poll(() => cards().map(({ h }) => h?.length), { timeout: 20_000 }).toEqual([1, 1]);
+    await expect.poll(() => daysToCome().filter((days) => days === 77)).toHaveLength(1);
   } finally {
     served.close();
   }
