@@ -35,8 +35,8 @@ export async function measureCardTable(run: BenchRun): Promise<Result[]> {
     });
     return [row("the first rows", all, FIRST_ROWS_MS), row("sorted by due date", median(sorted), SORTED_MS)];
   } finally {
-    // Closed in order it would first make the day's backup of gigabytes.
-    await application.kill();
+    // Closed in order, the database server would first make the day's backup of gigabytes.
+    for (const { id } of application.processes()) process.kill(id, "SIGKILL");
     await application.stop();
   }
 }
