@@ -29,18 +29,18 @@ const isSharingOffered = (zib: ZibObject) =>
 
 /** At the right end of the top bar: what can be done with the document in the focused pane. */
 export function DocumentActions(): ReactElement | null {
-  const { canShare, pane, zib, View } = useReactive(
+  const { Actions, canShare, pane, zib } = useReactive(
     () => {
       const pane = panes.focusedPane;
       const zib = pane && findZib(pane.zibId);
       const canShare = !!zib && isSharingOffered(zib);
-      return { canShare, pane, zib, View: sourceViews.viewOf(zib, pane?.prefix)?.Actions };
+      return { Actions: sourceViews.viewOf(zib, pane?.prefix)?.Actions, canShare, pane, zib };
     },
     [],
     "focusedDocument",
   );
   if (!pane || !zib) return null;
-  if (View) return <View paneId={pane.paneId} zibId={pane.zibId} slug={pane.slug} />;
+  if (Actions) return <Actions paneId={pane.paneId} zibId={pane.zibId} slug={pane.slug} />;
   return (
     <>
       {canShare && (

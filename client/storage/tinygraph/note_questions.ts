@@ -108,11 +108,11 @@ export class NoteQuestions extends GraphUpdates {
   }
 
   numOfNonPowerupPropertyAndNonEmbeddedSearchAndNonDrawingItemsChildren(zib: number): number {
-    return countOutlineChildren(this.graph, zib, { embeddedSearches: true, drawingItems: true });
+    return countOutlineChildren(this.graph, zib, { embeddedSearches: true, hiddenNotes: true });
   }
 
   anyChildShownInEditor(zib: number): boolean {
-    return hasOutlineChildren(this.graph, zib, { embeddedSearches: true, drawingItems: true });
+    return hasOutlineChildren(this.graph, zib, { embeddedSearches: true, hiddenNotes: true });
   }
 
   childrenPowerupPropertyNumberIds(zib: number): number[] {

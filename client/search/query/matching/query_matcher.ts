@@ -178,7 +178,7 @@ export class QueryMatcher {
 
   /** A cell may hold lines of its own. Its value then counts as one of them. */
   private linesOf(cell: number): Subject[] {
-    const isList = cell !== 0 && countOutlineChildren(this.graph, cell, { embeddedSearches: true, drawingItems: true });
+    const isList = cell !== 0 && countOutlineChildren(this.graph, cell, { embeddedSearches: true, hiddenNotes: true });
     return isList ? descendantsInOrder(this.graph, cell).map((zib) => ({ zib, isName: true })) : [];
   }
 

@@ -75,10 +75,10 @@ export function isPowerupProperty(graph: Graph, zib: number): boolean {
 
 interface OutlineChildrenOptions {
   embeddedSearches?: boolean;
-  /** And what else programs keep on children that nobody sees. */
-  drawingItems?: boolean;
+  hiddenNotes?: boolean;
 }
-const hidden = [BuiltInPowerupCode.DrawingItems, BuiltInPowerupCode.LearnPDFContent];
+/** On such children programs keep what nobody reads as lines. */
+const hiddenKinds = [BuiltInPowerupCode.DrawingItems, BuiltInPowerupCode.LearnPDFContent];
 
 /** Children as the outline counts them. Each exclusion comes on top of powerup properties, which never count. */
 export function countOutlineChildren(graph: Graph, zib: number, without: OutlineChildrenOptions = {}): number {
@@ -92,6 +92,6 @@ export function hasOutlineChildren(graph: Graph, zib: number, without: OutlineCh
 function isOutlineChild(graph: Graph, child: number, without: OutlineChildrenOptions): boolean {
   const kind = graph.kind(child);
   if (without.embeddedSearches && isEmbeddedSearch(kind)) return false;
-  if (without.drawingItems && hidden.some((code) => hasPowerup(kind, code))) return false;
+  if (without.hiddenNotes && hiddenKinds.some((code) => hasPowerup(kind, code))) return false;
   return !isPowerupProperty(graph, child);
 }
