@@ -144,14 +144,16 @@ export class ExplainedElement {
   private find({ target, clientX, clientY }: MouseEvent): FoundWords | undefined {
     if ((target as Element).closest(UNEXPLAINED)) return undefined;
     const { noteAt, contextText, onlyTerms, surface, ...explained } = this.read();
+    const term = this.terms.find(({ range }) => isInRange(range, clientX, clientY));
+    // Each move of the pointer asks, and in notes nearly all of them end here.
+    if (!term && (onlyTerms || noteAt)) return undefined;
     const part = noteAt?.(target as Element);
     const note = part?.zib ?? explained.zib;
     if ((noteAt && !part) || (note && isAnyPrivate([note]))) return undefined;
     const text = part ? new ReadText(part.line).text : this.content.text;
     const given = { text, note, contextText };
-    const term = this.terms.find(({ range }) => isInRange(range, clientX, clientY));
     if (term) return { range: term.range, words: { ...given, words: term.name, isTerm: true } };
-    const place = onlyTerms || noteAt ? undefined : this.content.placeAt(clientX, clientY);
+    const place = this.content.placeAt(clientX, clientY);
     const word = place === undefined ? undefined : wordAt(text, place);
     const range = word && this.content.rangeOf(word.start, word.end);
     if (!range || !isInRange(range, clientX, clientY)) return undefined;
