@@ -175,16 +175,15 @@ export function classifyEarlyStarts(nodes: readonly AiRunNode[]): Map<string, "e
       const earlier = below.flatMap(requestsOf);
       const hadEnded = earlier.some(({ finishedAt }) => finishedAt !== undefined && finishedAt <= startedAt!);
       if (startedAt === undefined || earlier.length === 0 || hadEnded) continue;
-      const hadBegun = earlier.some(({ streamTiming }) => (streamTiming?.firstOutputAt ?? now(startedAt)) <= startedAt);
+      const hadBegun = earlier.some(
+        ({ streamTiming }) => (streamTiming?.firstOutputAt ?? Number.POSITIVE_INFINITY) <= startedAt,
+      );
       if (!hadBegun) marks.set(node.id, "early");
       else if (!marks.has(node.id)) marks.set(node.id, "streams");
     }
   }
   return marks;
 }
-
-/** Nothing had come yet. */
-const now = (startedAt: number) => startedAt + 1;
 
 export interface AiRunEdge {
   source: string;
