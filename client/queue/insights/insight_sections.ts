@@ -116,7 +116,7 @@ export const acronymOf = (items: readonly string[]): string =>
 const MOST_MNEMONICS = 3;
 
 /** Models miscount: only sentences whose words begin with these letters help. */
-export function readMnemonics(output: string, acronym: string): string {
+export function readAcronymSentences(output: string, acronym: string): string {
   const initialsOf = (line: string) => line.split(/\s+/).map((word) => /\p{L}/u.exec(word)?.[0] ?? "");
   return output
     .split("\n")

@@ -20,7 +20,7 @@ import {
   type InsightTexts,
   offeredInsightSections,
   promptOfInsight,
-  readMnemonics,
+  readAcronymSentences,
   readTimeline,
   type TimelineEvent,
   textOfInsight,
@@ -95,7 +95,7 @@ function saidIn(
   { acronym = "", isWhole }: { acronym?: string; isWhole: boolean },
 ) {
   if (section === "Etymology") return isWhole && readEtymology(text);
-  return section === "Mnemonic Acronym" ? readMnemonics(text, acronym) : textOfInsight(text);
+  return section === "Mnemonic Acronym" ? readAcronymSentences(text, acronym) : textOfInsight(text);
 }
 
 interface InsightFrameProps {
