@@ -5,7 +5,7 @@ import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { coreUserSettings, getActiveDailyTargetMode } from "#client/settings/core_user_settings.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
-import { choice, type SettingsGroup, type SwitchOption } from "#client/ui/registries/settings_rows.ts";
+import { box, choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { isBeautifulQueueDisplayMode } from "./display_mode.ts";
 import { DailyGoalScope, DailyTargetModes } from "./goal/daily_goal_choices.tsx";
 import { queueSettings } from "./queue_settings.ts";
@@ -223,10 +223,6 @@ export function practiceSettings(): SettingsGroup[] {
     },
     ...ofCards.map((group) => ({ ...group, isShown: usesCards })),
   ];
-}
-
-function box(title: string, setting: SwitchOption["setting"]): SwitchOption {
-  return { kind: "switch", title, setting };
 }
 
 function timeOfHour(hour: number): string {

@@ -7,7 +7,7 @@ import { NOT_FOR_UNDO, type SettingDefinition } from "#client/settings/setting_d
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import type { SettingsGroup, SwitchOption } from "#client/ui/registries/settings_rows.ts";
+import { box, type SettingsGroup, type SwitchOption } from "#client/ui/registries/settings_rows.ts";
 import { AiFeatureSwitches } from "./feature_switches.tsx";
 
 export function aiSettings(): SettingsGroup[] {
@@ -84,8 +84,6 @@ export function aiSettings(): SettingsGroup[] {
     },
   ];
 }
-
-const box = (title: string, setting: SettingDefinition<boolean>): SwitchOption => ({ kind: "switch", title, setting });
 
 const list = (title: string, setting: SettingDefinition<boolean>): SwitchOption => ({
   ...box(title, setting),

@@ -82,6 +82,13 @@ export interface SwitchOption extends OptionText, ValueOf<boolean> {
   kind: "switch";
 }
 
+/** Yes or no, with nothing but its title: one of several boxes. */
+export const box = (title: string, setting: SwitchOption["setting"]): SwitchOption => ({
+  kind: "switch",
+  title,
+  setting,
+});
+
 interface Choice<T> extends OptionText, ValueOf<T> {
   values: readonly SelectOption<NoInfer<T>>[];
 }
