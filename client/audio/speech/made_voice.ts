@@ -23,6 +23,8 @@ interface Entry {
   request: AbortController;
 }
 
+export const SPEECH_MODEL = "gemini-3.8-flash-lite-tts";
+
 /** A minute of speech takes 3 MB. */
 const MOST_KEPT = 12;
 
@@ -100,7 +102,7 @@ async function makeVoice(
   onSamples: OnSamples,
 ): Promise<MadeVoice> {
   const { characterTimesMs = [], durationSeconds = 0 } = await readEventStream("/ai/text_to_speech_stream", {
-    data: { text, model: "gemini-3.8-flash-lite-tts", languageIso, timed: true },
+    data: { text, model: SPEECH_MODEL, languageIso, timed: true },
     signal,
     onEvent({ data, sampleRate, t }) {
       if (t === "audio")

@@ -6,10 +6,8 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import type { DeviceSpeech, DeviceSpeechOptions } from "./device_voice.ts";
 import { GrowingSound } from "./growing_sound.ts";
-import { MadeVoices, wordFinder } from "./made_voice.ts";
+import { MadeVoices, SPEECH_MODEL, wordFinder } from "./made_voice.ts";
 import { speechSettings } from "./speech_settings.ts";
-
-const MODEL = "gemini-3.8-flash-lite-tts";
 
 const madeVoices = new MadeVoices();
 
@@ -122,7 +120,7 @@ async function fetchTextToSpeechAudioUrl(text: string, languageIso: string): Pro
   try {
     const { url } = await callServerApi<{ url: string }>("/ai/text_to_speech", {
       method: "POST",
-      data: { text, provider: "gemini", geminiConfig: { model: MODEL, languageIso } },
+      data: { text, provider: "gemini", geminiConfig: { model: SPEECH_MODEL, languageIso } },
     });
     return url;
   } catch (error) {
