@@ -152,10 +152,6 @@ export interface LearnPdfSection {
   updatedAt?: number;
 }
 
-/** Quizzes over all sections, and those written from a text, belong to no section. */
-export const PRACTICE_QUIZ_OVER_ALL = "__practice_quiz_all__";
-export const AI_PRACTICE_EXAM = "__ai_practice_exam__";
-
 /** Dots join the names of a field path, so a stored key has none. */
 export const escapeLearnPdfSectionKey = (sectionId: string): string =>
   sectionId.replaceAll("%", "%25").replaceAll(".", "%2E");
