@@ -82,7 +82,7 @@ const SectionBar = ({ percent }: { percent: number }) => (
 );
 
 function OpenSection({ source, section, number, quiz, canUseAi, onToggle }: SectionCardProps): ReactElement {
-  const [actions] = [new SectionActions(source, section)];
+  const actions = new SectionActions(source, section);
   const counts = useDeckCounts(source.owner, section.flashcardsDocZibId);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what follows from answers is written once for each count
   useEffect(() => {
