@@ -124,11 +124,7 @@ function RestOfSource({ source, state, sections }: RestProps): ReactElement | nu
     ({ chapterIndex, dontWantToLearn, startWordOffset, endWordOffset }) =>
       !dontWantToLearn && (chapterProgress[chapterIndex] ?? startWordOffset) < endWordOffset,
   );
-  const count = estimateMoreSections({
-    totalWordCount,
-    consumedWordCount: consumedWordCount - (chapters[0]?.startWordOffset ?? 0),
-    existingSectionCount: sections.length,
-  });
+  const count = estimateMoreSections({ totalWordCount, consumedWordCount, existingSectionCount: sections.length });
   if (chapters.length > 0 ? !next : count === 0) return null;
   return (
     <div className="mt-2 flex items-center gap-3 border-t pt-3 ps-8 text-ui zq-clr-content-secondary">
