@@ -15,11 +15,11 @@ import {
   changeSection,
   learnPdfPageClearSectionFlashcardsDocZibId,
   learnPdfPageSetSectionDidOpenRead,
+  learnPdfPageSetSectionSkippedTopics,
   markTopicsRead,
   skipTopics,
 } from "../state/sections.ts";
 import type { TopicEntry } from "../state/topic_tree.ts";
-import { changeTopics, topicTreeOf } from "../state/topic_tree.ts";
 import { navigateToLearnSummary } from "../summary/open_summary.ts";
 
 /** What the buttons of a section do. A failure is told. */
@@ -105,16 +105,15 @@ export class SectionActions {
     );
 
   bringBackTopics = () =>
-    this.change((section) => ({
-      ...section,
-      topicProgressTree: changeTopics(topicTreeOf(section), (topic) => ({ ...topic, skipped: false })),
-    }));
+    this.run(undefined, () => learnPdfPageSetSectionSkippedTopics(this.source._id, this.section.sectionId, []));
 
-  toggleLeftOut = () => this.change((section) => ({ ...section, dontWantToLearn: !section.dontWantToLearn }));
-
-  private change(change: (section: LearnPdfSection) => LearnPdfSection): Promise<void> {
-    return this.run(undefined, () => changeSection(this.source._id, this.section.sectionId, change));
-  }
+  toggleLeftOut = () =>
+    this.run(undefined, () =>
+      changeSection(this.source._id, this.section.sectionId, (section) => ({
+        ...section,
+        dontWantToLearn: !section.dontWantToLearn,
+      })),
+    );
 
   private async run(event: string | undefined, action: () => Promise<unknown>): Promise<void> {
     if (event) void recordUsage(event);
