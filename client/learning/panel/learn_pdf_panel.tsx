@@ -13,7 +13,6 @@ import { learningPlace } from "../needs.ts";
 import { noticeOtherWindow, planRunOf, startStudyPlan } from "../pipeline/plan_runs.ts";
 import {
   getLearnPdfSectionsInDocumentOrder,
-  hasGeneratedLearnPdfContent,
   learnPdfPageSetContentFamiliarity,
   mergeLearnPdfState,
 } from "../state/source_state.ts";
@@ -52,7 +51,7 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
     );
   }
   // Its sections are on their way from the disk.
-  if (hasGeneratedLearnPdfContent(state) && state!.sectionOrder.length > 0) return <CenteredSpinner />;
+  if (state && state.sectionOrder.length > 0) return <CenteredSpinner />;
   if (isPrivate) return <Gate title={translate("AI cannot use PDFs marked Super Private.")} />;
   if (!isAiOn) return <GateWithoutAi />;
   if (!state?.contentFamiliarity) return <FamiliarityQuestion source={source} />;
