@@ -78,7 +78,6 @@ const WorkedLine = z.object({
   /** Which item of the slide's figure it speaks of. */
   quantityId: text,
 });
-export type WorkedSolutionLine = z.infer<typeof WorkedLine>;
 
 const Specialist = z.discriminatedUnion("kind", [
   z.object({
