@@ -1,6 +1,6 @@
 import { type ReactElement, useMemo, useState } from "react";
 import { typingShortcuts } from "#client/editor/line/input/typing_shortcuts.ts";
-import { lineTextOf, richTextOfLine } from "#client/editor/line/line_text.ts";
+import { lineTextOf } from "#client/editor/line/line_text.ts";
 import { RichTextEditor3 } from "#client/editor/line/rich_text_editor3.tsx";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { RichText } from "#client/records/rich_text.ts";
@@ -8,23 +8,12 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 
 interface FlashcardsInNotesIntroProps {
-  /** What the line holds at first. */
-  question?: string;
-  answer?: string;
   onPractice(card: { question: RichText; answer: RichText }): unknown;
-  className?: string;
 }
 
 /** A line to try it on, as in a document. It is no note: nothing is kept of it. */
-export function FlashcardsInNotesIntro({
-  answer,
-  className = "",
-  onPractice,
-  question,
-}: FlashcardsInNotesIntroProps): ReactElement {
-  const [text, setText] = useState<RichText>(() =>
-    richTextOfLine({ key: question ? [question] : [], ...(answer && { value: [answer] }) }),
-  );
+export function FlashcardsInNotesIntro({ onPractice }: FlashcardsInNotesIntroProps): ReactElement {
+  const [text, setText] = useState<RichText>([]);
   const [isBusy, setBusy] = useState(false);
   const plugins = useMemo(() => [typingShortcuts()], []);
   const { key, value = [] } = lineTextOf(text);
@@ -38,7 +27,7 @@ export function FlashcardsInNotesIntro({
     }
   };
   return (
-    <section className={className}>
+    <section>
       <h2 className="font-semibold text-lg">{translate("In Kessaro, you make flashcards directly in your notes.")}</h2>
       <p className="mt-1 text-base zq-clr-content-secondary">
         {translate("Write a question, then >> and its answer.")}
