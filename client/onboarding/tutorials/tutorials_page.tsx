@@ -1,6 +1,7 @@
 import { type ReactElement, useState } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { getTypedSigns } from "#client/editor/line/input/typed_signs.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -132,6 +133,6 @@ async function orTell(act: () => Promise<unknown>): Promise<void> {
   try {
     await act();
   } catch (error) {
-    toast.error(error instanceof Error ? error.message : String(error));
+    toast.error(messageOf(error));
   }
 }
