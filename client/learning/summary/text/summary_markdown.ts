@@ -1,4 +1,5 @@
 import { splitTextAndLatex } from "#client/ai_calls/replies/split_latex.ts";
+import { getHeaderLevel } from "#client/learning/outline/outline_lines.ts";
 
 /* What a model writes as the summary of a section, made ready for the page. */
 
@@ -80,7 +81,7 @@ export function narrowOutlineToTopics(
   const narrowed = lines.filter((line) => {
     const title = HEADER.exec(line)?.[1];
     if (title !== undefined) {
-      const level = line.search(/[^#]/);
+      const level = getHeaderLevel(line);
       if (chosenLevel === 0 || level <= chosenLevel) chosenLevel = isChosen(title) ? level : 0;
     }
     return chosenLevel > 0;
