@@ -27,7 +27,6 @@ export const learnSummaryTutorSidebarState = new ReactiveVar<SummaryTutor | null
 
 export interface SummaryHeader {
   paneId: string;
-  sectionTitle: string;
   /** Nothing while the notes stand beside it already. */
   onOpenNotes?(): void;
   /** Nothing for a source that is no PDF. */

@@ -53,12 +53,11 @@ export function useSummaryInWindow(shown: SummaryOnScreen): void {
     const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
     learnSummaryHeaderState.set({
       paneId,
-      sectionTitle: title,
       onOpenNotes: hasNotes ? undefined : () => summaryWindow().openNotes(source, paneId),
       onReadPDF: isPdf ? () => readSection(source, section, paneId) : undefined,
     });
     return () => clearLearnSummaryHeader(paneId);
-  }, [paneId, source, section, title, hasNotes]);
+  }, [paneId, source, section, hasNotes]);
 
   // The questions open beside the text by themselves, where there is room.
   const hasTwoColumns = useDesktopTwoColumnLayout();
