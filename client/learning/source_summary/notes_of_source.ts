@@ -3,8 +3,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 
 /** The documents with the notes on a source: those that name it, and itself when it holds notes or nothing else does. */
-export async function getLinkedDocumentsOfLearningPage(source: ZibObject | undefined): Promise<ZibObject[]> {
-  if (!source) return [];
+async function getLinkedDocumentsOfLearningPage(source: ZibObject): Promise<ZibObject[]> {
   const naming = (await source.documentsThisIsASourceOfAsync()).filter(
     (document) => !document.isExamCollectionOfDocuments(),
   );

@@ -74,7 +74,7 @@ const FEWEST_WORDS = 3;
 const LEAST_SHARE = 0.7;
 
 /** A summary says it in its own words, so lines count whose words are nearly all in it. */
-export function findLinesAbout(lines: readonly PageWords[], text: string): PageWords[] {
+function findLinesAbout(lines: readonly PageWords[], text: string): PageWords[] {
   const known = new Set(wordsIn(text));
   return lines.filter((line) => {
     const words = wordsIn(line.text);

@@ -12,7 +12,7 @@ export interface MarkedSummary {
 export type CheckUnderstandingSegment =
   { type: "markdown"; markdown: string } | { type: "check_understanding"; markerId: string };
 
-export const getCheckUnderstandingMarkerId = (n: number): string => `check-understanding-${n}`;
+const getCheckUnderstandingMarkerId = (n: number): string => `check-understanding-${n}`;
 
 export function insertCheckUnderstandingMarkers(lines: readonly string[]): MarkedSummary {
   const markdownLinesWithMarkers: string[] = [];
