@@ -63,6 +63,10 @@ export function isPagesBulletLine(line: string): boolean {
   return !!reference && reference.content === undefined;
 }
 
+/** What a bullet says that has a number in prompts. All who count bullets have to agree on which these are. */
+export const citedBulletTextOf = (line: string): string | undefined =>
+  (readDashBullet(line) && !isPagesBulletLine(line) && getLearnPdfOutlineBulletText(line)) || undefined;
+
 export interface PagesOfBullet {
   /** What stays of the line without its pages. */
   contentLine: string | null;

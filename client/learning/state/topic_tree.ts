@@ -4,13 +4,7 @@ import type {
   TopicMastery,
   TopicProgressNode,
 } from "#client/records/learning_source.ts";
-import {
-  getHeaderLevel,
-  getLearnPdfOutlineBulletText,
-  isPagesBulletLine,
-  readDashBullet,
-  titleOfHeader,
-} from "../outline/outline_lines.ts";
+import { citedBulletTextOf, getHeaderLevel, titleOfHeader } from "../outline/outline_lines.ts";
 
 /**
  * The topics of a section are the headings of its outline. Only leaves are practised and mastered: a bullet that stands
@@ -189,8 +183,7 @@ function walkOutline(outlineText: readonly string[]) {
       open.at(-1)!.topic.subtopics.push(topic);
       open.push({ level, topic });
     }
-    const isCited = !title && readDashBullet(line) && !isPagesBulletLine(line);
-    const text = (isCited && getLearnPdfOutlineBulletText(line)) || undefined;
+    const text = title ? undefined : citedBulletTextOf(line);
     return { line, text, topic: open.at(-1)!.topic };
   });
   return { tree, lines };

@@ -1,12 +1,6 @@
 import type { LearnPdfSection, TopicProgressNode } from "#client/records/learning_source.ts";
 import type { QuizGenerationOptions } from "#client/records/practice_exam.ts";
-import {
-  getHeaderLevel,
-  getLearnPdfOutlineBulletText,
-  isHeader,
-  isPagesBulletLine,
-  readDashBullet,
-} from "../../outline/outline_lines.ts";
+import { citedBulletTextOf, getHeaderLevel, isHeader } from "../../outline/outline_lines.ts";
 import {
   buildTopicTree,
   bulletKeyOf,
@@ -85,7 +79,7 @@ export function keepBullets(lines: readonly string[], isKept: (text: string) => 
       headers = [...headers.filter((header) => getHeaderLevel(header.trim()) < level), line];
       continue;
     }
-    const text = readDashBullet(line) && !isPagesBulletLine(line) && getLearnPdfOutlineBulletText(line);
+    const text = citedBulletTextOf(line);
     if (!text || !isKept(text)) continue;
     kept.push(...headers, line);
     headers = [];

@@ -1,12 +1,6 @@
 import type { TopicProgressNode } from "#client/records/learning_source.ts";
 import type { GeneratedQuizQuestion, QuizGenerationOptions } from "#client/records/practice_exam.ts";
-import {
-  getHeaderLevel,
-  getLearnPdfOutlineBulletText,
-  isHeader,
-  isPagesBulletLine,
-  readDashBullet,
-} from "../../outline/outline_lines.ts";
+import { citedBulletTextOf, getHeaderLevel, isHeader, readDashBullet } from "../../outline/outline_lines.ts";
 import { getSkippedPaths, isUnderPath, listOutlineBullets, listTopics } from "../../state/topic_tree.ts";
 import { plainQuestion, renderQuestion } from "../questions/plain_question.ts";
 import { QuizNoQuestionsError, type RejectionSummary } from "./no_questions.ts";
@@ -226,16 +220,13 @@ export function buildNumberedOutlineForBullets(lines: readonly string[], remaini
     if (isHeader(line)) {
       const level = getHeaderLevel(line.trim());
       headers = [...headers.filter((header) => header.level < level), { level, text: line.trim() }];
-    } else if (isCountedBullet(line) && remaining.has(++count)) {
+    } else if (citedBulletTextOf(line) && remaining.has(++count)) {
       written.push(...headers.map(({ text }) => text), `- [${count}] ${readDashBullet(line)!.text.trim()}`);
       headers = [];
     }
   }
   return written.join("\n");
 }
-
-const isCountedBullet = (line: string) =>
-  !!readDashBullet(line) && !isPagesBulletLine(line) && !!getLearnPdfOutlineBulletText(line);
 
 /** For each bullet all that stand under the same heading of the first two levels. */
 function bulletGroups(lines: readonly string[]): Map<number, readonly number[]> {
@@ -245,7 +236,7 @@ function bulletGroups(lines: readonly string[]): Map<number, readonly number[]> 
   for (const line of lines) {
     if (isHeader(line)) {
       if (getHeaderLevel(line.trim()) <= 2) group = [];
-    } else if (isCountedBullet(line)) {
+    } else if (citedBulletTextOf(line)) {
       group.push(++count);
       groups.set(count, group);
     }
