@@ -23,3 +23,9 @@ export function formatDuration(milliseconds: number, format = "D [d] H [hr] m [m
 export function formatSecondsShort(seconds: number): string {
   return formatDuration(seconds * 1000, "m[m]s[s]");
 }
+
+/** "61:05", as a stopwatch shows it. */
+export function minutesAndSeconds(wholeSeconds: number): string {
+  const seconds = Math.max(0, wholeSeconds);
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+}

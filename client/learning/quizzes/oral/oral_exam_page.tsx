@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { minutesAndSeconds } from "#client/runtime/durations.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
@@ -267,7 +268,7 @@ function OralExamTimer({ run }: { run: OralExamRun }): ReactElement {
       className={`flex items-center gap-1.5 tabular-nums ${isLate ? "zq-clr-content-warning" : ""}`}
     >
       <ClockIcon size={14} />
-      {`${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`}
+      {minutesAndSeconds(seconds)}
     </span>
   );
 }

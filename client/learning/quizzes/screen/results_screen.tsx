@@ -2,6 +2,7 @@ import { type ReactElement, type ReactNode, useState } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
+import { minutesAndSeconds } from "#client/runtime/durations.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -69,7 +70,7 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
                 {`${score.correctCount}/${score.totalQuestions}`}
               </Stat>
               <Stat icon={<StopwatchOutlineIcon size={14} />} label={translate("Time")}>
-                {formatDuration(props.elapsedMs)}
+                {minutesAndSeconds(Math.floor(props.elapsedMs / 1000))}
               </Stat>
             </div>
           </div>
@@ -120,11 +121,6 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
       </div>
     </div>
   );
-}
-
-export function formatDuration(ms: number): string {
-  const seconds = Math.max(0, Math.floor(ms / 1000));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
 }
 
 function Stat({ icon, label, children }: { icon: ReactElement; label: string; children: string }): ReactElement {

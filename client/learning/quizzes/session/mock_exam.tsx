@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect } from "react";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
+import { minutesAndSeconds } from "#client/runtime/durations.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { usePolling } from "#client/ui/hooks/use_polling.ts";
@@ -15,11 +16,6 @@ export function limitOfMockExam({ generationOptions: { examStyle }, questions }:
   return (entry?.secondsPerQuestion ?? SECONDS_PER_QUESTION) * questions.length * 1000;
 }
 
-export function formatTimeLeft(remainingMs: number): string {
-  const seconds = Math.max(0, Math.ceil(remainingMs / 1000));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
-}
-
 interface SessionMockExamTimerProps {
   clock: ExamClock;
   limitMs: number;
@@ -28,8 +24,9 @@ interface SessionMockExamTimerProps {
 }
 
 export function SessionMockExamTimer({ clock, limitMs, onTimeUp }: SessionMockExamTimerProps): ReactElement {
-  const text = usePolling(() => formatTimeLeft(limitMs - clock.elapsedMs()), 200);
-  const isLate = usePolling(() => Math.ceil((limitMs - clock.elapsedMs()) / 1000) < 60, 200) ?? false;
+  const secondsLeft = () => Math.ceil((limitMs - clock.elapsedMs()) / 1000);
+  const text = usePolling(() => minutesAndSeconds(secondsLeft()), 200);
+  const isLate = usePolling(() => secondsLeft() < 60, 200) ?? false;
   const end = useLatestRef(onTimeUp);
   const isUp = text === "0:00";
   useEffect(() => {
