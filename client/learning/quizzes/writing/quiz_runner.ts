@@ -1,3 +1,4 @@
+import { dequal } from "dequal";
 import type { AiPromptBucket } from "#client/ai_calls/calls/ai_call.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -286,7 +287,7 @@ async function questionsLeftToWrite(
   const section = sections.find(({ sectionId }) => sectionId === exam.learnPdfSectionId);
   // Killed before its outline was noted, nothing of it is written: the section's own outline is the one.
   const outlineText = keys ? linesOfBulletKeys(section ? [section] : sections, keys, !section) : section?.outlineText;
-  if (!outlineText || (keys && !isSameRecord(bulletKeysByNumber(outlineText), keys))) return undefined;
+  if (!outlineText || (keys && !dequal(bulletKeysByNumber(outlineText), keys))) return undefined;
 
   const isWhole = section && outlineText.length === section.outlineText.length;
   const scope = isWhole ? { ...wholeScope(outlineText), tree: topicTreeOf(section) } : wholeScope(outlineText);
@@ -300,7 +301,3 @@ async function questionsLeftToWrite(
     options: { ...options, questionCountMode: "exact_number", selectedQuestionCount: missing },
   };
 }
-
-const isSameRecord = (one: Record<string, string>, other: Record<string, string>) =>
-  Object.keys(one).length === Object.keys(other).length &&
-  Object.entries(one).every(([key, value]) => other[key] === value);
