@@ -1,6 +1,6 @@
 import { learnPdfPageGetSectionsInOrder } from "../../state/sections.ts";
 import { findSource } from "../exam/exam_store.ts";
-import { openQuizSetup } from "../setup/exam_style_setup.tsx";
+import { openQuizSetup } from "./exam_style_setup.tsx";
 
 /** Another quiz on the same source, as the user wants it now. */
 export async function startNewQuiz(sourceId: string, sectionId?: string): Promise<void> {
