@@ -18,6 +18,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { Env } from "#libs/shared/env.ts";
 import { showLessonErrorToast } from "../run/lesson_errors.ts";
+import { hasExercise } from "../slides/exercises.tsx";
 import { LessonSlideView } from "../slides/slide_view.tsx";
 import { NarrationBar, useNarration } from "../whiteboard/narration_bar.tsx";
 import { videoScriptOf } from "../whiteboard/stops.ts";
@@ -252,10 +253,11 @@ async function retryVideo(trigger: NonNullable<LessonInPlay["trigger"]>, { block
 }
 
 /** A slide that asks for nothing is done once it was read. */
-function isDoneByReading({ kind, inlineCardData, wayOfThinking, thoughtExperiment, specialist }: LessonSlide): boolean {
+function isDoneByReading(slide: LessonSlide): boolean {
+  const { kind, inlineCardData } = slide;
   if (kind === "repeat-back-intro") return true;
   const hasQuestions = inlineCardData?.structure?.items.some(({ fields }) => fields.length > 0);
-  return kind === "inline-card" && !hasQuestions && !wayOfThinking && !thoughtExperiment && !specialist;
+  return kind === "inline-card" && !hasQuestions && !hasExercise(slide);
 }
 
 /** The whiteboard teaches in order. Who has jumped ahead may want to go back first. */
