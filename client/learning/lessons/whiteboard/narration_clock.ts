@@ -1,11 +1,6 @@
 import type { WhiteboardBeat } from "#client/records/lessons/whiteboard_script.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import {
-  type NarrationPhrase,
-  type ScheduledWhiteboardAction,
-  scheduleActions,
-  splitNarrationPhrases,
-} from "./narration.ts";
+import { type NarrationPhrase, splitNarrationPhrases } from "./narration.ts";
 
 /** A voice that says one text. Places are those of `String`. */
 export interface SpokenText {
@@ -45,7 +40,6 @@ export interface NarrationState {
  */
 export class NarrationClock {
   readonly state: ReactiveVar<NarrationState>;
-  readonly actions: readonly ScheduledWhiteboardAction[];
   readonly phrases: readonly NarrationPhrase[];
   private readonly texts: readonly { text: string; start: number; end: number }[];
   /** When each character is said at speed 1, without a voice. */
@@ -68,7 +62,6 @@ export class NarrationClock {
       end += [...say].length;
       return { text: say, start, end };
     });
-    this.actions = scheduleActions(beats);
     this.phrases = this.texts.flatMap(({ text, start }) => splitNarrationPhrases(text, start));
     let time = 0;
     this.timesMs = [...beats.map(({ say }) => say).join("")].map((character) => {
