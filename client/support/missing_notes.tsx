@@ -141,12 +141,12 @@ function RecoveryQuestionCard({ number, question, answered, disabled, children }
 interface StepCardProps {
   number: number;
   title: string;
-  tried?: boolean;
-  onMarkTried?(): void;
+  tried: boolean;
+  onMarkTried(): void;
   children: ReactNode;
 }
 
-function RecoveryStepCard({ number, title, tried = false, onMarkTried, children }: StepCardProps): ReactElement {
+function RecoveryStepCard({ number, title, tried, onMarkTried, children }: StepCardProps): ReactElement {
   return (
     <section className="flex gap-3">
       <NumberBadge number={number} isDone={tried} />
@@ -154,7 +154,7 @@ function RecoveryStepCard({ number, title, tried = false, onMarkTried, children 
         <h3 className={tried ? "line-through zq-clr-content-tertiary" : "font-semibold"}>{title}</h3>
         <div className="flex flex-wrap items-center gap-2">
           {children}
-          {!tried && onMarkTried && (
+          {!tried && (
             <Button kind="quiet" size="small" onClick={onMarkTried}>
               {translate("Tried this, didn't work →")}
             </Button>
