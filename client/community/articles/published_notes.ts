@@ -50,7 +50,7 @@ const pickEntries = (entries: unknown, isKept: (key: string) => boolean): Entrie
   Object.fromEntries(Object.entries((entries ?? {}) as Entries).filter(([key]) => isKept(key.split(",", 1)[0]!)));
 
 /** What of a note goes into an article, and what of an article's note is taken from it: both ends keep to it. */
-export function publishedFieldsOf(document: Entries, isInArticle: (zibId: string) => boolean): Entries {
+function publishedFieldsOf(document: Entries, isInArticle: (zibId: string) => boolean): Entries {
   const fields = pickEntries(document, (field) => published.has(field));
   for (const field of namingNotes) if (fields[field]) fields[field] = pickEntries(fields[field], isInArticle);
   const codes = Object.keys((fields[APPLIED_POWERUPS] ?? {}) as Entries).filter(isPublishedPowerup);

@@ -88,7 +88,7 @@ function ensureSaved(kind: SavedKind, { id, title }: { id: string; title: string
   });
 }
 
-export async function findSaved(owner: string, kind: SavedKind, id: string): Promise<ZibObject | undefined> {
+async function findSaved(owner: string, kind: SavedKind, id: string): Promise<ZibObject | undefined> {
   const ids = await (await getTinyGraphAsync(owner)).getZibIdsTaggedWithPowerupAsync(kind);
   const saved = await getZibCollection(owner).findManyAsync(ids);
   return saved.find((zib) => zib.getPowerupProperty(kind, idSlots[kind]) === id);

@@ -160,7 +160,7 @@ async function linkStudyDeckCardCitations(
 }
 
 /** In which line each card stands, or below which one: what belongs to a concept shares its line. */
-export function placesOfCards(
+function placesOfCards(
   cards: readonly Pick<GeneratedCardItem, "card" | "concept">[],
 ): [line: number, child?: number][] {
   let lines = 0;
