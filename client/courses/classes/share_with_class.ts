@@ -31,10 +31,9 @@ const verdict = z.object({ decision: z.enum(["allow", "reject"]) });
 
 /** Asks, checks, shares, and tells how it went. */
 export async function shareWithClass(zib: ZibObject, classId: string): Promise<SharedItem | undefined> {
-  const label = (classRecord: ClassRecord) => ({ className: formatClassLabel(classRecord) });
   return afterChecks(zib, classId, undefined, async (classRecord) => {
     const shared = await shareLearnPdfDocumentWithClass(zib, classRecord);
-    toast.success(translate("Shared with {{className}}", label(classRecord)));
+    toast.success(translate("Shared with {{className}}", { className: formatClassLabel(classRecord) }));
     return shared;
   });
 }
