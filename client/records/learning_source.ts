@@ -109,6 +109,14 @@ export interface LearnPdfSectionProgress {
   didOpenRead: boolean;
 }
 
+/** Of a section that nobody has learnt from yet. */
+export const notBegun: Readonly<LearnPdfSectionProgress> = {
+  hasLearned: false,
+  didQuiz: false,
+  didFlashcards: false,
+  didOpenRead: false,
+};
+
 /** An answer to a question of the tutor beside the section's summary. */
 export interface InteractiveTutorAnswer {
   question: string;

@@ -3,7 +3,7 @@ import { sharedName } from "#client/editor/note_views/shared_notes.ts";
 import { ensureStudyPlan } from "#client/learning/pipeline/plan_runs.ts";
 import { learnPdfPageGetSectionsInOrder } from "#client/learning/state/sections.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { type LearnPdfSection, notBegun } from "#client/records/learning_source.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { callServerApi, idInPath } from "#client/storage/backend/backend_request.ts";
 
@@ -61,8 +61,6 @@ export async function getSharedLearningOutline(outlineId: string): Promise<Share
   const path = `/api/platform/classes/shared_learning_outlines/${idInPath(outlineId)}`;
   return (await callServerApi(path, { schema: z.looseObject({ data: sharedOutline }) })).data;
 }
-
-const notBegun = { hasLearned: false, didQuiz: false, didFlashcards: false, didOpenRead: false };
 
 /** As somebody has them who begins to learn. */
 export const sectionsToLearn = ({ sections }: SharedOutline): LearnPdfSection[] =>

@@ -4,7 +4,7 @@ import {
   extractHeadersFromOutlineText,
   stripPagesBulletsFromOutline,
 } from "#client/learning/outline/numbered_outline.ts";
-import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { type LearnPdfSection, notBegun } from "#client/records/learning_source.ts";
 import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { callServerApi, idInPath } from "#client/storage/backend/backend_request.ts";
@@ -57,8 +57,6 @@ export const rateStudyDeck = (id: string, rating: number): Promise<StudyDeck> =>
 
 /** A deck has one section, which is found by it. */
 export const studyDeckSectionId = ({ _id }: Pick<StudyDeck, "_id">): string => `study_deck_${_id}`;
-
-const notBegun = { hasLearned: false, didQuiz: false, didFlashcards: false, didOpenRead: false };
 
 export function studyDeckToLearnSection(deck: StudyDeck): LearnPdfSection {
   const outline = stripPagesBulletsFromOutline(deck.filtered_outline);

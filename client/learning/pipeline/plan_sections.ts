@@ -1,4 +1,4 @@
-import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { type LearnPdfSection, notBegun } from "#client/records/learning_source.ts";
 import {
   buildH1SectionMap,
   countBulletsInOutline,
@@ -77,7 +77,7 @@ export function cutIntoSections(
       headers: extractHeadersFromOutlineText(outlineText),
       pageNumbers: [...new Set(includedH1Sections.flatMap((h1) => pagesByH1.get(h1) ?? []))].sort((a, b) => a - b),
       chapterIndex,
-      progress: { hasLearned: false, didQuiz: false, didFlashcards: false, didOpenRead: false },
+      progress: notBegun,
       generatedAt: now,
     };
   });

@@ -1,9 +1,10 @@
 import { PersistedLogs } from "#client/diagnostics/persisted_logs.ts";
-import type {
-  InteractiveTutorAnswer,
-  LearnPdfChapter,
-  LearnPdfSection,
-  LearnPdfSectionProgress,
+import {
+  type InteractiveTutorAnswer,
+  type LearnPdfChapter,
+  type LearnPdfSection,
+  type LearnPdfSectionProgress,
+  notBegun,
 } from "#client/records/learning_source.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -161,7 +162,7 @@ export function buildWholeScopeSection(
     headers: wanted.flatMap(({ headers }) => headers),
     keyTopics: wanted.flatMap(({ keyTopics }) => keyTopics ?? []),
     pageNumbers: [...new Set(wanted.flatMap(({ pageNumbers }) => pageNumbers ?? []))].sort((a, b) => a - b),
-    progress: { hasLearned: false, didQuiz: false, didFlashcards: false, didOpenRead: false },
+    progress: notBegun,
   };
 }
 
