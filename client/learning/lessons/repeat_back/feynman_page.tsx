@@ -48,7 +48,7 @@ export function FeynmanPdfSectionPage({ knowledgeBaseId, zibId, sectionId }: Sec
 
 function Section({ source, storage, lessonKey }: Opened & { lessonKey: string }): ReactElement {
   const stored = useReactive(() => storage.getItem(OUTLINE), [storage], "ownWords");
-  const outline = (parseIfJson(stored ?? "") as FeynmanOutline | undefined) ?? emptyOutline;
+  const outline = stored ? (parseIfJson(stored) as FeynmanOutline) : emptyOutline;
   return (
     <div className="h-full overflow-y-auto">
       <div className="mx-auto max-w-[720px] px-6 py-12">
