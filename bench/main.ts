@@ -6,6 +6,7 @@ import { measureEverydayUse } from "./everyday_use/everyday_use.ts";
 import { measureMemory } from "./everyday_use/memory.ts";
 import { measureExams } from "./exams/exams.ts";
 import { measureFirstScript } from "./first_script/first_script.ts";
+import { measureFlashcardsHome } from "./flashcards_home/flashcards_home.ts";
 import { KnowledgeBaseCache } from "./generate/cache.ts";
 import { measureGraphIndex } from "./graph_index/graph_index.ts";
 import { measureGraphView } from "./graph_view/graph_view.ts";
@@ -36,6 +37,7 @@ const measurements: Record<string, Measurement> = {
   script: measureFirstScript,
   exams: measureExams,
   card_table: measureCardTable,
+  home: measureFlashcardsHome,
   canvas: measureCanvas,
   reader: measureReader,
   tables: measureTables,

@@ -25,6 +25,8 @@ export async function measureGraphView(run: BenchRun): Promise<Result[]> {
     run.say(`the graph view of ${notes.toLocaleString("en")} notes`);
     await application.startAgain();
     const empty = (await application.windows(2))[1]!;
+    // Else the application's page, still on its way, takes the place of the empty one.
+    await empty.goto("about:blank");
     await empty.setContent('<div style="height: 100000px"></div>');
     const baseline = await framesWhile(empty, (turn) => empty.mouse.wheel(0, turn % 60 < 30 ? 120 : -120));
 

@@ -98,7 +98,11 @@ async function measureOurs(page: Page, file: string): Promise<Figures> {
   for (let i = 0; i < TIMES; i++) {
     await page.locator("aside").getByText("All notes").click();
     await page.locator("[data-pdf-page]").waitFor({ state: "detached" });
-    openings.push(await page.evaluate(() => pageLook.untilSharp(() => history.back())));
+    openings.push(
+      await page.evaluate(() =>
+        pageLook.untilSharp(() => document.querySelector<HTMLElement>('[aria-label="Back"]')!.click()),
+      ),
+    );
   }
   const blanks = await scroll(page);
   const jump = await page.evaluate(
