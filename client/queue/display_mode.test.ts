@@ -11,7 +11,7 @@ test.each([
 });
 
 test("an account is reached on its date, the user of an application without a backend never", () => {
-  const user = { _id: "someone", rights: [], experiments: [] };
+  const user = { _id: "someone", rights: [], roles: [], experiments: [] };
   const date = beautifulQueueRolloutDate(user._id).getTime();
   expect([date - 1, date].map((now) => hasBeautifulQueueRolloutReached(user, now))).toEqual([false, true]);
   expect(hasBeautifulQueueRolloutReached(undefined, Date.UTC(2030, 0))).toBe(false);

@@ -9,6 +9,7 @@ export interface AccountRecord {
   createdAt?: Date;
   /** What a backend lets the account do. */
   rights: readonly string[];
+  roles: readonly string[];
   experiments: readonly string[];
 }
 
@@ -20,9 +21,9 @@ export const Accounts = {
 
   user(): AccountRecord | undefined {
     const user = SignInStore.get()?.user;
-    if (!user) return { _id: LOCAL_USER_ID, createdAt: timeOfFirstStart(), rights: [], experiments: [] };
-    const { _id, createdAt, rights = [], experiments = [] } = user;
-    return { _id, createdAt: createdAt ? new Date(createdAt) : undefined, rights, experiments };
+    if (!user) return { _id: LOCAL_USER_ID, createdAt: timeOfFirstStart(), rights: [], roles: [], experiments: [] };
+    const { _id, createdAt, rights = [], roles = [], experiments = [] } = user;
+    return { _id, createdAt: createdAt ? new Date(createdAt) : undefined, rights, roles, experiments };
   },
 };
 
@@ -40,14 +41,25 @@ export function hasRight(code: string): boolean {
   return Accounts.user()?.rights.includes(code) ?? false;
 }
 
+/** Whether the account may do anything that others may not. Its logs are longer. */
 export function isAdministrator(): boolean {
   return Accounts.user()?.rights.some((right) => right.startsWith("ADMIN_")) ?? false;
 }
 
-/** Of other accounts nothing is known here. */
-export function isStaffAccount(userId = Accounts.userId()): boolean {
-  return userId === Accounts.userId() && isAdministrator();
+/** The next three go by what the person is, not by single rights. Of other accounts nothing is known here. */
+export function isAdmin(userId = Accounts.userId()): boolean {
+  return userId === Accounts.userId() && hasRole("admin");
 }
+
+export function isStaffAccount(userId = Accounts.userId()): boolean {
+  return isAdmin(userId) || (userId === Accounts.userId() && hasRole("staff"));
+}
+
+export function isSupportStaff(): boolean {
+  return hasRole("support");
+}
+
+const hasRole = (role: string): boolean => Accounts.user()?.roles.includes(role) ?? false;
 
 /** The first start makes a knowledge base and stores the list that names it. */
 function timeOfFirstStart(): Date | undefined {

@@ -16,8 +16,8 @@ const { Nov2026GoogleOneTap, Oct2026AITutorAndBeautifulQueue, Oct2026BeautifulQu
 
 afterEach(() => vi.restoreAllMocks());
 
-function signIn(account: { experiments?: string[]; rights?: string[] }): void {
-  vi.spyOn(Accounts, "user").mockReturnValue({ _id: "me", experiments: [], rights: [], ...account });
+function signIn(account: { experiments?: string[]; roles?: string[] }): void {
+  vi.spyOn(Accounts, "user").mockReturnValue({ _id: "me", experiments: [], rights: [], roles: [], ...account });
 }
 
 test("an override counts for developers and administrators, only for their own account, and at once", () => {
@@ -27,7 +27,7 @@ test("an override counts for developers and administrators, only for their own a
   const reader = Tracker.autorun(() => void seen.push(isInExperiment(Nov2026GoogleOneTap)), "test");
   setExperimentOverride(Nov2026GoogleOneTap, false);
   Tracker.flush();
-  signIn({ experiments: [Nov2026GoogleOneTap], rights: ["ADMIN_STATS"] });
+  signIn({ experiments: [Nov2026GoogleOneTap], roles: ["staff"] });
   setExperimentOverride(Nov2026GoogleOneTap, false);
   Tracker.flush();
   expect(seen).toEqual([true, true, false]);
@@ -49,7 +49,7 @@ test("on a phone an experiment for computers counts only where the device is not
 
 test("an experiment that has ended is off, even with an override, until it is forced", () => {
   const key = ExperimentKeys.OldHomePageAug2023;
-  signIn({ rights: ["ADMIN_STATS"] });
+  signIn({ roles: ["staff"] });
   setExperimentOverride(key, true);
   expect(isInExperiment(key)).toBe(false);
   forceShowExperimentsFlag.set(true);
@@ -58,7 +58,7 @@ test("an experiment that has ended is off, even with an override, until it is fo
 
 test("the arm of a local test is the device's, whatever the account says, and an override moves it", () => {
   const key = ExperimentKeys.MarketingLawPage;
-  signIn({ rights: ["ADMIN_STATS"], experiments: [key] });
+  signIn({ roles: ["staff"], experiments: [key] });
   expect(isInExperiment(key)).toBe(getTestExperimentForUser("marketingLawPage") === key);
   setExperimentOverride(key, true);
   expect(getTestExperimentForUser("marketingLawPage")).toBe(key);

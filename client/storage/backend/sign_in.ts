@@ -2,27 +2,6 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import { KnowledgeBaseKind, type KnowledgeBaseRecord } from "../ids/knowledge_base_forms.ts";
 
-/** What the backend tells of the account. */
-export interface BackendUser {
-  _id: string;
-  displayName?: string;
-  username?: string;
-  /** An address. */
-  avatar?: string;
-  email?: string;
-  /** Until it is confirmed, `email` is the old one. */
-  new_email_pending_verification?: string;
-  /** The ways in which the person can sign in: "email", "google", "apple". */
-  providers?: string[];
-  createdAt?: string;
-  rights?: string[];
-  /** "admin", "staff", "support". */
-  roles?: string[];
-  experiments?: string[];
-  /** The school. */
-  institutionId?: string;
-}
-
 /** Who is signed in to the backend on this device. */
 export interface SignIn {
   user: SignedInUser;
@@ -30,11 +9,15 @@ export interface SignIn {
   token: string;
 }
 
+/** What the backend tells of the account. */
 export interface SignedInUser {
   _id: string;
   displayName?: string;
   createdAt?: string;
+  /** What the account may do that others may not. */
   rights?: string[];
+  /** "admin", "staff" or "support": what the person is to those who run the backend. */
+  roles?: string[];
   experiments?: string[];
   email?: string;
   /** The ways in which the user can sign in: "email", "google", "apple". */
@@ -42,6 +25,7 @@ export interface SignedInUser {
   /** Of the public profile. */
   username?: string;
   avatar?: string;
+  /** Until it is confirmed, `email` is the old one. */
   new_email_pending_verification?: string;
 }
 

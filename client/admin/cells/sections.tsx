@@ -1,0 +1,78 @@
+import type { ReactElement, ReactNode } from "react";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { Button, type ButtonKind } from "#client/ui/controls/button.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { SectionHeading } from "#client/ui/display/text.tsx";
+import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
+import { InfoIcon } from "#client/ui/icons/icons.ts";
+import type { AdminLoad } from "../requests.ts";
+
+interface AdminSectionProps {
+  /** An address can end with it. */
+  id?: string;
+  title: ReactNode;
+  children?: ReactNode;
+}
+
+/** One of several things that a screen shows. */
+export function AdminSection({ id, title, children }: AdminSectionProps): ReactElement {
+  return (
+    <section id={id} className="flex flex-col items-start gap-3 border-t pt-5 text-ui first:border-t-0 first:pt-0">
+      <SectionHeading>{title}</SectionHeading>
+      {children}
+    </section>
+  );
+}
+
+interface AdminSectionButtonProps {
+  text: string;
+  action(): unknown;
+  kind?: ButtonKind;
+  disabled?: boolean;
+}
+
+/** Does something slow. Whoever presses it again meanwhile starts nothing more. */
+export function AdminSectionButton({ text, action, ...look }: AdminSectionButtonProps): ReactElement {
+  const { isLoading, run } = useAsyncAction(async () => action());
+  return (
+    <Button {...look} isLoading={isLoading} onClick={() => void run()}>
+      {text}
+    </Button>
+  );
+}
+
+interface LoadedProps<T> {
+  from: AdminLoad<T>;
+  /** On the button that loads, where nothing loads by itself. */
+  button?: string;
+  children(data: T): ReactNode;
+}
+
+/** What a request has brought, or how it stands with it. A refusal is said in the words of the backend. */
+export function Loaded<T>({ from, button = "Load", children }: LoadedProps<T>): ReactNode {
+  const { state, data, error, load } = from;
+  if (state === "notLoaded") return <Button onClick={() => void load()}>{button}</Button>;
+  if (state === "loading") return <CenteredSpinner />;
+  if (state === "loaded") return children(data as T);
+  return (
+    <div role="alert" className="flex items-center gap-3 text-ui">
+      <span className="zq-clr-content-danger">{messageOf(error) || "Server error"}</span>
+      <Button onClick={() => void load()}>Try again</Button>
+    </div>
+  );
+}
+
+/** A name that needs explaining. */
+export function LabelWithInfo({ label, tooltip }: { label: ReactNode; tooltip: string }): ReactElement {
+  return (
+    <span className="inline-flex items-center gap-1">
+      {label}
+      <Tooltip label={tooltip} openDelay={0} maxWidth={360}>
+        <span role="img" aria-label={tooltip} className="zq-clr-content-tertiary">
+          <InfoIcon size={13} />
+        </span>
+      </Tooltip>
+    </span>
+  );
+}
