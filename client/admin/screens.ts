@@ -1,7 +1,8 @@
-import type { ComponentType } from "react";
+import type { FunctionComponent } from "react";
 import { isMcatModerator } from "#client/settings/account/account_facts.ts";
 import { hasRight } from "#client/settings/account/accounts.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import type { AdminRight } from "./rights.ts";
 
 export interface AdminScreenProps {
@@ -16,7 +17,7 @@ export interface AdminScreen {
   group: "Users" | "Tools" | "Statistics" | "AI" | "Content";
   /** Without it the screen is not listed, its code does not load and it sends nothing. */
   right: AdminRight | "moderator";
-  load(): Promise<ComponentType<AdminScreenProps>>;
+  Screen: FunctionComponent<AdminScreenProps>;
 }
 
 /** Every page for the people who run the backend, in the order of the menu. */
@@ -26,7 +27,7 @@ export const adminScreens: readonly AdminScreen[] = [
     title: "Global keys",
     group: "Tools",
     right: "ADMIN_GLOBAL_KEYS",
-    load: async () => (await import("./tools/global_keys.tsx")).GlobalKeys,
+    Screen: lazyComponent(async () => (await import("./tools/global_keys.tsx")).GlobalKeys),
   },
 ];
 

@@ -1,5 +1,6 @@
 import type { IncomingHttpHeaders } from "node:http";
 import type { StreamEvent } from "#client/storage/backend/event_stream.ts";
+import type { SignedInUser } from "#client/storage/backend/sign_in.ts";
 
 /** What somebody asks of the stand-in. */
 export interface Call {
@@ -11,6 +12,8 @@ export interface Call {
   headers: IncomingHttpHeaders;
   /** Nothing when the call needs no sign-in and had none. */
   userId?: string;
+  /** What the account may do is here as the stand-in knows it, whatever the device says. */
+  user?: SignedInUser;
   /** The JSON of the body, or nothing. */
   body: any;
   bytes: Buffer;

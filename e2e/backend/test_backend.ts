@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { type WebSocket, WebSocketServer } from "ws";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { IDENTIFIER_HEADER, SERVER_IDENTIFIER } from "#client/storage/backend/server_identifier.ts";
-import type { SignIn } from "#client/storage/backend/sign_in.ts";
+import type { SignedInUser, SignIn } from "#client/storage/backend/sign_in.ts";
 import {
   COUNT_NOTES_PATH,
   SYNC_PATH,
@@ -14,6 +14,7 @@ import {
 } from "#client/storage/sync/sync_protocol.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 import { accountAnswers, accountPathsWithoutSignIn } from "./account_answers.ts";
+import { adminAnswers } from "./admin_answers.ts";
 import { AgentAnswers, TUTOR_VOICE_PATH } from "./agent_answers.ts";
 import { aiAnswers } from "./ai_answers.ts";
 import type { Answer, Answers, Call, Disturbance } from "./answers.ts";
@@ -68,6 +69,7 @@ export class TestBackend {
   /** What it knows to answer. What it keeps stays as long as it lives, also while an application starts again. */
   private readonly answers: Answers = {
     ...accountAnswers(this),
+    ...adminAnswers(this),
     ...aiAnswers(this),
     ...this.agent.answers,
     ...articleAnswers(this),
@@ -91,7 +93,7 @@ export class TestBackend {
       body: this.calls().map(({ method, path, body }) => ({ method, path, body })),
     }),
   };
-  private readonly userIdsByToken = new Map<string, string>();
+  private readonly usersByToken = new Map<string, SignedInUser>();
   private readonly collections = new Map<string, SyncedDocuments>();
   private readonly listeners = new Map<WebSocket, SyncInfoMessage>();
   private readonly webSockets: WebSocketServer;
@@ -119,14 +121,14 @@ export class TestBackend {
 
   /** Another device of the account gets another sign-in. */
   addAccount(userId: string, user: Omit<SignIn["user"], "_id"> = {}): SignIn {
-    const token = randomUUID();
-    this.userIdsByToken.set(token, userId);
-    return { user: { _id: userId, ...user }, token };
+    const signIn = { user: { _id: userId, ...user }, token: randomUUID() };
+    this.usersByToken.set(signIn.token, signIn.user);
+    return signIn;
   }
 
   /** From now on only what is added afterwards counts. */
   endOtherSessions(userId: string): void {
-    for (const [token, each] of this.userIdsByToken) if (each === userId) this.userIdsByToken.delete(token);
+    for (const [token, { _id }] of this.usersByToken) if (_id === userId) this.usersByToken.delete(token);
   }
 
   /**
@@ -201,8 +203,8 @@ export class TestBackend {
     if (request.method === "OPTIONS") return void response.end();
     const { pathname: path, searchParams: query } = new URL(request.url!, this.url);
     const token = String(request.headers["x-auth-token"]);
-    const userId = this.userIdsByToken.get(token);
-    if (!userId && !openPaths.test(path) && !accountPathsWithoutSignIn.test(path))
+    const user = this.usersByToken.get(token);
+    if (!user && !openPaths.test(path) && !accountPathsWithoutSignIn.test(path))
       return sendAnswer(response, { refuse: "UNAUTHORIZED", message: "Unknown token" });
     const chunks: Buffer[] = [];
     for await (const chunk of request) chunks.push(chunk);
@@ -218,7 +220,8 @@ export class TestBackend {
       path,
       params,
       query,
-      userId,
+      userId: user?._id,
+      user,
       headers: request.headers,
       body,
       bytes,
@@ -266,7 +269,7 @@ export class TestBackend {
   }
 
   private sync(token: string, { collectionName, request }: SyncCallBody, response: ServerResponse): void {
-    const userId = this.userIdsByToken.get(token)!;
+    const userId = this.usersByToken.get(token)!._id;
     const [, owner, , , , , sent] = request.a;
     const trouble = this.trouble({ userId, collectionName, sent: sent.length, bytes: JSON.stringify(sent).length });
     const refusal = this.knowledgeBases.isMember(owner, userId) ? refusals[trouble ?? ""] : 403;
@@ -283,7 +286,7 @@ export class TestBackend {
   private triggerOthers(owner: string, sender: string): void {
     const message: TriggerSyncMessage = { kind: "t", room: owner };
     for (const [socket, { token, rooms }] of this.listeners) {
-      const userId = this.userIdsByToken.get(token);
+      const userId = this.usersByToken.get(token)?._id;
       const mayHear = userId !== undefined && this.knowledgeBases.isMember(owner, userId) && rooms.includes(owner);
       if (mayHear && token !== sender) socket.send(JSON.stringify(message));
     }

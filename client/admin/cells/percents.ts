@@ -43,7 +43,9 @@ export function shareOfStage(
 ): ShareCell {
   const primary = percentOf(value, primaryTotal);
   const secondary = percentOf(value, secondaryTotal);
-  const [first, second] = [primary, secondary].map((percent) => percent === undefined ? undefined : formatPercent(percent));
+  const [first, second] = [primary, secondary].map((percent) =>
+    percent === undefined ? undefined : formatPercent(percent),
+  );
   return {
     lines: [first ? `${first}%` : "—", ...(second && second !== first ? [`${second}% of prev`] : [])],
     count: `(${formatCount(value)})`,
@@ -62,10 +64,7 @@ export function tonedShare(
   const count = formatCount(value);
   const isGood = tone === "positive";
   return {
-    lines: [
-      primary === undefined ? "—" : `${primary}%`,
-      ...(hasBoth ? [`${secondary}% ${translate("of prev")}`] : []),
-    ],
+    lines: [primary === undefined ? "—" : `${primary}%`, ...(hasBoth ? [`${secondary}% ${translate("of prev")}`] : [])],
     count: `(${count})`,
     shade: { isGood, opacity: strength(primary ?? 0) * (isGood ? 0.55 : 0.45) },
     title: primary === undefined ? count : `${primary}% (${count})`,
@@ -81,7 +80,9 @@ interface Whole {
 export function labeledShare(value: number, primaryWhole: Whole, secondaryWhole?: Whole): ShareCell {
   const lineOf = (whole?: Whole) => {
     const percent = whole && roundedPercentOf(value, whole.total);
-    return percent === undefined ? undefined : translate("{{percent, number}}% {{label}}", { percent, label: whole!.label });
+    return percent === undefined
+      ? undefined
+      : translate("{{percent, number}}% {{label}}", { percent, label: whole!.label });
   };
   const [primary, secondary] = [lineOf(primaryWhole), lineOf(secondaryWhole)];
   const count = formatCount(value);

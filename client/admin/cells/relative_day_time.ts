@@ -16,7 +16,8 @@ export function formatRelativeDayTime(givenTime: number | Date, givenNow: number
 }
 
 /** Days of the calendar: one of them may have 23 or 25 hours. */
-const dayNumber = (date: Date) => Math.round(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / 86_400_000);
+const dayNumber = (date: Date) =>
+  Math.round(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / 86_400_000);
 
 function timeOfDay(date: Date): string {
   const minutes = date.getMinutes();

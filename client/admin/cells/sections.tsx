@@ -53,8 +53,9 @@ interface LoadedProps<T> {
 export function Loaded<T>({ from, button = "Load", children }: LoadedProps<T>): ReactNode {
   const { state, data, error, load } = from;
   if (state === "notLoaded") return <Button onClick={() => void load()}>{button}</Button>;
+  // What is there stays while it is asked for again.
+  if (state === "loaded" || (state === "loading" && data !== undefined)) return children(data as T);
   if (state === "loading") return <CenteredSpinner />;
-  if (state === "loaded") return children(data as T);
   return (
     <div role="alert" className="flex items-center gap-3 text-ui">
       <span className="zq-clr-content-danger">{messageOf(error) || "Server error"}</span>

@@ -45,6 +45,16 @@ const ofAccounts: RouteDefinition[] = [
   },
 ];
 
+/** For the people who run the backend. The pages ask what the account may do. */
+const ofStaff: RouteDefinition[] = [
+  {
+    name: "Admin",
+    path: "/admin",
+    title: "Admin",
+    action: async (_, { panel, userId }) => (await import("./admin_pages.tsx")).showAdmin(panel, userId),
+  },
+];
+
 /** Links reach every route. One that sends the window away belongs to browsers, not to the application. */
 const ofBrowsers: RouteDefinition[] = [
   {
@@ -60,6 +70,6 @@ const ofBrowsers: RouteDefinition[] = [
 ];
 
 export const routes = makeRouteDefinitionTable();
-for (const definition of ofAccounts) routes.route({ ...definition, disabled: () => !backendBaseUrl });
+for (const definition of [...ofAccounts, ...ofStaff]) routes.route({ ...definition, disabled: () => !backendBaseUrl });
 for (const definition of ofBrowsers)
   routes.route({ ...definition, disabled: () => !backendBaseUrl || Env.app.isDesktop });

@@ -1,3 +1,4 @@
+import { provideAdmin } from "#client/admin/provide_admin.ts";
 import { provideAi } from "#client/ai/provide_ai.ts";
 import { provideAiAgent } from "#client/ai_agent/provide_ai_agent.ts";
 import { provideAudio } from "#client/audio/provide_audio.ts";
@@ -59,4 +60,5 @@ export function provideFeatures(): void {
   provideSupport();
   provideTutorPlaces();
   provideOnboarding();
+  provideAdmin();
 }

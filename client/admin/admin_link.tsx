@@ -1,0 +1,38 @@
+import type { ReactElement, ReactNode } from "react";
+import { surroundingWindow } from "#client/ui/needs.ts";
+
+interface AdminLinkProps {
+  query: { panel?: string; userId?: string };
+  isCurrent?: boolean;
+  className?: string;
+  children: ReactNode;
+}
+
+/** Leads to another admin page. */
+export function AdminLink({ query, isCurrent, className, children }: AdminLinkProps): ReactElement {
+  const path = `${surroundingWindow().pathForRouteName("Admin")}?${new URLSearchParams(query)}`;
+  return (
+    <a
+      href={path}
+      aria-current={isCurrent ? "page" : undefined}
+      className={className}
+      onClick={(event) => {
+        // With a key held, the browser opens it beside this page.
+        if (event.ctrlKey || event.metaKey || event.shiftKey) return;
+        event.preventDefault();
+        surroundingWindow().goToPath(path);
+      }}
+    >
+      {children}
+    </a>
+  );
+}
+
+/** From wherever a user is named, to what is known of that account. */
+export function UserLink({ userId, children = "user record" }: { userId: string; children?: ReactNode }): ReactElement {
+  return (
+    <AdminLink query={{ userId }} className="zq-clr-content-accent underline underline-offset-2">
+      {children}
+    </AdminLink>
+  );
+}

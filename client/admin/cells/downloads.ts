@@ -1,0 +1,9 @@
+/** Saves a text as a file, and leaves the page as it was. */
+export function downloadText(text: string, fileName: string, type = "text/csv"): void {
+  const link = document.createElement("a");
+  link.href = URL.createObjectURL(new Blob([text], { type }));
+  link.download = fileName;
+  link.click();
+  // The download has its own hold on the content by the next turn.
+  setTimeout(() => URL.revokeObjectURL(link.href));
+}

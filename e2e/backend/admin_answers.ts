@@ -1,0 +1,51 @@
+import type { AdminRight } from "#client/admin/rights.ts";
+import type { Answers, Call } from "./answers.ts";
+import type { TestBackend } from "./test_backend.ts";
+
+/** What a call needs: one of these rights, or a role. */
+type Needed = AdminRight | readonly AdminRight[] | { role: string };
+
+/**
+ * A call of the admin pages: its path as in `Answers`, who may make it, and what it answers when no test says otherwise with
+ * `backend.reply`. A function gets the call.
+ */
+type AdminCall = readonly [path: string, needed: Needed, answer: unknown];
+
+const moderators = ["ADMIN_MCAT_SUPER_ADMIN", "MCAT_ADMIN"] as const;
+
+const ofTools: readonly AdminCall[] = [];
+
+const ofStatistics: readonly AdminCall[] = [];
+
+const ofCurriculum: readonly AdminCall[] = [["/mcat_moderator/done_lesson_ids", moderators, {}]];
+
+/** Whoever may not ask is refused, also when the device believes that it may. */
+export function adminAnswers(backend: TestBackend): Answers {
+  const globalKeys = new Map<string, object>();
+  const ofGlobalKeys: readonly AdminCall[] = [
+    ["/global_key_value/get_admin", "ADMIN_GLOBAL_KEYS", ({ body }: Call) => globalKeys.get(body.key) ?? null],
+    [
+      "/global_key_value/set",
+      { role: "admin" },
+      ({ body: { key, value }, userId, cameAt }: Call) => {
+        globalKeys.set(key, { value, lastUpdatedAt: cameAt, lastUpdatedBy: userId });
+        return {};
+      },
+    ],
+  ];
+  const calls = [...ofGlobalKeys, ...ofTools, ...ofStatistics, ...ofCurriculum];
+  return Object.fromEntries(
+    calls.map(([path, needed, answer]) => [
+      path,
+      (call: Call) =>
+        mayCall(call, needed)
+          ? { body: backend.replyTo(path, call, answer) }
+          : { refuse: "FORBIDDEN", message: "Your account may not do this." },
+    ]),
+  );
+}
+
+function mayCall({ user }: Call, needed: Needed): boolean {
+  if (typeof needed === "object" && "role" in needed) return user?.roles?.includes(needed.role) ?? false;
+  return [needed].flat().some((right) => user?.rights?.includes(right));
+}
