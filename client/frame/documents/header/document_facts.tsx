@@ -123,12 +123,11 @@ function AIFlashcardSectionsPill({ zibId }: { zibId: string }): ReactElement | n
 function aiFlashcardSectionsOf(zibId: string): ZibObject[] {
   const graph = getTinyGraph(CURRENT_KNOWLEDGE_BASE);
   if (!graph.hasLoaded.getReactive()) return [];
-  const ids = graph.getZibIdsTaggedWithPowerupAsyncReactive(BuiltInPowerupCode.AIGeneratedFlashcardSection);
-  return ids.length === 0
-    ? []
-    : getZibCollection(CURRENT_KNOWLEDGE_BASE)
-        .findManyAsyncReactive(ids)
-        .filter(({ parent }) => parent === zibId);
+  const all = graph.getZibIdsTaggedWithPowerupAsyncReactive(BuiltInPowerupCode.AIGeneratedFlashcardSection);
+  if (all.length === 0) return [];
+  // Those of other documents stay on the disk.
+  const children = new Set(findZib(zibId)?.getChildrenIdsAsyncReactive());
+  return getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(all.filter((id) => children.has(id)));
 }
 
 const SourcePills = lazyComponent(async () => (await import("#client/reader/sources/source_pills.tsx")).SourcePills);
