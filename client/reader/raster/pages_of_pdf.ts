@@ -12,9 +12,14 @@ export async function openPagesOfPdf(pdf: ZibObject) {
     knowledgeBaseId: pdf.owner,
     rawPDFURL: pdf.getPowerupProperty(BuiltInPowerupCode.UploadedFile, PowerupSlotCodes.UploadedFile.URL) ?? "",
   });
-  const { numPages } = await client.getDocumentInfo();
   const texts: string[] = [];
-  for (let page = 1; page <= Math.min(numPages, MOST_PAGES); page++) texts.push(await getTextOnPage(client, page));
+  try {
+    const { numPages } = await client.getDocumentInfo();
+    for (let page = 1; page <= Math.min(numPages, MOST_PAGES); page++) texts.push(await getTextOnPage(client, page));
+  } catch (error) {
+    client.destroy();
+    throw error;
+  }
   return {
     texts,
     getPicture: (pageNumber: number, width: number, height: number) =>
