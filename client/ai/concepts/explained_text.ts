@@ -150,10 +150,15 @@ export class ExplainedElement {
     const part = noteAt?.(target as Element);
     const note = part?.zib ?? explained.zib;
     if ((noteAt && !part) || (note && isAnyPrivate([note]))) return undefined;
-    const text = part ? new ReadText(part.line).text : this.content.text;
+    const content = part ? new ReadText(part.line) : this.content;
+    const { text } = content;
     const given = { text, note, contextText };
-    if (term) return { range: term.range, words: { ...given, words: term.name, isTerm: true } };
-    const place = this.content.placeAt(clientX, clientY);
+    const place = content.placeAt(clientX, clientY);
+    if (term) {
+      // The text may name it more than once, and the sentence around it says how it is meant.
+      const start = place === undefined ? -1 : text.lastIndexOf(term.range.toString(), place);
+      return { range: term.range, words: { ...given, words: term.name, ...(start >= 0 && { start }), isTerm: true } };
+    }
     const word = place === undefined ? undefined : wordAt(text, place);
     const range = word && this.content.rangeOf(word.start, word.end);
     if (!range || !isInRange(range, clientX, clientY)) return undefined;
