@@ -4,7 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
-import { forgetFailedRun, type PlanRunState, startStudyPlan } from "../pipeline/plan_runs.ts";
+import { forgetFailedRun, type PlanRunState } from "../pipeline/plan_runs.ts";
 import { getEffectiveStudyLanguage } from "../pipeline/source_profile.ts";
 import type { PlanStep } from "../pipeline/study_plan.ts";
 
@@ -72,7 +72,7 @@ function FailedRun({ source, run }: FailedRunProps): ReactElement {
       </p>
       <p className="zq-clr-content-secondary">{message}</p>
       <div className="mt-1 flex gap-2">
-        <Button onClick={() => void startStudyPlan(source, run.options)}>{translate("Try Again")}</Button>
+        <Button onClick={() => void run.tryAgain()}>{translate("Try Again")}</Button>
         <Button kind="quiet" onClick={() => forgetFailedRun(source._id)}>
           {translate("Close")}
         </Button>

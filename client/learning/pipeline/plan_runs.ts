@@ -16,10 +16,7 @@ export type PlanRunState =
   | { type: "asking_language"; detected: string; choose(iso: string): void }
   | { type: "elsewhere" }
   | { type: "regenerating" }
-  | { type: "error"; message: string; isSourceEmpty: boolean; failedStep?: PlanStep; options: PlanOptions };
-
-/** What "Try Again" asks for again. */
-export type PlanOptions = Pick<PlanRequest, "replacesOld" | "skipImportanceFilter">;
+  | { type: "error"; message: string; isSourceEmpty: boolean; failedStep?: PlanStep; tryAgain(): Promise<void> };
 
 /** A run takes minutes. It belongs to the window, whatever is on screen there, and ends with it. */
 const statesBySource = new ReactiveMap<string, PlanRunState>("learnPdfPlanRuns");
@@ -33,8 +30,11 @@ const isAtWork = (zibId: string) => {
   return state !== undefined && state.type !== "error";
 };
 
-export async function startStudyPlan(source: ZibObject, options: PlanOptions = {}): Promise<void> {
-  await runAlone(source, { type: "loading" }, options, () => {
+export async function startStudyPlan(
+  source: ZibObject,
+  options: Pick<PlanRequest, "replacesOld" | "skipImportanceFilter"> = {},
+): Promise<void> {
+  await runAlone(source, { type: "loading" }, () => {
     return makeStudyPlan({
       ...options,
       source,
@@ -48,7 +48,7 @@ export async function startStudyPlan(source: ZibObject, options: PlanOptions = {
 export async function ensureStudyPlan(source: ZibObject): Promise<void> {
   if ((await learnPdfPageGetSectionsInOrder(source._id))?.length) return;
   const askLanguage = () => Promise.resolve();
-  await runAlone(source, { type: "loading" }, {}, () =>
+  await runAlone(source, { type: "loading" }, () =>
     makeStudyPlan({ source, onStep: (type) => statesBySource.set(source._id, { type }), askLanguage }),
   );
   const state = statesBySource.getNonReactive(source._id);
@@ -58,7 +58,7 @@ export async function ensureStudyPlan(source: ZibObject): Promise<void> {
 
 /** Writes key topics and summaries anew. The plan stays as it is. */
 export async function startStudyGuides(source: ZibObject): Promise<void> {
-  await runAlone(source, { type: "regenerating" }, {}, async () =>
+  await runAlone(source, { type: "regenerating" }, async () =>
     tellOfGuides(await regenerateLearnPdfStudyGuides(source)),
   );
 }
@@ -78,12 +78,7 @@ function tellOfGuides({ regenerated, skipped, failedSectionTitles }: Regenerated
 }
 
 /** One run for each source, in all windows. */
-async function runAlone(
-  source: ZibObject,
-  first: PlanRunState,
-  options: PlanOptions,
-  run: () => Promise<void>,
-): Promise<void> {
+async function runAlone(source: ZibObject, first: PlanRunState, run: () => Promise<void>): Promise<void> {
   const zibId = source._id;
   if (isAtWork(zibId)) return;
   statesBySource.set(zibId, first);
@@ -95,7 +90,7 @@ async function runAlone(
     } catch (error) {
       statesBySource.set(zibId, {
         ...toWorkflowErrorState(error, statesBySource.getNonReactive(zibId)),
-        options,
+        tryAgain: () => runAlone(source, first, run),
       });
     }
   });
