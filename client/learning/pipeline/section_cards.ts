@@ -19,7 +19,7 @@ import { resolveLearningSourceFileParent } from "../source_summary/notes_of_sour
 import { changeSection, learnPdfPageGetSectionById, learnPdfPageSetSectionDidFlashcards } from "../state/sections.ts";
 import { learnPdfPageGetState } from "../state/source_state.ts";
 import { listOutlineBullets } from "../state/topic_tree.ts";
-import { numberedOutlineOfWantedTopics } from "./key_topics.ts";
+import { numberedOutlineOfWantedTopics, outlineOfWantedTopics } from "./key_topics.ts";
 import { runLearningPrompt } from "./learning_prompt.ts";
 
 const { AIGeneratedFlashcardSection } = BuiltInPowerupCode;
@@ -84,7 +84,8 @@ async function write(source: ZibObject, sectionId: string): Promise<ZibObject | 
   const section = await learnPdfPageGetSectionById(source._id, sectionId);
   if (!section) return undefined;
   const input = numberedOutlineOfWantedTopics(section);
-  const [minCardTarget, maxCardTarget] = getCardTargetRange("balanced", listOutlineBullets(section.outlineText).length);
+  const bullets = listOutlineBullets(outlineOfWantedTopics(section));
+  const [minCardTarget, maxCardTarget] = getCardTargetRange("balanced", bullets.length);
   const { output, wasCut } = await runLearningPrompt(source, {
     promptName: "learn_pdf_generate_flashcards",
     promptVersion: 1,
