@@ -77,7 +77,8 @@ function useShownPages(props: SectionPicturesProps): readonly number[] {
   useEffect(() => {
     if (!pages || candidates.length === 0) return;
     let isLatest = true;
-    const selection = selections.get(key) ?? choosePages(source, sectionText, candidates, pages);
+    const selection =
+      selections.get(key) ?? choosePages(source, sectionText, candidates, pages, () => selections.delete(key));
     selections.set(key, selection);
     if (selections.size > SELECTIONS_KEPT) selections.delete(selections.keys().next().value!);
     void selection.then((chosenPages) => isLatest && setChosen({ key, pages: chosenPages }));
@@ -93,6 +94,8 @@ async function choosePages(
   text: string,
   candidates: readonly number[],
   { pictures }: SourcePages,
+  /** What is answered is a guess then. */
+  onFailure: () => void,
 ): Promise<readonly number[]> {
   if (candidates.length > MOST_FILTERED) return candidates.slice(0, 2);
   const runDecision = async (positions: readonly number[]): Promise<ScreenshotAnswers | undefined> => {
@@ -110,6 +113,7 @@ async function choosePages(
       });
       return answers;
     } catch (error) {
+      onFailure();
       reportSummaryFailure("Screenshot filter call failed for a summary section", error);
     }
   };
