@@ -146,12 +146,14 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const isShown = (index: number) => !isQuestionSkipped(stored[index]!, skipped);
   const isDone = (index: number) => isQuestionDone(stored[index]!, skipped) && score.results[index] !== "ungraded";
 
-  const [index, setIndex] = useState(() => {
+  const [chosenIndex, setIndex] = useState(() => {
     const given = Math.min(Math.max(0, props.initialQuestionIndex ?? 0), stored.length - 1);
     if (props.forceInitialQuestionIndex) return given;
     const open = stored.findIndex((question) => !isQuestionDone(question, skipped));
     return open < 0 ? given : open;
   });
+  // One that was just written may still be on its way here.
+  const index = Math.min(chosenIndex, stored.length - 1);
   const order = useQuestionOrder(stored, index);
   const shown = order.filter(isShown);
   const isMock = exam.attempt?.kind === "mock";

@@ -12,7 +12,7 @@ interface MoreQuestions {
   focus?: string;
 }
 
-/** Adds questions to a quiz that is there, on the same matters as its own. Answers whether there are some. */
+/** Adds questions to a quiz that is there, on the same matters as its own. Answers whether it could be asked for them. */
 export async function writeMoreSessionQuizQuestions(
   examId: string,
   { generationOptions, learnPdfZibId, questions }: PracticeExam,
@@ -40,19 +40,22 @@ export async function writeMoreSessionQuizQuestions(
       topicScopeInstruction: focus && `The student asked for questions about: ${focus}`,
     },
   );
-  if (written.length === 0) throw new Error(translate("No questions were written."));
   // They cite the questions they come from, which have the bullets of the outline.
   const incomingQuestions = written.slice(0, count).map((question) => ({
     ...question,
     outlineBulletNumbers: question.outlineBulletNumbers?.flatMap((n) => asked[n - 1]?.outlineBulletNumbers ?? []),
   }));
+  let hasNew = false;
   await examStore.change(examId, learnPdfZibId, (exam) => {
     const { completedAt, testSubmittedAt, ...open } = withWrittenQuestions(exam, {
       incomingQuestions,
       generationStatus: exam.generationStatus,
     });
-    return { ...open, updatedAt: currentTimeMs() };
+    // A model may write what the quiz has asked already.
+    hasNew = open.questions.length > exam.questions.length;
+    return hasNew ? { ...open, updatedAt: currentTimeMs() } : exam;
   });
+  if (!hasNew) throw new Error(translate("No questions were written."));
   return true;
 }
 
