@@ -29,6 +29,27 @@ export const adminScreens: readonly AdminScreen[] = [
     right: "ADMIN_GLOBAL_KEYS",
     Screen: lazyComponent(async () => (await import("./tools/global_keys.tsx")).GlobalKeys),
   },
+  {
+    id: "usage",
+    title: "Usage",
+    group: "Statistics",
+    right: "ADMIN_STATS",
+    Screen: lazyComponent(async () => (await import("./statistics/usage_page.tsx")).UsagePage),
+  },
+  {
+    id: "signUps",
+    title: "Sign-ups and revenue",
+    group: "Statistics",
+    right: "ADMIN_STATS",
+    Screen: lazyComponent(async () => (await import("./statistics/sign_ups_page.tsx")).SignUpsPage),
+  },
+  {
+    id: "flows",
+    title: "Flows and experiments",
+    group: "Statistics",
+    right: "ADMIN_STATS",
+    Screen: lazyComponent(async () => (await import("./statistics/flows_page.tsx")).FlowsPage),
+  },
 ];
 
 /**

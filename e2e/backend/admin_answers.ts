@@ -1,5 +1,6 @@
 import type { AdminRight } from "#client/admin/rights.ts";
 import type { Answers, Call } from "./answers.ts";
+import { statisticsCalls } from "./statistics_answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
 /** What a call needs: one of these rights, or a role. */
@@ -14,8 +15,6 @@ type AdminCall = readonly [path: string, needed: Needed, answer: unknown];
 const moderators = ["ADMIN_MCAT_SUPER_ADMIN", "MCAT_ADMIN"] as const;
 
 const ofTools: readonly AdminCall[] = [];
-
-const ofStatistics: readonly AdminCall[] = [];
 
 const ofCurriculum: readonly AdminCall[] = [["/mcat_moderator/done_lesson_ids", moderators, {}]];
 
@@ -33,7 +32,7 @@ export function adminAnswers(backend: TestBackend): Answers {
       },
     ],
   ];
-  const calls = [...ofGlobalKeys, ...ofTools, ...ofStatistics, ...ofCurriculum];
+  const calls = [...ofGlobalKeys, ...ofTools, ...statisticsCalls, ...ofCurriculum];
   return Object.fromEntries(
     calls.map(([path, needed, answer]) => [
       path,

@@ -1,4 +1,4 @@
-import { type ReactElement, type ReactNode, useState } from "react";
+import { Fragment, type ReactElement, type ReactNode, useState } from "react";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { Table } from "#client/ui/display/table.tsx";
@@ -14,6 +14,8 @@ export interface Column<Row> {
   value(row: Row): string | number | undefined;
   /** What the cell shows in place of the value. */
   show?(row: Row): ReactNode;
+  /** The whole cell, for one with a look of its own. */
+  cell?(row: Row): ReactElement;
 }
 
 interface DataTableProps<Row> {
@@ -61,9 +63,10 @@ export function DataTable<Row>({
         <Table>
           <Table.Header>
             <Table.Row>
-              {columns.map(({ key, label }) => (
+              {columns.map(({ key, label, value }) => (
                 <Table.HeaderCell
                   key={key}
+                  className={rows[0] && typeof value(rows[0]) === "number" ? "text-right" : ""}
                   aria-sort={sorting?.key === key ? (sorting.isAscending ? "ascending" : "descending") : undefined}
                 >
                   <button type="button" className="font-medium" onClick={() => sortBy(key)}>
@@ -82,7 +85,8 @@ export function DataTable<Row>({
           <Table.Body>
             {chosen.slice(0, numShown).map((row, index) => (
               <Table.Row key={keyOf(row, index)}>
-                {columns.map(({ key, value, show }) => {
+                {columns.map(({ key, value, show, cell }) => {
+                  if (cell) return <Fragment key={key}>{cell(row)}</Fragment>;
                   const given = value(row);
                   const isFigure = typeof given === "number";
                   return (
