@@ -87,6 +87,16 @@ export const studyPlaces = service<{
 export interface StudySession {
   id: string;
   courseId?: string;
+  /** The to-do that it works on. */
+  homeworkId?: string;
+}
+
+/** A course, as the tutor's model reads it. */
+export interface CourseText {
+  title: string;
+  lectures: readonly { lecture_id: string; title: string; day?: string; file_ids: readonly string[] }[];
+  /** What has a day. */
+  deadlines: readonly { title: string; kind: string; day: string }[];
 }
 
 export const studySession = service<{
@@ -94,4 +104,19 @@ export const studySession = service<{
   current(): StudySession | undefined;
   /** What the tutor is to know of it. */
   describe(): string;
-}>("studySession", { current: () => undefined, describe: () => "" });
+  readCourse(course: ZibObject): Promise<CourseText>;
+  /** The session goes on. */
+  goHome(): void;
+  openHomework(): void;
+  /** Asks the user whether the work is done. */
+  finish(): void;
+  setTiming(phase: "study" | "break" | "pause" | "resume"): Promise<void>;
+}>("studySession", {
+  current: () => undefined,
+  describe: () => "",
+  readCourse: async () => ({ title: "", lectures: [], deadlines: [] }),
+  goHome() {},
+  openHomework() {},
+  finish() {},
+  async setTiming() {},
+});

@@ -35,7 +35,11 @@ export async function captureAIAgentContextSnapshot(
     left = Math.max(0, left - (text.match(/\S+/g)?.length ?? 0));
     return { ...context, text };
   });
-  return { primary_context: primary, additional_contexts: others };
+  return {
+    primary_context: primary,
+    additional_contexts: others,
+    ...(session.current() && { tool_sets: ["learning_session"] }),
+  };
 }
 
 /** Views may show what was written about a note before that became private. */

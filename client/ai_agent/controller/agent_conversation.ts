@@ -350,7 +350,7 @@ export class AgentConversation {
       languageIso: getLanguageIso(),
       ...body,
       ...requestState,
-      ...(requestState.interactiveLessonId && { toolSets }),
+      ...(toolSets && { toolSets }),
       ...(slide?.kind === "repeat-back" && { repeatBackTutor: {} }),
       ...(lessonToolsOnly && { lessonToolsOnly }),
       loadedSkillNames: [...this.loadedSkillNames],

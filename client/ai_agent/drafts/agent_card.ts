@@ -34,6 +34,10 @@ export type WrittenProposal =
   | { kind: "replace_zib"; zibId: string; markdownText: string; images: readonly string[] }
   | { kind: "delete"; zibId: string }
   | { kind: "tag"; tagName: string; zibIds: readonly string[] }
+  /** `dueDay` as "YYYY-MM-DD". */
+  | { kind: "todo"; title: string; parentId?: string; dueDay?: string }
+  /** What the tutor is to call the user. */
+  | { kind: "user_name"; name: string }
   | { kind: "simple_table"; zibId?: string; title: string; rows: readonly (readonly string[])[] }
   | { kind: "tag_table"; zibId?: string; title: string; columns: readonly TableColumn[]; rows: readonly TableRow[] };
 

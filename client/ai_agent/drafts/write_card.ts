@@ -6,12 +6,16 @@ import { findSharedNote, sharedName } from "#client/editor/note_views/shared_not
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
+import { parseDayText } from "#client/model/todos/calendar_days.ts";
+import { makeZibATask } from "#client/model/todos/tasks.ts";
+import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { settingsTable } from "#client/settings/settings_table.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { agentWindow } from "../needs.ts";
 import type { AgentCard, Position } from "./agent_card.ts";
@@ -103,6 +107,15 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
         };
       });
     }
+    case "todo": {
+      const parent = card.parentId ? await find(card.parentId, "Document not found.") : undefined;
+      const [made] = await madeBefore(card);
+      const todo = made ?? (await createTodoOf(card, parent));
+      return { result: { ok: true, zib_id: todo._id, zib_text: sharedName(todo) }, madeZibIds: [todo._id] };
+    }
+    case "user_name":
+      await settingsTable.realUserNameForAi.set(card.name);
+      return { result: { ok: true, name: card.name }, madeZibIds: [] };
     case "simple_table":
     case "tag_table": {
       const target = card.zibId ? await find(card.zibId, "Document not found.") : undefined;
@@ -127,6 +140,17 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
 async function createDocumentOf(card: AgentCard, title: string): Promise<ZibObject> {
   const [_id] = await idsForNew(card);
   return createDocument(card.knowledgeBaseId, { fields: { ...(_id && { _id }), [ZibFieldKeys.KEY]: [title] } });
+}
+
+async function createTodoOf(card: AgentCard & { kind: "todo" }, parent: ZibObject | undefined): Promise<ZibObject> {
+  const [_id] = await idsForNew(card);
+  const date = parseDayText(card.dueDay);
+  return writeGuarantee("agent.createTodo", async () => {
+    const fields = { ...(_id && { _id }), [ZibFieldKeys.KEY]: [card.title] };
+    const zib = parent ? await createChildZib(parent, fields) : await createZib(card.knowledgeBaseId, fields);
+    await makeZibATask(zib, date ? { dueDate: { date } } : {});
+    return zib;
+  });
 }
 
 const madeDocument = (document: ZibObject, lineCount: number): WrittenCard => ({

@@ -4,12 +4,14 @@ import { htmlToLineTree } from "#client/editor/clipboard/html/html_lines.ts";
 import { findSharedNote, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { settingsTable } from "#client/settings/settings_table.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
 import { type AIAgentToolHandler, makeToolErrorResult } from "./tool_handler.ts";
 
 const DAY_MS = 86_400_000;
+const LONGEST_NAME = 100;
 const countWords = (text: string) => text.match(/\S+/g)?.length ?? 0;
 
 /** Beyond the notes: web pages, the account, and what is on screen. */
@@ -54,8 +56,17 @@ export const outsideTools: Readonly<Record<string, AIAgentToolHandler>> = {
         return makeToolErrorResult("Unable to determine account creation date.");
       }
       const age = Math.max(0, Math.floor((currentTimeMs() - createdAt) / DAY_MS));
-      return { result: { ok: true, username: user.username ?? user.displayName ?? "", account_age_days: age } };
+      const username = settingsTable.realUserNameForAi.get().trim() || (user.username ?? user.displayName ?? "");
+      return { result: { ok: true, username, account_age_days: age } };
     },
+  },
+
+  set_user_name: {
+    args: z.object({ name: z.string().trim().min(1).max(LONGEST_NAME) }),
+    execute: async ({ name }) => ({
+      result: { ok: true, message: "The user sees the name with a button. It is not changed before they press it." },
+      proposal: { kind: "user_name", name },
+    }),
   },
 
   open_doc: {

@@ -9,6 +9,7 @@ import { helpTools } from "./help_tools.ts";
 import { outsideTools } from "./outside_tools.ts";
 import { pointerTools } from "./pointer_tools.ts";
 import { readingTools } from "./reading_tools.ts";
+import { sessionTools } from "./session_tools.ts";
 import { sourceTools } from "./source_tools.ts";
 import { studyTools } from "./study_tools.ts";
 import {
@@ -28,6 +29,7 @@ const handlersByName = new Map<string, AIAgentToolHandler>(
     ...helpTools,
     ...pointerTools,
     ...outsideTools,
+    ...sessionTools,
   }),
 );
 

@@ -174,6 +174,18 @@ function Heading({ card }: { card: AgentCard & WrittenProposal }): ReactNode {
             numZibs: card.madeZibIds?.length ?? 0,
             tagName: card.tagName,
           });
+    case "todo":
+      return isPending ? (
+        translate("A new to-do")
+      ) : (
+        <>
+          {translate("Added a to-do:")} <NoteLink zibId={madeId} />
+        </>
+      );
+    case "user_name":
+      return isPending
+        ? translate("Shall the tutor call you {{name}}?", { name: card.name })
+        : translate("The tutor calls you {{name}} now.", { name: card.name });
     case "simple_table":
     case "tag_table":
       return isPending ? (

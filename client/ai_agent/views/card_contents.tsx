@@ -1,8 +1,9 @@
 import { type ReactElement, useEffect, useState } from "react";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
+import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { translate } from "#client/runtime/translate.ts";
+import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import type { AgentCard, WrittenProposal } from "../drafts/agent_card.ts";
 import { NoteLink, useNoteName } from "./note_link.tsx";
 
@@ -31,6 +32,20 @@ export function Proposal({ card }: { card: AgentCard & WrittenProposal }): React
           ))}
         </ul>
       );
+    case "todo":
+      return (
+        <p>
+          <b>{card.title}</b>
+          {card.dueDay && (
+            <span className="zq-clr-content-secondary">
+              {`, ${parseDayText(card.dueDay)?.toLocaleDateString(getInterfaceLocale(), { dateStyle: "medium" })}`}
+            </span>
+          )}
+        </p>
+      );
+    // The heading says it all.
+    case "user_name":
+      return null;
     case "simple_table":
       return <TableText rows={card.rows} />;
     case "tag_table": {

@@ -43,8 +43,13 @@ export interface CourseItems {
 }
 
 /** Reactive. What is still being loaded is missing at first. */
-export function courseItemsOf(course: ZibObject): CourseItems {
-  const children = course.childrenZibAsyncReactive();
+export const courseItemsOf = (course: ZibObject): CourseItems => itemsOf(course, course.childrenZibAsyncReactive());
+
+/** Only the files themselves may still be missing. */
+export const loadCourseItems = async (course: ZibObject): Promise<CourseItems> =>
+  itemsOf(course, await course.childrenZibAsync());
+
+function itemsOf(course: ZibObject, children: readonly ZibObject[]): CourseItems {
   const lectures = lecturesOf(course, children);
   const inLectures = new Set(lectures.flatMap(({ fileIds }) => fileIds));
   const exams = children.flatMap((zib) => examOf(zib) ?? []);

@@ -84,13 +84,30 @@ export function provideAgentPlace(): void {
   provide(studySession, {
     current() {
       const session = learningSession.current();
-      return session?.stage === "active" ? session : undefined;
+      if (session?.stage !== "active") return undefined;
+      const { id, courseId, homeworkTodoId } = session;
+      return { id, courseId, homeworkId: homeworkTodoId };
     },
     describe() {
       const { courseId, activities = [] } = learningSession.current() ?? {};
       const found = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(courseId);
       const course = found && isShared(found) ? found : undefined;
       return ["STUDY SESSION:", course ? `Course: ${sharedName(course)}` : "No course", ...activities].join("\n");
+    },
+    readCourse: async (course) => (await import("./course_text.ts")).readCourse(course),
+    goHome() {
+      const { courseId } = learningSession.current() ?? {};
+      if (courseId) router.go("Next.course", { zibId: courseId });
+      else router.go("Next.home");
+    },
+    openHomework: () => router.go("Next.learningSession"),
+    finish() {
+      learningSession.finish();
+      router.go("Next.learningSession");
+    },
+    async setTiming(phase) {
+      const { studyTimer } = await import("#client/courses/timer/timer_store.ts");
+      await (phase === "pause" || phase === "resume" ? studyTimer[phase]() : studyTimer.start(phase));
     },
   });
   provide(studyPlaces, { ...studyPlaces(), openExamSetup });
