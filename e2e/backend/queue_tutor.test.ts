@@ -52,7 +52,7 @@ test("the tutor below a card answers questions, and takes what is an answer to t
 
 test("a card is practised by voice", async () => {
   const page = await practise(withMicrophone().env);
-  await page.getByRole("button", { name: "Practise by voice" }).click();
+  await page.getByRole("button", { name: "Talk to Zibby" }).click();
   backend.agent.hears("the nucleus");
   await page.getByRole("textbox", { name: "Ask Zibby about this card", exact: true }).waitFor();
   backend.agent.hears("go on");

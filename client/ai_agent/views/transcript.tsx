@@ -1,10 +1,19 @@
-import { memo, type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import {
+  type ComponentType,
+  memo,
+  type ReactElement,
+  type ReactNode,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import type { AgentConversation } from "../controller/agent_conversation.ts";
 import type { AgentConversationState } from "../controller/conversation_state.ts";
-import { type AIAgentEvent, isFailure, type ToolEvent } from "../controller/events.ts";
+import { type AIAgentEvent, type AssistantEvent, isFailure, type ToolEvent } from "../controller/events.ts";
 import { splitQuote } from "../controller/quotes.ts";
 import { isOfferedAction } from "../drafts/agent_card.ts";
 import { toolErrorTextForDisplay } from "../tools/tool_handler.ts";
@@ -25,9 +34,20 @@ interface TranscriptProps {
   state: AgentConversationState;
   /** Of another account: its notes are not here. */
   isReadOnly?: boolean;
+  /** In place of the line about what was done between two messages. */
+  StepsView?: ComponentType<{ steps: readonly ToldStep[]; isRunning: boolean }>;
+  /** Below the last message, once nothing more comes. */
+  afterAnswer?(answer: AssistantEvent): ReactNode;
 }
 
-export function Transcript({ conversation, state, isReadOnly = false }: TranscriptProps): ReactElement {
+export interface ToldStep {
+  id: string;
+  text: string;
+  hasFailed: boolean;
+}
+
+export function Transcript(props: TranscriptProps): ReactElement {
+  const { conversation, state, isReadOnly = false, StepsView = StepsLine, afterAnswer } = props;
   const { events, isStreaming, reasoning, savingToolCallIds } = state;
   const [shown, setShown] = useState(ROWS_AT_ONCE);
   const rows = useMemo(() => groupTimelineItems(events), [events]);
@@ -43,7 +63,7 @@ export function Transcript({ conversation, state, isReadOnly = false }: Transcri
         if (row.type === "step_group") {
           return (
             <div key={row.key} className="flex flex-col gap-2">
-              <Steps steps={row.stepItems} />
+              <Steps steps={row.stepItems} View={StepsView} />
               {row.stepItems.map((step) => {
                 if (!step.card) return null;
                 if (isOfferedAction(step.card)) {
@@ -65,6 +85,7 @@ export function Transcript({ conversation, state, isReadOnly = false }: Transcri
         const isGrowing = isStreaming && row.item === last;
         return <Message key={row.key} conversation={conversation} event={row.item} isGrowing={isGrowing} />;
       })}
+      {last?.type === "assistant" && !isStreaming && afterAnswer?.(last)}
       {isWaiting && (
         <div className="flex items-start gap-2 text-ui zq-clr-content-tertiary">
           <Spinner size={14} />
@@ -163,19 +184,28 @@ function ReadOnlySupportToolRow({ step }: { step: ToolEvent }): ReactElement {
   );
 }
 
-/** One line about everything that was done between two messages. A press shows each step. */
-function Steps({ steps }: { steps: readonly ToolEvent[] }): ReactElement | null {
-  const [isOpen, setOpen] = useState(false);
+function Steps({
+  steps,
+  View,
+}: {
+  steps: readonly ToolEvent[];
+  View: NonNullable<TranscriptProps["StepsView"]>;
+}): ReactElement | null {
   const told = steps.flatMap((step) => {
     const text = textOfStep(step);
     return text ? [{ id: step.id, text, hasFailed: isFailure(step.modelResult) }] : [];
   });
-  if (told.length === 0) return null;
-  const isRunning = steps.some(({ status }) => status === "pending");
-  const good = told.filter(({ hasFailed }) => !hasFailed);
-  const summary = [...new Set((good.length > 0 ? good : told).map(({ text }) => text))];
   // The model has found another way, which the card shows.
-  if (good.length === 0 && steps.some(({ card }) => card)) return null;
+  const isMadeUpFor = told.every(({ hasFailed }) => hasFailed) && steps.some(({ card }) => card);
+  if (told.length === 0 || isMadeUpFor) return null;
+  return <View steps={told} isRunning={steps.some(({ status }) => status === "pending")} />;
+}
+
+/** One line about everything that was done between two messages. A press shows each step. */
+function StepsLine({ steps, isRunning }: { steps: readonly ToldStep[]; isRunning: boolean }): ReactElement {
+  const [isOpen, setOpen] = useState(false);
+  const good = steps.filter(({ hasFailed }) => !hasFailed);
+  const summary = [...new Set((good.length > 0 ? good : steps).map(({ text }) => text))];
   return (
     <div className="text-ui zq-clr-content-tertiary">
       <button
@@ -189,7 +219,7 @@ function Steps({ steps }: { steps: readonly ToolEvent[] }): ReactElement | null 
       </button>
       {isOpen && (
         <ul className="mt-1 flex flex-col gap-1 border-s ps-3">
-          {told.map(({ id, text, hasFailed }) => (
+          {steps.map(({ id, text, hasFailed }) => (
             <li key={id} className={hasFailed ? "text-(--danger)" : ""}>
               {text}
             </li>

@@ -30,8 +30,10 @@ function speak(...[text, options]: Parameters<Speak>): SpokenText {
   void Promise.all([
     import("#client/audio/speech/server_voice.ts"),
     import("#client/audio/speech/device_voice.ts"),
-  ]).then(([{ canUseServerVoice, speakFromServer }, { speakOnDevice }]) => {
-    speech = (canUseServerVoice() && !options.isPrivate ? speakFromServer : speakOnDevice)(text, options);
+    import("#client/audio/speech/speakable_text.ts"),
+  ]).then(([{ canUseServerVoice, speakFromServer }, { speakOnDevice }, { speakableText }]) => {
+    const speakNow = canUseServerVoice() && !options.isPrivate ? speakFromServer : speakOnDevice;
+    speech = speakNow(options.isMarkdown ? speakableText(text) : text, options);
     for (const call of calls) call(speech);
   });
   return {

@@ -84,6 +84,7 @@ function getSiteMapCommands(): SlashCommand[] {
       ? [{ route: "Todos", name: translate("To-dos"), keywords: "tasks due open done" }]
       : []),
     { route: "Next.home", name: translate("Courses"), keywords: "classes lectures study exams semester" },
+    { route: "Next.aiTutor", name: translate("Study with Zibby"), keywords: "ai tutor pdf learn home ask" },
     { route: "LearningHub", name: translate("How learning works"), keywords: "guide tips spaced repetition" },
     { route: "Trash", name: translate("Trash"), keywords: "deleted removed restore recover" },
     ...(usesCards ? [{ route: "Flashcards.streak", name: translate("Streak History"), keywords: "days goal" }] : []),

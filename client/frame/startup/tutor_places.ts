@@ -12,9 +12,14 @@ import { openPractices } from "#client/queue/open_practices.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
+import { learningScreens } from "../needs.ts";
 
-/** The tutor below practice. Without a server there is none. */
+/** The tutor's page, and the tutor below practice. Without a server nobody answers, and practice has none. */
 export function provideTutorPlaces(): void {
+  provide(learningScreens, {
+    ...learningScreens(),
+    AiTutorPage: lazyComponent(async () => (await import("#client/learning/tutor/home/ai_tutor_page.tsx")).AiTutorPage),
+  });
   if (!backendBaseUrl) return;
   provide(practiceOnScreen, {
     isOpen: () => openPractices.get().length > 0,

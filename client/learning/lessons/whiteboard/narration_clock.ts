@@ -16,6 +16,8 @@ export type Speak = (
     rate: number;
     volume?: number;
     isPrivate?: boolean;
+    /** Signs of formatting are left out. The places of `onWord` mean nothing then. */
+    isMarkdown?: boolean;
     onStart(): void;
     onWord(start: number): void;
     onEnd(how: string): void;

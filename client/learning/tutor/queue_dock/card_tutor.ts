@@ -5,9 +5,6 @@ import {
   setQueueTutorVoiceOn,
 } from "#client/ai/queue_tutor/queue_tutor.ts";
 import { buildQueueTutorMessageContext, routeQueueReply } from "#client/ai/queue_tutor/tutor_message.ts";
-import { selectedAgentModel } from "#client/ai_agent/controller/agent_controller.ts";
-import { AgentConversation } from "#client/ai_agent/controller/agent_conversation.ts";
-import { ConversationVoice } from "#client/ai_agent/voice/conversation_voice.ts";
 import {
   buildGradingPayload,
   classifyBackOfCardSpeech,
@@ -20,9 +17,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { runSpeechRateCommand } from "../voice/speech_rate_command.ts";
-import { TranscriptRouting } from "../voice/transcript_routing.ts";
-import { TutorLines } from "../voice/tutor_lines.ts";
+import { TutorConversation } from "../conversation/tutor_conversation.ts";
 import { SpokenAnswerCountdown } from "./spoken_answer_countdown.ts";
 import { SpokenGrading } from "./spoken_grading.ts";
 
@@ -39,16 +34,11 @@ const grades: readonly string[] = ["forgot", "hard", "good", "easy"] satisfies S
  * conversation that knows the card.
  */
 export class CardTutor {
-  readonly conversation: AgentConversation;
-  readonly input = new ReactiveVar<string>("", Object.is, "queueTutorInput");
+  readonly conversation: TutorConversation;
   /** Somebody finds out what was meant. */
   readonly isDeciding = new ReactiveVar<boolean>(false, Object.is, "queueTutorDeciding");
-  readonly notice = new ReactiveVar<string | undefined>(undefined, Object.is, "queueTutorNotice");
-  readonly voice = new ReactiveVar<ConversationVoice | undefined>(undefined, Object.is, "queueTutorConversationVoice");
-  readonly countdown = new SpokenAnswerCountdown(() => this.isListening);
-  private readonly lines = new TutorLines();
+  readonly countdown = new SpokenAnswerCountdown(() => this.conversation.isListening);
   private readonly grading: SpokenGrading;
-  private readonly routing: TranscriptRouting;
   private hasGivenHelp = false;
   private isOver = false;
 
@@ -57,10 +47,20 @@ export class CardTutor {
     private readonly cardId: string,
     goOn: () => void,
   ) {
-    this.conversation = new AgentConversation(() => selectedAgentModel.get(), {
+    this.conversation = new TutorConversation({
+      id: `queue-tutor:${cardId}`,
       // The card goes along with each message, as it is then.
       captureContext: async () => ({ primary_context: null, additional_contexts: [] }),
       requestState: { fastTutor: true },
+      spokenWords: {
+        dictation: () => ({
+          value: this.input.getNonReactive(),
+          change: (text, { final }) => this.hear(text, final),
+        }),
+      },
+      onInputSpeaking: (isSpeaking) => isSpeaking && this.countdown.hide(),
+      // It goes on with the next card.
+      onListening: setQueueTutorVoiceOn,
     });
     this.grading = new SpokenGrading({
       card: () => this.card,
@@ -69,13 +69,10 @@ export class CardTutor {
       clearInput: () => this.input.set(""),
       advancesByItself: () => queueVoiceAutoAdvance.getNonReactive(),
     });
-    this.routing = new TranscriptRouting({
-      dictation: () => ({
-        value: this.input.getNonReactive(),
-        change: (text, { final }) => this.hear(text, final),
-      }),
-      ownSpeech: () => ({ text: this.lines.spokenText, stop: () => this.lines.stop() }),
-    });
+  }
+
+  private get input(): ReactiveVar<string> {
+    return this.conversation.input;
   }
 
   /** Nothing once the queue shows another one. */
@@ -84,25 +81,14 @@ export class CardTutor {
     return card?.cardId === this.cardId && !this.isOver ? card : undefined;
   }
 
-  private get isListening(): boolean {
-    return Tracker.nonreactive(() => this.voice.get()?.isActive === true);
-  }
-
   dispose(): void {
     this.isOver = true;
     this.grading.cancel();
     this.countdown.reset();
-    this.lines.stop();
-    this.conversation.stopStreaming();
-    this.voice.getNonReactive()?.dispose();
+    this.conversation.dispose();
   }
 
   // Written
-
-  setInput(text: string): void {
-    this.input.set(text);
-    this.countdown.reset();
-  }
 
   /** Before the answer is shown it may be one. */
   async submit(): Promise<void> {
@@ -130,7 +116,7 @@ export class CardTutor {
         contextZib: card.zib,
       });
       const reply = await decideQueueAnswerOrQuestion(
-        { ...payload, spoken: this.isListening },
+        { ...payload, spoken: this.conversation.isListening },
         { contextZib: card.zib },
       );
       // Whoever doesn't know gets help, and whoever speaks of something else is not graded for it.
@@ -149,47 +135,23 @@ export class CardTutor {
     const { card } = this;
     if (!card) return;
     this.grading.cancel();
-    this.lines.stop();
-    const modelContext = buildQueueTutorMessageContext(card);
     this.input.set("");
-    void recordUsage("InteractiveLearnTutorMessageSent");
-    if (this.voice.getNonReactive()?.session.sendText(text, modelContext)) return;
-    const wasTaken = await this.conversation.handleSubmit({ text, modelContext });
+    const wasTaken = await this.conversation.ask({ text, modelContext: buildQueueTutorMessageContext(card) });
     if (!wasTaken && this.input.getNonReactive() === "") this.input.set(text);
   }
 
   // Spoken
 
   async startVoice(): Promise<void> {
-    if (this.isListening || this.isOver) return;
-    this.voice.getNonReactive()?.dispose();
-    const voice = new ConversationVoice(this.conversation, {
-      onState: (state, _, error) => {
-        if (state === "connecting") this.routing.begin();
-        if (state === "idle") this.routing.end();
-        if (state === "error") reportErrorToSentry("Live tutor voice failed", { extra: { error: String(error) } });
-        // It goes on with the next card.
-        if (!this.isOver) setQueueTutorVoiceOn(state !== "idle" && state !== "error");
-      },
-      onInputTranscript: (words) => this.routing.routeVoiceInputTranscript(words),
-      routeTurn: async ({ text }) => runSpeechRateCommand(text),
-      onInputSpeaking: (isSpeaking) => isSpeaking && this.countdown.hide(),
-      // What is said stands in the field first: it may be an answer.
-      context: () => ({ deferTranscriptResponse: true }),
-    });
-    this.voice.set(voice);
-    await voice.start();
-    if (this.isListening && this.card && !this.card.revealed) await this.say(this.card.question);
-  }
-
-  stopVoice(): void {
-    this.lines.stop();
-    this.voice.getNonReactive()?.session.stop();
+    const { conversation } = this;
+    if (conversation.isListening || this.isOver) return;
+    await conversation.startVoice();
+    if (conversation.isListening && this.card && !this.card.revealed) await this.say(this.card.question);
   }
 
   /** The answer has come on screen. */
   readAnswer(): void {
-    if (this.isListening) void this.grading.readAnswerAndSuggestGrade();
+    if (this.conversation.isListening) void this.grading.readAnswerAndSuggestGrade();
   }
 
   /** The side that is shown. */
@@ -200,8 +162,8 @@ export class CardTutor {
 
   private async say(text: string): Promise<boolean> {
     if (text.trim() === "") return false;
-    const how = await this.lines.say(text);
-    this.notice.set(how === "silent" ? translate("The tutor's voice can't be heard now.") : undefined);
+    const how = await this.conversation.say(text);
+    this.conversation.notice.set(how === "silent" ? translate("The tutor's voice can't be heard now.") : undefined);
     return how === "heard";
   }
 
@@ -226,7 +188,7 @@ export class CardTutor {
       intent = await classifyBackOfCardSpeech({ question, referenceAnswer, speech }, { contextZib });
     } catch (error) {
       reportErrorToSentry("Spoken answer intent failed", { extra: { error: String(error) } });
-      this.notice.set(translate("What you said could not be understood. Please try again."));
+      this.conversation.notice.set(translate("What you said could not be understood. Please try again."));
       return;
     } finally {
       this.isDeciding.set(false);

@@ -10,7 +10,6 @@ import {
   setQueueTutorVisible,
   setQueueTutorVoiceOn,
 } from "#client/ai/queue_tutor/queue_tutor.ts";
-import { Transcript } from "#client/ai_agent/views/transcript.tsx";
 import { TutorMicrophoneWaveform } from "#client/ai_agent/views/voice_bar.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
@@ -19,16 +18,9 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
-import { useAutorun } from "#client/ui/hooks/use_autorun.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import {
-  ChevronDownIcon,
-  PlayFilledIcon,
-  RecordLectureIcon,
-  SendIcon,
-  SparklesOneIcon,
-  StopIcon,
-} from "#client/ui/icons/icons.ts";
+import { PlayFilledIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
+import { TutorConversationView } from "../conversation/tutor_conversation_view.tsx";
 import { CardTutor, queueVoiceAutoAdvance } from "./card_tutor.ts";
 import { END_OF_ANSWER_MS } from "./spoken_answer_countdown.ts";
 
@@ -93,20 +85,9 @@ function SmallTutor({ card }: { card: PublishedCard }): ReactElement {
 
 function QueueCardTutor({ card }: { card: PublishedCard }): ReactElement {
   const [tutor] = useState(() => new CardTutor(card.cardId, () => pressInQueue({ key: "Enter", code: "Enter" })));
-  const { voice, isDeciding, notice, state } = useReactive(
-    () => {
-      const voice = tutor.voice.get();
-      return {
-        voice: voice?.isActive ? voice : undefined,
-        isDeciding: tutor.isDeciding.get(),
-        notice: tutor.notice.get() ?? voice?.state.get().errorText,
-        state: tutor.conversation.state.get(),
-      };
-    },
-    [tutor],
-    "queueCardTutor",
-  );
+  const isDeciding = useReactive(() => tutor.isDeciding.get(), [tutor], "queueCardTutor");
   const isVoiceOn = useReactive(isQueueTutorVoiceOn, [], "queueTutorVoiceOn");
+  const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => () => tutor.dispose(), [tutor]);
   useEffect(() => {
     if (isVoiceOn) void tutor.startVoice();
@@ -114,69 +95,64 @@ function QueueCardTutor({ card }: { card: PublishedCard }): ReactElement {
   useEffect(() => {
     if (card.revealed) tutor.readAnswer();
   }, [card.revealed, tutor]);
-  const collapse = () => {
-    void recordUsage("QueueTutorToolbarCollapsed");
-    tutor.stopVoice();
-    setQueueTutorFooterCollapsed(true);
-  };
-  const errorText = notice ?? state.errorText;
+  // Whoever writes to the tutor goes on doing so with the next card.
+  useLayoutEffect(() => {
+    if (doesQueueTutorOwnKeyboard()) field.current?.focus({ preventScroll: true });
+  }, []);
+  const { conversation } = tutor;
   return (
-    <section aria-label={translate("Tutor")} className="shrink-0 px-6 pb-3">
-      <div className="mx-auto max-w-[1104px] rounded-lg border zq-clr-background-elevated focus-within:zq-clr-border-accent">
-        {(state.events.length > 0 || state.isStreaming) && <Replies tutor={tutor} />}
-        {errorText && (
-          <div role="alert" className="flex items-center gap-3 px-4 pt-2 text-ui text-(--danger)">
-            {errorText}
-            {state.canRetry && (
-              <Button size="small" onClick={() => void tutor.conversation.retryLastSubmittedMessage()}>
-                {translate("Retry")}
-              </Button>
-            )}
-          </div>
-        )}
-        {voice && <ListeningLine tutor={tutor} card={card} />}
-        <div className="flex items-end gap-1 p-1.5">
-          <SparklesOneIcon size={20} className="m-2 shrink-0 zq-clr-content-accent" />
-          <TutorField tutor={tutor} card={card} />
-          {isDeciding && <Spinner size={16} className="m-2.5" />}
-          <IconButton
-            icon={RecordLectureIcon}
-            label={voice ? translate("Stop talking") : translate("Practise by voice")}
-            isActive={voice !== undefined}
-            onClick={() => (voice ? tutor.stopVoice() : void tutor.startVoice())}
-          />
-          {state.isStreaming ? (
-            <IconButton icon={StopIcon} label={translate("Stop")} onClick={() => tutor.conversation.stopStreaming()} />
-          ) : (
-            <IconButton icon={SendIcon} label={translate("Send")} onClick={() => void tutor.submit()} />
-          )}
-          <IconButton icon={ChevronDownIcon} label={translate("Hide the tutor")} onClick={collapse} />
-        </div>
-      </div>
-    </section>
+    <div className="mx-auto w-full max-w-[1152px] shrink-0 px-6 pb-3">
+      <TutorConversationView
+        tutor={conversation}
+        placeholder={
+          !card.revealed && card.isComparable
+            ? translate("Answer, or ask Zibby about this card")
+            : translate("Ask Zibby about this card")
+        }
+        isBusy={isDeciding}
+        status={<ListeningLine tutor={tutor} card={card} />}
+        onSend={() => void tutor.submit()}
+        onToggleVoice={() => (conversation.isListening ? conversation.stopVoice() : void tutor.startVoice())}
+        onCollapse={() => {
+          void recordUsage("QueueTutorToolbarCollapsed");
+          conversation.stopVoice();
+          setQueueTutorFooterCollapsed(true);
+        }}
+        field={{
+          ref: field,
+          onInput: () => tutor.countdown.reset(),
+          onFocus: () => setQueueTutorOwnsKeyboard(true),
+          onKey: (event) => takeKeyInQueue(event, tutor, card),
+        }}
+      />
+    </div>
   );
 }
 
-/** The newest is seen. */
-function Replies({ tutor: { conversation } }: { tutor: CardTutor }): ReactElement {
-  const state = useReactive(() => conversation.state.get(), [conversation], "queueTutorReplies");
-  const box = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with each piece of a reply
-  useLayoutEffect(() => {
-    box.current!.scrollTop = box.current!.scrollHeight;
-  }, [state]);
-  return (
-    <div ref={box} className="max-h-[min(36vh,360px)] overflow-y-auto border-b px-4 py-3">
-      <Transcript conversation={conversation} state={state} />
-    </div>
-  );
+/** What the queue does with a key of the tutor's field. */
+function takeKeyInQueue(event: KeyboardEvent<HTMLTextAreaElement>, tutor: CardTutor, card: PublishedCard): boolean {
+  const { altKey, ctrlKey, currentTarget, key, metaKey, nativeEvent, shiftKey } = event;
+  if (key === "Escape") {
+    setQueueTutorOwnsKeyboard(false);
+    currentTarget.blur();
+    return true;
+  }
+  const isPlain = !shiftKey && !ctrlKey && !metaKey && !altKey;
+  if (isPlain && currentTarget.value === "" && (key === "Enter" || (card.revealed && /^[1-4]$/.test(key)))) {
+    event.preventDefault();
+    pressInQueue(nativeEvent);
+    return true;
+  }
+  if (key !== "Enter" || shiftKey || !tutor.countdown.submitHeldAnswer()) return false;
+  event.preventDefault();
+  return true;
 }
 
 function ListeningLine({ tutor, card }: { tutor: CardTutor; card: PublishedCard }): ReactElement {
   const { meter, state, endOfAnswerAt, advances } = useReactive(
     () => ({
-      meter: tutor.voice.get()?.session.inputWaveform,
-      state: tutor.voice.get()?.state.get().state,
+      meter: tutor.conversation.voice.get()?.session.inputWaveform,
+      state: tutor.conversation.voice.get()?.state.get().state,
       endOfAnswerAt: tutor.countdown.endOfAnswerAt.get(),
       advances: queueVoiceAutoAdvance.get(),
     }),
@@ -231,56 +207,6 @@ function EndOfAnswer(): ReactElement {
     <span aria-hidden className="h-1 w-16 overflow-hidden rounded-full zq-clr-background-tertiary">
       <span ref={bar} className="block h-full origin-left bg-(--content-accent)" />
     </span>
-  );
-}
-
-function TutorField({ tutor, card }: { tutor: CardTutor; card: PublishedCard }): ReactElement {
-  const field = useRef<HTMLTextAreaElement>(null);
-  // The field keeps its text itself: the next key may come before the page is drawn anew.
-  useAutorun(() => {
-    const kept = tutor.input.get();
-    if (field.current && field.current.value !== kept) field.current.value = kept;
-  }, "queueTutorText");
-  // Whoever writes to the tutor goes on doing so with the next card.
-  useLayoutEffect(() => {
-    if (doesQueueTutorOwnKeyboard()) field.current?.focus({ preventScroll: true });
-  }, []);
-  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
-    const { key, nativeEvent, shiftKey, ctrlKey, metaKey, altKey } = event;
-    if (nativeEvent.isComposing) return;
-    if (key === "Escape") {
-      setQueueTutorOwnsKeyboard(false);
-      field.current?.blur();
-      return;
-    }
-    const isPlain = !shiftKey && !ctrlKey && !metaKey && !altKey;
-    const isEmpty = event.currentTarget.value === "";
-    const isForQueue = isPlain && isEmpty && (key === "Enter" || (card.revealed && /^[1-4]$/.test(key)));
-    if (isForQueue) {
-      event.preventDefault();
-      pressInQueue(nativeEvent);
-    } else if (key === "Enter" && !shiftKey) {
-      event.preventDefault();
-      if (!tutor.countdown.submitHeldAnswer()) void tutor.submit();
-    }
-  };
-  const placeholder =
-    !card.revealed && card.isComparable
-      ? translate("Answer, or ask Zibby about this card")
-      : translate("Ask Zibby about this card");
-  return (
-    <textarea
-      ref={field}
-      rows={1}
-      dir="auto"
-      defaultValue=""
-      aria-label={placeholder}
-      placeholder={placeholder}
-      className="field-sizing-content block max-h-40 min-h-9 min-w-0 flex-1 resize-none bg-transparent py-2 text-base outline-none"
-      onChange={({ target }) => tutor.setInput(target.value)}
-      onFocus={() => setQueueTutorOwnsKeyboard(true)}
-      onKeyDown={onKeyDown}
-    />
   );
 }
 

@@ -1,4 +1,5 @@
 import { tutorVoice } from "#client/ai_agent/needs.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import { lessonVoice } from "../../lessons/needs.ts";
 
@@ -7,6 +8,7 @@ export type LineEnd = "heard" | "stopped" | "silent";
 
 /** What the tutor says by itself, one line at a time. The model has no part in it. */
 export class TutorLines {
+  readonly isSpeaking = new ReactiveVar<boolean>(false, Object.is, "tutorSpeaksLine");
   private current?: { text: string; stop(): void };
 
   /** For whoever listens meanwhile: the microphone hears it too. */
@@ -14,7 +16,7 @@ export class TutorLines {
     return this.current?.text ?? "";
   }
 
-  say(text: string): Promise<LineEnd> {
+  say(text: string, form: "plain" | "markdown" = "plain"): Promise<LineEnd> {
     this.stop();
     readingAloud().stop();
     const { speak } = lessonVoice();
@@ -22,13 +24,18 @@ export class TutorLines {
     if (!speak || volume === 0) return Promise.resolve("silent");
     return new Promise((resolve) => {
       const finish = (how: LineEnd) => {
-        if (this.current === line) this.current = undefined;
+        if (this.current === line) {
+          this.current = undefined;
+          this.isSpeaking.set(false);
+        }
         resolve(how);
       };
       const line = { text, stop: () => {} };
       this.current = line;
+      this.isSpeaking.set(true);
       const speech = speak(text, {
         rate: tutorVoice().rate(),
+        isMarkdown: form === "markdown",
         volume,
         onStart() {},
         onWord() {},
