@@ -1,7 +1,9 @@
 import { type ComponentType, type ReactElement, type ReactNode, Suspense, useState } from "react";
 import { FastSession } from "#client/settings/fast_session.ts";
+import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, ChevronRightIcon } from "#client/ui/icons/icons.ts";
+import { surroundingWindow } from "#client/ui/needs.ts";
 import { EditorStateView, FocusedZibView, FocusView, OutlineMountMap } from "./editor_sections.tsx";
 import { pageInside } from "./needs.ts";
 import { NavigationHistoryView, RecentTrackablesView, UndoStackView } from "./usage_sections.tsx";
@@ -35,6 +37,7 @@ const sections: readonly Section[] = [
   { label: "Plugins", containerId: "devtool-box-plugins", Body: () => <FromPage part="PluginsView" /> },
   { label: "Usage events", containerId: "devtool-box-trackables", Body: RecentTrackablesView },
   { label: "Experiments", containerId: "devtool-box-experiments", Body: ExperimentsView },
+  { label: "Phone onboarding", containerId: "devtool-box-phone-onboarding", Body: PhoneOnboardingView },
 ];
 
 /** Everything that the page knows of itself. */
@@ -74,6 +77,18 @@ export function DevToolBoxSection(props: DevToolBoxSectionProps): ReactElement {
       </button>
       {isOpen && <div className={`mt-2 flex flex-col gap-2 ${className}`}>{children}</div>}
     </section>
+  );
+}
+
+function PhoneOnboardingView(): ReactElement {
+  return (
+    <Button
+      size="small"
+      className="self-start"
+      onClick={() => surroundingWindow().goToPath("/mobile_onboarding_canvas")}
+    >
+      Show all pages
+    </Button>
   );
 }
 

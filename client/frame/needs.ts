@@ -85,9 +85,6 @@ export const onboardingScreens = service<{
   /** Whether the account may see the page above, once its settings have loaded. */
   isEligibleForZibbyOnboarding?(): boolean;
   TryOnboarding?: ComponentType;
-  MobileOnboardingV2Page?: ComponentType;
-  MobileOnboardingV2Page_March2026Exp1?: ComponentType;
-  MobileOnboardingV2CanvasDevPage_March2026Exp1?: ComponentType;
   /** Without an id it shows all of them. */
   openCommunityTag?(id?: string): void;
 }>("onboardingScreens", {});

@@ -6,6 +6,13 @@ import { createSetting } from "./setting_definition.ts";
 
 const syncType = SettingSyncType.Sync;
 
+export interface StudyReminderSchedule {
+  /** 0 is Sunday. */
+  readonly days: readonly number[];
+  readonly hour: number;
+  readonly minute: number;
+}
+
 /** The server goes by the first two when it writes to the account's phones. */
 export const studyReminders = {
   isOn: createSetting<boolean>({ key: "enableDailyPracticeNotifications", syncType, defaultValue: false }),
@@ -15,6 +22,8 @@ export const studyReminders = {
     defaultValue: 18,
     validateFn: (hour) => Number.isInteger(hour) && hour >= 0 && hour < 24,
   }),
+  /** For servers that know days and minutes. Nothing stands for every day. */
+  schedule: createSetting<StudyReminderSchedule>({ key: "studyReminderSchedule", syncType }),
   /** Of the phones that can be written to. */
   pushTokens: {
     ios: createSetting<string[]>({ key: "pushTokens.ios", syncType, defaultValue: [] }),

@@ -5,6 +5,7 @@ import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { openSignUpPopup } from "../account/ways_in.ts";
 import { demonstrations } from "../needs.ts";
 import { router } from "./page_router.ts";
+import { phoneOnboardingRoutes } from "./phone_onboarding_routes.tsx";
 import { makeRouteDefinitionTable } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
 
@@ -84,7 +85,8 @@ export const linkedRoutes = makeRouteDefinitionTable()
     disabled: () => !Env.mobile.mode.isPhone,
     action: async () => showScreen(createElement((await loadTargetPage()).QuickAddTargetSelectorPage)),
   })
-  .merge(landingRoutes);
+  .merge(landingRoutes)
+  .merge(phoneOnboardingRoutes);
 
 for (const name of ["aiCardGeneration", "simpleTable", "aiTable", "aiTableVocab", "voiceTyping", "askAi"] as const) {
   linkedRoutes.route({

@@ -2,7 +2,6 @@ import { openSignInPopup } from "#client/frame/account/ways_in.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Accounts, isSignedOut } from "#client/settings/account/accounts.ts";
 import { enableOct2026PDFAITutorRightSidebar } from "#client/settings/experiments/feature_switches.ts";
-import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
@@ -41,15 +40,6 @@ export const routes = makeRouteDefinitionTable()
     },
   })
   .route({
-    name: "MobileOnboardingCanvasDev",
-    path: "/mobile_onboarding_canvas",
-    disabled: isMissing("MobileOnboardingV2CanvasDevPage_March2026Exp1"),
-    action() {
-      const Canvas = onboardingScreens().MobileOnboardingV2CanvasDevPage_March2026Exp1!;
-      showScreen(<Canvas />, withoutSidebars);
-    },
-  })
-  .route({
     name: "CommunityTag",
     path: "/community_tag/:id",
     disabled: isMissing("openCommunityTag"),
@@ -68,24 +58,6 @@ export const routes = makeRouteDefinitionTable()
       openSignInPopup();
     },
   });
-
-for (const [name, path, screen] of [
-  ["NewMobileOnboarding", "/mobile_onboarding", "MobileOnboardingV2Page"],
-  ["March2026PhoneOnboardingExperiment1", "/mobile_onboarding_march", "MobileOnboardingV2Page_March2026Exp1"],
-] as const) {
-  routes.route({
-    name,
-    path,
-    disabled: isMissing(screen),
-    action() {
-      if (checkRedirects()) return;
-      void recordUsage("StartOnboarding_MobileV2");
-      // Each visit begins at the first step.
-      const Onboarding = onboardingScreens()[screen]!;
-      showScreen(<Onboarding key={crypto.randomUUID()} />, withoutSidebars);
-    },
-  });
-}
 
 /** Only once it is known how far the account has come: it may have the first steps behind it, on another device. */
 async function beginWithTutor(): Promise<void> {

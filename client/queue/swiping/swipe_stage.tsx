@@ -6,12 +6,13 @@ import { FastSession } from "#client/settings/fast_session.ts";
 import { getTaskCount, isTaskCompleted, recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { followFinger } from "#client/ui/swiping/follow_finger.ts";
+import { leaningOf, type Movement } from "#client/ui/swiping/swipe_direction.ts";
 import { Env } from "#libs/shared/env.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { type GradeDescription, gradeOf } from "../grades.ts";
 import { queueSettings } from "../queue_settings.ts";
 import type { Practice } from "../screen/practice.ts";
-import { canScrollBy, directionOf, leaningOf, type Movement, type SwipeDirection } from "./swipe_direction.ts";
 import "./swiping.css";
 
 const { AGAIN, EASY, GOOD, HARD } = RepetitionScore;
@@ -23,10 +24,7 @@ const usageEvents = {
   down: Trackables.SwipedDownToAnswerFlashcard,
 };
 
-/** Before that a finger may still mean a press. */
-const LEAST_MOVEMENT = 8;
 const DEPARTURE_MS = 180;
-const NOT_FOR_SWIPES = "input, textarea, .no-swipe-interaction";
 
 /** A finger takes a card whose answer is shown to one of four sides, each of which stands for a grade. */
 export function SwipeStage({
@@ -46,7 +44,8 @@ export function SwipeStage({
     const element = stage.current!;
     const closed = new AbortController();
     followFinger(element, closed.signal, {
-      isOn: () => card.revealedAnswer && !FastSession.blockQueueSwiping.get(),
+      isOn: () =>
+        card.revealedAnswer && element.dataset.departing === undefined && !FastSession.blockQueueSwiping.get(),
       show: (movement) => show(element, movement, gradeFor(movement, card, practice)),
       swipe: (direction, movement) => {
         void recordUsage(Trackables.SwipedToAnswerFlashcard);
@@ -99,68 +98,6 @@ function reset(element: HTMLElement): void {
   delete element.dataset.grade;
   delete element.dataset.departing;
   delete element.parentElement?.dataset.swipedGrade;
-}
-
-interface SwipeHandlers {
-  isOn(): boolean;
-  show(movement: Movement): void;
-  swipe(direction: SwipeDirection, movement: Movement): void;
-  reset(): void;
-}
-
-/** By native events: what follows the finger must keep the page from scrolling, for which React's come too late. */
-function followFinger(element: HTMLElement, signal: AbortSignal, handlers: SwipeHandlers): void {
-  let start: Movement | undefined;
-  let isSwiping = false;
-  /** What could be scrolled when it began: a long card is read, not answered. */
-  let scrolls = { up: false, down: false };
-  const movementOf = ({ changedTouches }: TouchEvent): Movement => {
-    const { clientX, clientY } = changedTouches[0]!;
-    const y = clientY - start!.y;
-    return { x: clientX - start!.x, y: isSwiping && (y < 0 ? scrolls.up : scrolls.down) ? 0 : y };
-  };
-  const end = () => {
-    start = undefined;
-    isSwiping = false;
-  };
-  const on = <Kind extends "touchstart" | "touchmove" | "touchend" | "touchcancel">(
-    kind: Kind,
-    run: (event: TouchEvent) => void,
-  ) => element.addEventListener(kind, (event) => Tracker.nonreactive(() => run(event)), { signal, passive: false });
-
-  on("touchstart", ({ target, touches }) => {
-    if (isSwiping) handlers.reset();
-    end();
-    const isFree = touches.length === 1 && !(target as Element).closest(NOT_FOR_SWIPES) && !getSelection()?.toString();
-    if (isFree && element.dataset.departing === undefined && handlers.isOn()) {
-      start = { x: touches[0]!.clientX, y: touches[0]!.clientY };
-    }
-  });
-  on("touchmove", (event) => {
-    if (!start) return;
-    const movement = movementOf(event);
-    if (!isSwiping) {
-      if (Math.hypot(movement.x, movement.y) < LEAST_MOVEMENT) return;
-      const canScroll = (by: Movement) => canScrollBy(event.target as Element, by);
-      if (!event.cancelable || canScroll(movement)) return end();
-      scrolls = { up: canScroll({ x: 0, y: -1 }), down: canScroll({ x: 0, y: 1 }) };
-      isSwiping = true;
-    }
-    event.preventDefault();
-    handlers.show(movementOf(event));
-  });
-  on("touchend", (event) => {
-    if (!isSwiping) return end();
-    const movement = movementOf(event);
-    const direction = directionOf(movement);
-    end();
-    if (direction) handlers.swipe(direction, movement);
-    else handlers.reset();
-  });
-  on("touchcancel", () => {
-    if (isSwiping) handlers.reset();
-    end();
-  });
 }
 
 const ANSWERS_BEFORE_TELLING = 10;

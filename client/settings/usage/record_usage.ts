@@ -12,7 +12,7 @@ export interface UsageItem {
 }
 
 /** How it came about, such as `{ triggeredBy: "shortcut" }`. Never the text of a note. */
-export type UsageData = Record<string, string | number | boolean | undefined>;
+export type UsageData = Record<string, string | number | boolean | null | undefined>;
 
 /** How often the user has done something, on all devices. Tips and tutorials go by it. */
 export function getStoredUsageDataItem(event: string): SettingDefinition<UsageItem> {

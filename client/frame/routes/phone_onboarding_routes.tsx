@@ -1,0 +1,59 @@
+import type { StudyReminderSchedule } from "#client/settings/study_reminders.ts";
+import { studyReminders } from "#client/settings/study_reminders.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Env } from "#libs/shared/env.ts";
+import { mount } from "./mount.tsx";
+import { router } from "./page_router.ts";
+import { checkRedirects } from "./required/check_redirects.ts";
+import { onboardingSettings } from "./required/onboarding_state.ts";
+import { makeRouteDefinitionTable } from "./route_table.ts";
+import { showScreen } from "./show_screen.tsx";
+
+type Version = "march2026Onboarding" | "v2Onboarding";
+
+/** The first steps on a phone, in two versions, and all their pages side by side for developers. */
+export const phoneOnboardingRoutes = makeRouteDefinitionTable()
+  .route({
+    name: "NewMobileOnboarding",
+    path: "/mobile_onboarding",
+    action: () => begin("v2Onboarding"),
+  })
+  .route({
+    name: "March2026PhoneOnboardingExperiment1",
+    path: "/mobile_onboarding_march",
+    action: () => begin("march2026Onboarding"),
+  })
+  .route({
+    name: "MobileOnboardingCanvasDev",
+    path: "/mobile_onboarding_canvas",
+    title: "Phone onboarding",
+    async action() {
+      const { context } = router.current();
+      const { OnboardingCanvas } = await import("#client/onboarding/phone/canvas/onboarding_canvas.tsx");
+      if (router.current().context !== context) return;
+      showScreen(<OnboardingCanvas />, { hideLeftSidebar: true, hideRightSidebar: true });
+    },
+  });
+
+async function begin(version: Version): Promise<void> {
+  if (checkRedirects()) return;
+  if (!Env.mobile.mode.isPhone) return router.redirect(router.pathFor("Root"));
+  const { context } = router.current();
+  const [{ PhoneOnboarding }, definitions] = await Promise.all([
+    import("#client/onboarding/phone/phone_onboarding.tsx"),
+    import("#client/onboarding/phone/onboarding_pages.tsx"),
+  ]);
+  if (router.current().context !== context) return;
+  void recordUsage("StartOnboarding_MobileV2");
+  const onFinish = (how: "COMPLETED" | "SKIPPED") => onboardingSettings.status.set(how);
+  // A component of its own for each visit, so that each begins at the first page.
+  mount(() => <PhoneOnboarding definition={definitions[version]} onFinish={onFinish} onRemind={turnOnReminders} />, {});
+}
+
+async function turnOnReminders(schedule: StudyReminderSchedule): Promise<void> {
+  await studyReminders.schedule.set(schedule);
+  await studyReminders.hour.set(schedule.hour);
+  await studyReminders.isOn.set(true);
+  const { registerPushNotifications } = await import("../notifications/push_permission.ts");
+  await registerPushNotifications({ displayMode: "none" });
+}
