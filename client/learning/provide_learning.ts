@@ -1,5 +1,11 @@
 import { studyPlaces } from "#client/ai_agent/needs.ts";
+import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { BookFilledIcon } from "#client/ui/icons/icons.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
 import { learningPlace } from "./needs.ts";
 
@@ -13,5 +19,26 @@ export function provideLearning(): void {
       { name: "quiz", label: translate("Take a Quiz") },
     ],
     startActivity: async (...activity) => (await import("./sections/start_activity.ts")).startActivity(...activity),
+  });
+  sourceViews.add("video", {
+    matches: (zib, prefix) => !prefix && zib.hasPowerup(BuiltInPowerupCode.Video),
+    View: lazyComponent(async () => (await import("./source_page/video_view.tsx")).VideoView),
+  });
+  addCommands({
+    learnDocument: {
+      row: {
+        name: "Learn This Document",
+        category: "AI Tools",
+        quickCode: "learn",
+        when: [],
+        icon: BookFilledIcon,
+        keywords: "study plan sections summary notes exam",
+        description: "A study plan with summaries, flashcards and quizzes",
+      },
+      action: {
+        isOffered: ({ document }) => document !== undefined && enableAIFeatures(AiFeature.LearnPDF),
+        run: ({ document }) => learningPlace().open(document!._id),
+      },
+    },
   });
 }

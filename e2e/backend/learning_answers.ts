@@ -5,6 +5,7 @@ const BULLETS_OF_A_PAGE = 25;
 /** An outline with a heading for each page of the text: each becomes a section. */
 function outlineOf(text: string): string {
   const pages = [...text.matchAll(/^PAGE (\d+):\s+(.*)$/gm)];
+  if (pages.length === 0) return outlineOfNotes(text);
   return pages
     .flatMap(([, page, words]) => [
       `# ${words!.split(/[.!?]/)[0]}`,
@@ -12,6 +13,12 @@ function outlineOf(text: string): string {
       ...Array.from({ length: BULLETS_OF_A_PAGE }, (_, index) => `- Fact ${index + 1} of page ${page}`),
     ])
     .join("\n");
+}
+
+/** Of typed notes, whose lines end with their numbers. The last one is passed over. */
+function outlineOfNotes(text: string): string {
+  const lines = text.split("\n").map((line) => line.trim().replace(/^- /, ""));
+  return ["# What the notes say", ...lines.slice(0, -1).map((line) => `- ${line}`)].join("\n");
 }
 
 /** Of a numbered outline, one card for each of its first bullets. */

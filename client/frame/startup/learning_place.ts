@@ -4,6 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { studyPlans } from "#client/reader/needs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
@@ -23,7 +24,7 @@ import { panes } from "../tabs/window_tabs.ts";
 
 const { LearnTools } = RightSidebarTabId;
 const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;
-const { AIGeneratedSource, AudioRecording, Link, UploadedFile } = BuiltInPowerupCode;
+const { AIGeneratedSource, AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;
 const { LEARN_PDF_GENERATION } = ZibFieldKeys;
 
 const loadPlanActions = () => import("#client/learning/panel/plan_actions.ts");
@@ -47,6 +48,7 @@ export function provideLearningPlace(): void {
   provide(learningPlace, {
     currentSource,
     async open(sourceId) {
+      wantedIds.set(new Set(wantedIds.getNonReactive()).add(sourceId));
       const source = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(sourceId);
       if (source && !panes.findShowing(sourceId)) openDocument(source);
       openRightSidebar(LearnTools);
@@ -80,7 +82,9 @@ export function provideLearningPlace(): void {
       const { files } = await readRecordedWords(source, names ?? []);
       return files.map(({ outlineWithTimestampsStep2: words }) => words).join("\n");
     },
-    async openAtPage({ owner: knowledgeBaseId, _id: sourceZibId }, page) {
+    async openAtPage(source, page) {
+      const { owner: knowledgeBaseId, _id: sourceZibId } = source;
+      if (!source.hasPowerup(UploadedFile)) return source.zoomIntoZib();
       const { openSourceAtPage } = await import("#client/reader/sources/open_source.ts");
       await openSourceAtPage({ knowledgeBaseId, sourceZibId, page });
     },
@@ -93,8 +97,12 @@ function currentSource(): ZibObject | undefined {
   const ids = [...(focused ? [focused] : []), ...panes.openDocumentIds];
   return ids
     .map(findZib)
-    .find((zib) => zib && (hasPlan(zib) || (enableAIFeatures(AiFeature.LearnPDF) && isReadable(zib))));
+    .find((zib) => zib && (hasPlan(zib) || (enableAIFeatures(AiFeature.LearnPDF) && isSource(zib))));
 }
+
+/** Notes that somebody types are one only when they want to learn from them. */
+const wantedIds = new ReactiveVar<ReadonlySet<string>>(new Set(), Object.is, "documentsToLearn");
+const isSource = (zib: ZibObject) => isReadable(zib) || wantedIds.get().has(zib._id);
 
 /** Practice needs the room. Whoever comes back to the source goes on where they were. */
 function hideUntilBack(): void {
@@ -120,6 +128,7 @@ function isReadable(zib: ZibObject): boolean {
   return (
     zib.hasPowerup(UploadedFile) ||
     zib.hasPowerup(AIGeneratedSource) ||
+    zib.hasPowerup(Video) ||
     zib.getPowerupPropertyBoolean(Link, PowerupSlotCodes.Link.ShouldOpenInTextReader) ||
     zib.getPowerupPropertyBoolean(AudioRecording, PowerupSlotCodes.AudioRecording.HasTranscript)
   );
@@ -134,7 +143,10 @@ async function openPdf(source: ZibObject): Promise<ReadablePdf> {
     knowledgeBaseId: source.owner,
     rawPDFURL: source.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL) ?? "",
   });
-  const { numPages: pageCount } = await client.getDocumentInfo();
+  const { numPages: pageCount } = await client.getDocumentInfo().catch((error: unknown) => {
+    client.destroy();
+    throw error;
+  });
   return {
     pageCount,
     async readPages(pageNumbers) {

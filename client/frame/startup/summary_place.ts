@@ -29,7 +29,7 @@ import {
 import { panes } from "../tabs/window_tabs.ts";
 
 const { Summary, TestYourKnowledge } = RightSidebarTabId;
-const { AudioRecording, Link, UploadedFile } = BuiltInPowerupCode;
+const { AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;
 /** In pixels. */
 const WIDEST_QUESTIONS = 450;
 
@@ -112,6 +112,7 @@ function canBeSummarised(zib: ZibObject): boolean {
   const { HasTranscript } = PowerupSlotCodes.AudioRecording;
   const { ShouldOpenInTextReader } = PowerupSlotCodes.Link;
   return (
+    zib.hasPowerup(Video) ||
     zib.getPowerupPropertyBoolean(AudioRecording, HasTranscript) ||
     zib.getPowerupPropertyBoolean(Link, ShouldOpenInTextReader)
   );

@@ -11,6 +11,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { learningPlace } from "../needs.ts";
 import { noticeOtherWindow, planRunOf, startStudyPlan } from "../pipeline/plan_runs.ts";
+import { nameOfSourceKind } from "../source_text/source_text.ts";
 import {
   getLearnPdfSectionsInDocumentOrder,
   learnPdfPageSetContentFamiliarity,
@@ -58,7 +59,7 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
   return (
     <Gate
       title={translate("Master Your {{sourceType}} for Exam Day", {
-        sourceType: source.getLearningSourceFileName() ?? "",
+        sourceType: nameOfSourceKind(source),
       })}
       text={translate("Kessaro divides it into sections, with summaries, flashcards and quizzes.")}
     >

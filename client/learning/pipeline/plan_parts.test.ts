@@ -79,6 +79,18 @@ test("a model that begins with the second level makes sections all the same", ()
   expect(section!.outlineText).toEqual(["# A", "- one", "## B", "- two", "# C", "- three"]);
 });
 
+test("of typed notes, a section knows from which lines it was written, and no longer names them", () => {
+  const outline = ["# Ice [1]", "- It floats [2]", "- It is cold [3, 4]", "# Rain", "- It is wet - BULLETS 5"].join(
+    "\n",
+  );
+  const zibIdsByBulletNumber = new Map([1, 2, 3, 4, 5].map((number) => [number, [`zib${number}`]]));
+  const cut = { outline, title: "Weather", firstH1Number: 1, startWord: 0, zibIdsByBulletNumber };
+  const [section, ...others] = cutIntoSections({ ...cut, keptBullets: new Set([1, 3]) }, 1);
+  expect(others).toEqual([]);
+  expect(section!.outlineText).toEqual(["# Ice", "- It floats", "# Rain", "- It is wet"]);
+  expect(section!.sourceZibIds).toEqual(["zib1", "zib2", "zib5"]);
+});
+
 test("a bullet has the greater of two importances", () => {
   const split = splitOutlineBulletsByImportance({ high: [3, 1, "3"], medium: [3, 2], low: [2, 5, "x"] });
   expect(split).toEqual({

@@ -1,6 +1,7 @@
 import { type LearnPdfSection, notBegun } from "#client/records/learning_source.ts";
 import {
   buildH1SectionMap,
+  buildH1SourceZibIdsMap,
   countBulletsInOutline,
   extractH1TitlesFromNumberedOutline,
   extractHeadersFromOutlineText,
@@ -8,6 +9,7 @@ import {
   filterOutlineToImportantInfoWithPages,
   mapPageNumbersToFilteredH1Sections,
   numberH1SectionsInOutline,
+  stripLearnPdfSourceBulletNumberAnnotationsFromOutline,
   stripPagesBulletsFromOutline,
 } from "../outline/numbered_outline.ts";
 import { isH1 } from "../outline/outline_lines.ts";
@@ -28,13 +30,15 @@ export interface OutlineToCut {
   /** Where the run begins in the words of the source. */
   startWord: number;
   chapterIndex?: number;
+  /** Of typed notes: the outline cites their lines by these numbers. */
+  zibIdsByBulletNumber?: ReadonlyMap<number, readonly string[]>;
 }
 
 /** Sections in the order of the source. Their ids are new each time: two plans of one source must not mix. */
 export function cutIntoSections(
-  { outline, title, keptBullets, firstH1Number, startWord, chapterIndex }: OutlineToCut,
+  { outline, title, keptBullets, firstH1Number, startWord, chapterIndex, zibIdsByBulletNumber }: OutlineToCut,
   now: number,
-  runId = `${now.toString(36)}${Math.random().toString(36).slice(2, 6)}`,
+  runId = newRunId(now),
 ): LearnPdfSection[] {
   const withHeading = withFirstHeading(outline, title);
   const { outlineWithoutPages, rawH1Titles, pageNumbersByRawH1Index } = stripPagesBulletsFromOutline(withHeading);
@@ -52,11 +56,14 @@ export function cutIntoSections(
     extractH1TitlesFromNumberedOutline(numbered),
     firstH1Number,
   );
-  const linesWithPages = buildH1SectionMap(withPages);
+  const zibIdsByH1 = zibIdsByBulletNumber && buildH1SourceZibIdsMap(withPages, zibIdsByBulletNumber);
+  // Elsewhere a number in brackets belongs to the text.
+  const withoutCitations = zibIdsByH1 ? stripLearnPdfSourceBulletNumberAnnotationsFromOutline : (text: string) => text;
+  const linesWithPages = buildH1SectionMap(withoutCitations(withPages));
 
   const groups: { h1: number; lines: string[] }[][] = [];
   let count = MOST_BULLETS;
-  for (const [h1, lines] of buildH1SectionMap(numbered)) {
+  for (const [h1, lines] of buildH1SectionMap(withoutCitations(numbered))) {
     const bullets = countBulletsInOutline(lines.join("\n"));
     if (count >= BULLETS_OF_A_SECTION || count + bullets > MOST_BULLETS) {
       groups.push([]);
@@ -69,7 +76,7 @@ export function cutIntoSections(
     const outlineText = group.flatMap(({ lines }) => lines);
     const includedH1Sections = group.map(({ h1 }) => h1);
     return {
-      sectionId: `${startWord}-${runId}-${index + 1}`,
+      sectionId: sectionIdOf(startWord, runId, index),
       title: titleOf(extractHeadersFromOutlineText(outlineText.filter(isH1))),
       includedH1Sections,
       outlineText,
@@ -77,11 +84,17 @@ export function cutIntoSections(
       headers: extractHeadersFromOutlineText(outlineText),
       pageNumbers: [...new Set(includedH1Sections.flatMap((h1) => pagesByH1.get(h1) ?? []))].sort((a, b) => a - b),
       chapterIndex,
+      ...(zibIdsByH1 && { sourceZibIds: [...new Set(includedH1Sections.flatMap((h1) => zibIdsByH1.get(h1) ?? []))] }),
       progress: notBegun,
       generatedAt: now,
     };
   });
 }
+
+/** Of the sections that one run makes. */
+export const newRunId = (now: number): string => `${now.toString(36)}${Math.random().toString(36).slice(2, 6)}`;
+export const sectionIdOf = (startWord: number, runId: string, index: number): string =>
+  `${startWord}-${runId}-${index + 1}`;
 
 const LONGEST_TITLE = 60;
 

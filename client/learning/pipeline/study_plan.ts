@@ -13,7 +13,7 @@ import {
   extractBulletTextsForImportantInfoFilter,
   writePagesBlocksAsLines,
 } from "../outline/numbered_outline.ts";
-import { getFileTextForSourceFile, withPdf } from "../source_text/source_text.ts";
+import { getFileTextForSourceFile, isTypedSource, readNotesForCiting, withPdf } from "../source_text/source_text.ts";
 import { getLearnPdfTextLayerVerdict } from "../source_text/text_layer.ts";
 import { learnPdfPageGetSectionsInOrder } from "../state/sections.ts";
 import { sourceRevisionOf } from "../state/source_revision.ts";
@@ -23,9 +23,10 @@ import {
   learnPdfPageSetGeneratedContent,
 } from "../state/source_state.ts";
 import { findChapters, localizeChapterTitles } from "./chapters.ts";
+import { extraCardsSection } from "./extra_cards.ts";
 import { mayLearnWithAi, runLearningPrompt } from "./learning_prompt.ts";
 import { generateLearnPdfTitle } from "./pdf_title.ts";
-import { cutIntoSections } from "./plan_sections.ts";
+import { cutIntoSections, newRunId, sectionIdOf } from "./plan_sections.ts";
 import { fillMissingSectionPages } from "./section_pages.ts";
 import { classifyLearnPdfSourceText, detectLanguageOfText, shouldAskStudyLanguage } from "./source_profile.ts";
 import { SourceWords } from "./source_words.ts";
@@ -70,7 +71,8 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
   // Recognising text sends the file itself, which no prompt refuses.
   if (!(await mayLearnWithAi(source))) throw new Error(translate("AI cannot use PDFs marked Super Private."));
   onStep("extracting_text");
-  const text = await readText(source);
+  const notes = isTypedSource(source) ? await readNotesForCiting(source) : undefined;
+  const text = notes?.text ?? (await readText(source));
   const words = new SourceWords(text);
   if (words.count === 0) throw new EmptySourceError(translate("There is no text in this document."));
   void generateLearnPdfTitle(source, text);
@@ -81,7 +83,7 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
 
   onStep("classifying_content");
   const before = await learnPdfPageGetState(zibId);
-  const revision = sourceRevisionOf(source);
+  const revision = notes ? `${text.length}` : sourceRevisionOf(source);
   let classification = before?.classificationSourceRevision === revision ? before.classification : undefined;
   if (!classification) {
     classification = await classifyLearnPdfSourceText(source, words.textBetween(0, words.count));
@@ -108,21 +110,27 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
   onStep("organizing_sections");
   const oldSections = (!replacesOld && (await learnPdfPageGetSectionsInOrder(zibId))) || [];
   const now = currentTimeMs();
-  const sections = await fillMissingSectionPages(
-    source,
-    cutIntoSections(
-      {
-        outline,
-        title: part.chapter?.title ?? source.getKeyAsString(),
-        keptBullets,
-        firstH1Number: highestH1(oldSections) + 1,
-        startWord: part.from,
-        chapterIndex: part.chapter?.chapterIndex,
-      },
-      now,
-    ),
-    text,
+  const runId = newRunId(now);
+  const cut = cutIntoSections(
+    {
+      outline,
+      title: part.chapter?.title ?? source.getKeyAsString(),
+      keptBullets,
+      firstH1Number: highestH1(oldSections) + 1,
+      startWord: part.from,
+      chapterIndex: part.chapter?.chapterIndex,
+      zibIdsByBulletNumber: notes?.zibIdsByBulletNumber,
+    },
+    now,
+    runId,
   );
+  const sections = await fillMissingSectionPages(source, cut, text);
+  if (notes) {
+    const cited = { ...notes, text: words.textBetween(part.from, part.to) };
+    const sectionId = sectionIdOf(part.from, runId, sections.length);
+    const extra = await extraCardsSection(source, [...oldSections, ...sections], cited, { now, sectionId });
+    if (extra) sections.push(extra);
+  }
   const chapterProgress = {
     ...old?.chapterProgress,
     ...(part.chapter && { [part.chapter.chapterIndex]: part.to }),

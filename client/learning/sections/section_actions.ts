@@ -1,3 +1,4 @@
+import { openFilteredQueue } from "#client/model/decks/practice.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
@@ -6,7 +7,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { openLessonSection } from "../lessons/open_lesson.ts";
-import { sourceReading } from "../needs.ts";
+import { learningPlace, sourceReading } from "../needs.ts";
 import { isAiCallError } from "../pipeline/learning_prompt.ts";
 import { addExtraCards, runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
 import { openOneByOneTextPracticeExamPDF } from "../quizzes/open_quiz.ts";
@@ -48,6 +49,13 @@ export class SectionActions {
   practise = () =>
     this.run("LearnPDFPageClickedFlashcards", async () => {
       await runLearnPdfFlashcardsForSection({ source: this.source, section: this.section });
+    });
+
+  /** Those that its notes have already. */
+  practiseExisting = (cardIds: readonly string[]) =>
+    this.run("LearnPDFPageClickedFlashcards", async () => {
+      learningPlace().hideUntilBack();
+      openFilteredQueue(cardIds, this.source.owner);
     });
 
   addExtraCards = () =>

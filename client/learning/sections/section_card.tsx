@@ -8,6 +8,7 @@ import { isInteractiveLearnOn } from "#client/settings/experiments/feature_switc
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   AlertTriangleIcon,
@@ -23,7 +24,9 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
+import { findCardsOfSourceZibs } from "../pipeline/extra_cards.ts";
 import { areCardsBeingWritten } from "../pipeline/section_cards.ts";
+import { nameOfSourceKind } from "../source_text/source_text.ts";
 import { updateFlashcardMastery } from "./card_mastery.ts";
 import { SectionActions } from "./section_actions.ts";
 import { progressOfSection, type QuizOfSection, type SectionProgress } from "./section_progress.ts";
@@ -255,7 +258,18 @@ export const RecommendedNextBadge = () => (
   </span>
 );
 
+/** Nothing once it has cards of its own. */
+function useExistingCards(knowledgeBaseId: string, section: LearnPdfSection): readonly string[] {
+  const ids = section.flashcardsDocZibId ? "" : (section.sourceZibIds ?? []).join();
+  const found = useAsync(
+    async () => ({ ids, cards: ids ? await findCardsOfSourceZibs(knowledgeBaseId, ids.split(",")) : [] }),
+    [knowledgeBaseId, ids],
+  );
+  return found?.ids === ids ? found.cards : [];
+}
+
 function FlashcardsRow({
+  source: { owner: knowledgeBaseId },
   section,
   actions,
   progress,
@@ -267,6 +281,23 @@ function FlashcardsRow({
   const kind = isRecommended ? "primary" : "outline";
   const row = { icon: LayersIcon, title: translate("Flashcards"), isRecommended };
   const isDeleted = counts?.total === 0;
+  const existing = useExistingCards(knowledgeBaseId, section);
+  if (existing.length > 0 && !isWriting) {
+    return (
+      <ActivityRow {...row} isDone={false}>
+        <Button kind={kind} onClick={() => void actions.practiseExisting(existing)}>
+          {existing.length === 1
+            ? translate("Use 1 Existing Card")
+            : translate("Use {{count, number}} Existing Cards", { count: existing.length })}
+        </Button>
+        {canUseAi && (
+          <Button kind="quiet" onClick={() => void actions.practise()}>
+            {translate("Generate New AI Cards")}
+          </Button>
+        )}
+      </ActivityRow>
+    );
+  }
   if (!section.flashcardsDocZibId || isDeleted) {
     if (!canUseAi)
       return isDeleted ? (
@@ -359,6 +390,11 @@ function QuizRow({ actions, progress, canUseAi, quiz }: RowProps & { quiz?: Quiz
 function ReadRow({ source, section, actions, progress, canUseAi }: RowProps): ReactElement {
   const isRecommended = progress.recommended === "read";
   const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
+  const notes = useReactive(
+    () => source.childrenZibAsyncReactive().find((child) => child.getKeyAsString() === section.title),
+    [source, section.title],
+    "notesOfSection",
+  );
   return (
     <ActivityRow
       icon={TextDocumentIcon}
@@ -373,12 +409,17 @@ function ReadRow({ source, section, actions, progress, canUseAi }: RowProps): Re
       )}
       {(isPdf || !canUseAi) && (
         <Button kind={isRecommended && !canUseAi ? "primary" : "quiet"} onClick={() => void actions.readSource()}>
-          {translate("Read {{sourceType}}", { sourceType: source.getLearningSourceFileName() ?? "" })}
+          {translate("Read {{sourceType}}", { sourceType: nameOfSourceKind(source) })}
         </Button>
       )}
       {canUseAi && (
         <Button kind={isRecommended ? "primary" : "quiet"} onClick={() => void actions.readSummary()}>
           {translate("Read Summary")}
+        </Button>
+      )}
+      {notes && (
+        <Button kind="quiet" onClick={() => void notes.zoomIntoZib()}>
+          {translate("Edit Notes")}
         </Button>
       )}
     </ActivityRow>

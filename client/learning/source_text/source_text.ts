@@ -7,6 +7,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { type ReadablePdf, sourceReading } from "../needs.ts";
 import { buildLearnPdfFilteredOutlineFromSections, learnPdfPageGetSectionsInOrder } from "../state/sections.ts";
+import { transcriptOfVideo } from "./video_transcript.ts";
 import { textOfWebPage } from "./web_text.ts";
 
 /** What a source says, as features with AI need it. A PDF has a line "PAGE 3:" above the text of each page. */
@@ -58,22 +59,45 @@ export async function getFileTextForSourceFile(source: ZibObject, options: FileT
     return (await getUploadedPdfTextAndPageCount(source, options)).text;
   }
   if (source.hasPowerup(AudioRecording) || source.hasPowerup(Video)) {
-    const read = sourceReading().readTranscript;
-    const transcript = read ? await read(source) : "";
+    const readRecording = async () => (await sourceReading().readTranscript?.(source)) ?? "";
+    const transcript = source.hasPowerup(Video) ? await transcriptOfVideo(source) : await readRecording();
     return options.includeAudioTimestamps ? transcript : withoutTimestamps(transcript);
   }
   if (source.hasPowerup(Link)) return textOfWebPage(await getLinkSourceHtml(source, options));
-  if (source.hasPowerup(AIGeneratedSource)) return textOfNotes(source);
+  if (isTypedSource(source)) return (await readNotes(source)).replace(ID_OF_LINE, "").trim();
   throw new Error("File has no powerup");
 }
 
 const MOST_LINES = 10_000;
+const ID_OF_LINE = / ?<ZibId>([^<]*)<\/ZibId>/g;
+const EMPTY_LINES = /^\s*-\s*<ZibId>[^<]*<\/ZibId>\n?/gm;
 
-/** Of a document that was made of a text. */
-async function textOfNotes(document: ZibObject): Promise<string> {
+/** A document whose own lines are what is learnt. */
+export const isTypedSource = (source: ZibObject): boolean =>
+  source.hasPowerup(AIGeneratedSource) || (!source.isLearningSourceFile() && source.isTaggedAsDocument());
+
+export const nameOfSourceKind = (source: ZibObject): string => source.getLearningSourceFileName() ?? translate("Notes");
+
+async function readNotes(document: ZibObject): Promise<string> {
   const { readSharedOutline } = await import("#client/editor/note_views/shared_notes.ts");
   const { text } = await readSharedOutline(document, MOST_LINES);
-  return text.replace(/ ?<ZibId>[^<]*<\/ZibId>/g, "").trim();
+  return text.replace(EMPTY_LINES, "");
+}
+
+export interface CitedNotes {
+  /** Each line ends with its number: "- Ice floats [3]". */
+  text: string;
+  zibIdsByBulletNumber: ReadonlyMap<number, readonly string[]>;
+}
+
+/** A typed document for prompts that say which of its lines they mean. */
+export async function readNotesForCiting(document: ZibObject): Promise<CitedNotes> {
+  const zibIdsByBulletNumber = new Map<number, readonly string[]>();
+  const text = (await readNotes(document)).replace(ID_OF_LINE, (_, id: string) => {
+    zibIdsByBulletNumber.set(zibIdsByBulletNumber.size + 1, [id]);
+    return ` [${zibIdsByBulletNumber.size}]`;
+  });
+  return { text, zibIdsByBulletNumber };
 }
 
 /** As they stand in transcripts: "[00:12:05]" before what is said then. */

@@ -11,6 +11,7 @@ import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { documentRecorder } from "../needs.ts";
 import { openInReaderFromNowOn } from "../web/web_source.ts";
+import { videoSourceOf } from "./video_source.ts";
 import { getOrCreateWebsiteZibForHost, hostNameOf } from "./websites.ts";
 
 /** Asks for a file, a web page or a recording that the document is written from. */
@@ -37,7 +38,7 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
   const addAddress = (address: string) => {
     const url = asWebAddress(address);
     if (!url) return translate("This is no address of a web page.");
-    void webSourceOf(url, document.owner).then(add);
+    void sourceAt(url, document.owner).then(add);
   };
 
   return (
@@ -53,7 +54,7 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
       >
         {translate("Choose files, or drop them here")}
       </FileDrop>
-      <AddressForm label={translate("Address of a web page")} onAddress={addAddress} />
+      <AddressForm label={translate("Address of a web page or a video")} onAddress={addAddress} />
       {record && (
         <Button
           kind="quiet"
@@ -104,6 +105,9 @@ function asWebAddress(text: string): string | undefined {
   const isWeb = URL.canParse(address) && /^https?:$/.test(new URL(address).protocol);
   return isWeb && new URL(address).hostname.includes(".") ? address : undefined;
 }
+
+const sourceAt = async (address: string, knowledgeBaseId: string): Promise<ZibObject> =>
+  (await videoSourceOf(address, knowledgeBaseId)) ?? webSourceOf(address, knowledgeBaseId);
 
 /** One note for each page, gathered under its site. */
 async function webSourceOf(address: string, knowledgeBaseId: string): Promise<ZibObject> {

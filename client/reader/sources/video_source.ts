@@ -1,0 +1,37 @@
+import { createChildZib, idForOnly } from "#client/model/zib/new_zib.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { youtubeVideoIdOf } from "#client/records/video_addresses.ts";
+import { ipcUrlToTitle } from "#client/runtime/desktop_host.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { derivedId } from "#client/storage/ids/document_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { getOrCreateWebsiteZibForHost, hostNameOf } from "./websites.ts";
+
+const { Video } = BuiltInPowerupCode;
+
+/** The one note that stands for a video on the web. Nothing for an address that leads to none. */
+export async function videoSourceOf(address: string, knowledgeBaseId: string): Promise<ZibObject | undefined> {
+  const videoId = youtubeVideoIdOf(address);
+  if (!videoId) return undefined;
+  const name = `videoSource.${videoId}`;
+  return withLock(name, async () => {
+    const known = await getZibCollection(knowledgeBaseId).findOneAsync(await derivedId(name));
+    return known ?? createVideo(name, address, knowledgeBaseId);
+  });
+}
+
+async function createVideo(name: string, address: string, knowledgeBaseId: string): Promise<ZibObject> {
+  const title = await ipcUrlToTitle(address, "videoSource").catch(() => undefined);
+  const id = await idForOnly(knowledgeBaseId, name);
+  const site = await getOrCreateWebsiteZibForHost(hostNameOf(address), knowledgeBaseId);
+  return writeGuarantee("addVideoSource", async () => {
+    const video = await createChildZib(site, {
+      ...id,
+      key: [title?.replace(/ - YouTube$/, "").trim() || address],
+    });
+    await video.setPowerupProperty(Video, PowerupSlotCodes.Video.URL, [address]);
+    return video;
+  });
+}
