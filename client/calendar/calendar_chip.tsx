@@ -1,4 +1,5 @@
 import type { ReactElement, ReactNode } from "react";
+import { formatWallTime } from "#client/model/todos/calendar_days.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import type { CalendarItem, CalendarItemKind } from "./calendar_items.ts";
@@ -41,7 +42,7 @@ export function CalendarChip({ children, className = "", item, onOpen }: Calenda
 /** A day of learning names its documents, all others their title and time. */
 export function CalendarTooltip({ item }: { item: CalendarItem }): ReactNode {
   if (item.kind === "learn" && item.documentTitles) return <LearnCalendarEventTooltip item={item} />;
-  return [item.startTime, item.title].filter(Boolean).join(" ");
+  return [item.startTime && formatWallTime(item.startTime), item.title].filter(Boolean).join(" ");
 }
 
 function LearnCalendarEventTooltip({ item }: { item: CalendarItem }): ReactElement {

@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { toDayText } from "#client/model/todos/calendar_days.ts";
+import { formatWallTime, toDayText } from "#client/model/todos/calendar_days.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { CalendarChip } from "./calendar_chip.tsx";
 import type { GridProps } from "./calendar_view.tsx";
@@ -49,7 +49,9 @@ export function MonthGrid({ days, items, month, onCreate, onOpen, onShowDay, tod
               </button>
               {shown.map((item) => (
                 <CalendarChip key={item.id} item={item} onOpen={onOpen}>
-                  {item.startTime && <span className="me-1 zq-clr-content-secondary">{item.startTime}</span>}
+                  {item.startTime && (
+                    <span className="me-1 zq-clr-content-secondary">{formatWallTime(item.startTime)}</span>
+                  )}
                   {item.title}
                 </CalendarChip>
               ))}

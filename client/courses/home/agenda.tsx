@@ -1,5 +1,6 @@
 import type { ReactElement, ReactNode } from "react";
 import { pages } from "#client/model/decks/needs.ts";
+import { formatWallTime } from "#client/model/todos/calendar_days.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
@@ -19,7 +20,7 @@ export function TodaysAgenda({ deadlines }: { deadlines: readonly CourseDeadline
       {deadlines.map((deadline) => (
         <StudyAgendaLine
           key={deadline.id}
-          label={deadline.time ?? translate("All day")}
+          label={deadline.time ? formatWallTime(deadline.time) : translate("All day")}
           icon={<DeadlineIcon kind={deadline.kind} />}
           title={deadline.title}
           detail={deadline.courseName}
@@ -126,7 +127,7 @@ export function StudyPlanOptionPills({
   return (
     <section className="mt-8">
       <h2 className="mb-2 font-semibold text-ui">{translate("Something else?")}</h2>
-      <div className="flex gap-2 overflow-x-auto pb-1">
+      <div className="flex flex-wrap gap-2">
         {options.map((option) => (
           <Tooltip key={option.kind} label={option.title}>
             <button

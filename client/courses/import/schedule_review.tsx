@@ -1,5 +1,5 @@
 import { type ReactElement, type ReactNode, useState } from "react";
-import { parseDayText } from "#client/model/todos/calendar_days.ts";
+import { formatWallTime, parseDayText } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
@@ -242,7 +242,7 @@ interface WeeklyClassRowProps {
 
 function WeeklyClassRow({ isIncluded, onChange, term, weeklyClass }: WeeklyClassRowProps): ReactElement {
   const { days, endTime, startTime, title } = weeklyClass;
-  const time = [startTime, endTime].filter(Boolean).join("–");
+  const time = [startTime, endTime].flatMap((each) => (each ? formatWallTime(each) : [])).join("–");
   return (
     <div className="flex items-start justify-between gap-4">
       <Checkbox

@@ -1,3 +1,5 @@
+import { getInterfaceLocale } from "#client/runtime/translate.ts";
+
 /**
  * Calendar days as notes store them: "2026-03-09". Such texts can be compared, and mean the same day in every time zone.
  * As dates they are local midnights.
@@ -27,4 +29,14 @@ export function daysBetween(from: Date, to: Date): number {
 
 export function startOfDay(date: Date): Date {
   return addDays(date, 0);
+}
+
+/** "09:00", as notes store it, in the way of the reader's language: "9 AM". What is no such time stays as it is. */
+export function formatWallTime(time: string): string {
+  const [, hour, minute] = /^(\d{1,2}):(\d\d)/.exec(time) ?? [];
+  if (!hour) return time;
+  const language = getInterfaceLocale();
+  const isFullHour = minute === "00" && new Intl.DateTimeFormat(language, { hour: "numeric" }).resolvedOptions().hour12;
+  const parts = { hour: "numeric", minute: isFullHour ? undefined : "2-digit" } as const;
+  return new Intl.DateTimeFormat(language, parts).format(new Date(2000, 0, 1, Number(hour), Number(minute)));
 }
