@@ -10,13 +10,13 @@ import type { SchedulerConfig } from "#client/records/scheduler_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { SectionHeading } from "#client/ui/display/text.tsx";
+import { dateWords, durationWords, relativeWords } from "#client/ui/display/time_words.ts";
 import { useAsyncWithLoader } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, ChevronUpIcon } from "#client/ui/icons/icons.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { cardTypeName } from "../card_table/card_words.ts";
 import { CardSchedulerData, isBeingPractised } from "./card_schedule.tsx";
-import { dateWords, durationWords, relativeWords } from "./repetition_rows.ts";
 
 /** What a note is, which cards it makes, and why each comes back when it does. */
 export function openZibInfoPopup(zib: ZibObject): void {

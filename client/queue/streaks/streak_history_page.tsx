@@ -10,17 +10,12 @@ import { pages } from "#client/model/decks/needs.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { practiceDayLook } from "#client/ui/display/practice_day_look.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FreezeIcon } from "#client/ui/icons/icons.ts";
 import { useDaysHitDailyGoal, useLearningHistoryDays } from "./practice_history.ts";
 
 const SHOWN_DAYS = 60;
-/** Mixed from the theme's colours, so that the strongest bar stands out on dark ground too. */
-const GoalBarColors = {
-  streak: "bg-(--content-accent)/45",
-  daily: "bg-(--content-accent)",
-  stretch: "bg-[color-mix(in_oklab,var(--content-accent)_55%,var(--content-primary))]",
-};
 
 /** The days of practice, the last one first. */
 export function StreakHistoryPage(): ReactElement {
@@ -114,7 +109,7 @@ function Day({ day, most }: { day: LearningHistoryDay; most: number }): ReactEle
         {shortDay(new Date(day.date))}
       </th>
       <td className="py-2">
-        <div className={`h-2 rounded-full ${lookOf(day)}`} style={{ width: `${(day.count / most) * 100}%` }} />
+        <div className={`h-2 rounded-full ${practiceDayLook(day)}`} style={{ width: `${(day.count / most) * 100}%` }} />
       </td>
       <td className="w-[90px] py-2 pl-4 text-right tabular-nums zq-clr-content-secondary">
         {day.count > 0 && formatCardCount(day.count)}
@@ -122,12 +117,6 @@ function Day({ day, most }: { day: LearningHistoryDay; most: number }): ReactEle
       <td className="w-[150px] py-2 pl-4 text-right text-sm zq-clr-content-tertiary">{remarkOn(day)}</td>
     </tr>
   );
-}
-
-/** The more was done, the stronger. */
-function lookOf({ metDailyGoal, metStreakGoal, stretchMultiplier }: LearningHistoryDay): string {
-  if (metDailyGoal) return stretchMultiplier >= 2 ? GoalBarColors.stretch : GoalBarColors.daily;
-  return metStreakGoal ? GoalBarColors.streak : "bg-(--border-strong)";
 }
 
 function shortDay(date: Date): string {
