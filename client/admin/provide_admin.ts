@@ -6,6 +6,19 @@ import { backendBaseUrl } from "#libs/shared/env.ts";
 
 /** The pages themselves ask for single rights (`screens.ts`). */
 export function provideAdmin(): void {
+  addCommands({
+    checkCards: {
+      row: {
+        name: "Check Cards",
+        category: "Debug",
+        quickCode: "",
+        when: "always",
+        keywords: "repair flashcards missing wrong count",
+        isOmnibarOnly: true,
+      },
+      action: { run: async () => (await import("./tools/check_cards.ts")).checkCards() },
+    },
+  });
   if (!backendBaseUrl) return;
   addCommands({
     admin: {

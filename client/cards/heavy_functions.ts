@@ -24,6 +24,7 @@ export const cardHeavyFunctions: Record<string, () => Promise<HeavyFunction>> = 
   readTrainingHistories: async () => (await import("./schedulers/scheduler_training.ts")).readTrainingHistories,
   recomputeScheduleForAllCards: async () => (await scheduleRepairs()).recomputeScheduleForAllCards,
   fixActiveNextTimeOnAllDecks: async () => (await scheduleRepairs()).fixActiveNextTimeOnAllDecks,
+  checkAllCards: async () => (await scheduleRepairs()).checkAllCards,
   getSemesterFolderLastPracticedAt: async () => getLastPracticedAt,
   getTodaysActiveCardCount: askGraph((graph) => graph.getTodaysActiveCardCount()),
   getTodaysExamDeckCardCount: askGraph((graph, date) => graph.getTodaysExamDeckCardCount(date)),

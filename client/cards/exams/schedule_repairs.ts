@@ -9,6 +9,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Cards } from "../card/card_collection.ts";
 import { recomputeCardStatus } from "../card/card_history.ts";
 import type { Card } from "../card/card_object.ts";
+import { checkCards, fixImportedCards } from "../upgrades/card_upgrades.ts";
 import { saveScheduleOfExam } from "./exam_writes.ts";
 
 /** For support: in the heavy worker, over everything. */
@@ -36,7 +37,18 @@ export async function fixActiveNextTimeOnAllDecks(owner: string): Promise<void> 
   }
 }
 
-async function findDecks(owner: string): Promise<ZibObject[]> {
-  const ids = await (await getTinyGraphAsync(owner)).getZibIdsTaggedWithPowerupAsync(BuiltInPowerupCode.Deck);
+/** Every note gets the cards that it asks for, cards without a next time get one, and documents count theirs anew. */
+export async function checkAllCards(owner: string): Promise<void> {
+  await checkCards({ knowledgeBaseId: owner });
+  await fixImportedCards({ knowledgeBaseId: owner });
+  for (const document of await findTagged(owner, BuiltInPowerupCode.Document)) {
+    await document.countOfActiveAndDueCardsRecomputeAndCache();
+  }
+}
+
+const findDecks = (owner: string) => findTagged(owner, BuiltInPowerupCode.Deck);
+
+async function findTagged(owner: string, code: BuiltInPowerupCode): Promise<ZibObject[]> {
+  const ids = await (await getTinyGraphAsync(owner)).getZibIdsTaggedWithPowerupAsync(code);
   return getZibCollection(owner).findManyAsync(ids);
 }

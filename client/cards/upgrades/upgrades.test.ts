@@ -154,3 +154,19 @@ test("of more than a hundred schedulers the oldest stay", async () => {
   await steps.deleteTooManySchedulers({ knowledgeBaseId: "userC" });
   expect([count(), schedulers.findOne("newest")]).toEqual([100, undefined]);
 });
+
+test("checking all cards makes what is missing, finds next times and counts anew", async () => {
+  const { Cards, createZib, flush } = application;
+  const owner = "userD";
+  const document = await createZib(owner, { _id: "page", key: ["Cells"], applied_powerups: { o: { v: true } } });
+  await createZib(owner, { _id: "dna", parent: "page", key: ["DNA"], value: ["nucleus"] });
+  await createZib(owner, { _id: "rna", parent: "page", key: ["RNA"], value: ["everywhere"] });
+  await flush();
+  await Cards(owner).insert({ _id: "lost", zibId: "rna", cardType: "f" });
+  const { checkAllCards } = await import("../exams/schedule_repairs.ts");
+  await checkAllCards(owner);
+  const cards = Cards(owner).findAllNonReactive();
+  expect(cards.map(({ zibId }) => zibId).toSorted()).toEqual(["dna", "rna"]);
+  expect(cards.every((card) => card.nextTime)).toBe(true);
+  expect(document.countOfActiveCardsInDeckCached()).toBe(2);
+});

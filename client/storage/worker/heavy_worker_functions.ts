@@ -24,6 +24,7 @@ export const heavyWorkerFunctions = {
   importKessaroJSON: registerHeavyFunction("importKessaroJSON"),
   recomputeScheduleForAllCards: registerHeavyFunction("recomputeScheduleForAllCards"),
   fixActiveNextTimeOnAllDecks: registerHeavyFunction("fixActiveNextTimeOnAllDecks"),
+  checkAllCards: registerHeavyFunction("checkAllCards"),
   getQueueIndicatorDataAsync: registerHeavyFunction("getQueueIndicatorDataAsync", question),
   numActionItemsInQueueSlowAsync: registerHeavyFunction("numActionItemsInQueueSlowAsync", question),
   getWrappedStats: registerHeavyFunction("getWrappedStats", question),
