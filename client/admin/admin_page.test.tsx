@@ -10,7 +10,11 @@ import { adminScreens } from "./screens.ts";
 const shown = vi.hoisted(() => vi.fn(() => "its content"));
 vi.mock("#client/ui/controls/lazy_component.ts", () => ({ lazyComponent: () => shown }));
 vi.spyOn(storesLoadState, "hasLoaded").mockReturnValue(true);
-provide(surroundingWindow, { ...surroundingWindow(), pathForRouteName: () => "/admin" });
+provide(surroundingWindow, {
+  pathForRouteName: () => "/admin",
+  goToPath() {},
+  getLastFocusedPaneComponentFocusId: () => [],
+});
 
 const show = (panel: string, rights?: string[]) => {
   shown.mockClear();

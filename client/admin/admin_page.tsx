@@ -4,14 +4,12 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { PageHeading } from "#client/ui/display/text.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AdminLink } from "./admin_link.tsx";
-import { type AdminScreen, type AdminScreenProps, adminScreens, mayOpen } from "./screens.ts";
+import { type AdminScreen, type AdminScreenProps, adminScreens, mayOpen, USER_PANEL } from "./screens.ts";
 
 interface AdminPageProps extends AdminScreenProps {
   /** The id of a screen. */
   panel?: string;
 }
-
-const USER_PANEL = "userAndKbLookup";
 
 /** The pages for people who run the backend: on the left those that the account may open, beside them one of them. */
 export function AdminPage({ panel, userId }: AdminPageProps): ReactElement {
@@ -28,11 +26,13 @@ export function AdminPage({ panel, userId }: AdminPageProps): ReactElement {
       {allowed.length > 0 && <ScreenList screens={allowed} current={shown} />}
       <div className="min-w-0 flex-1 select-text overflow-y-auto px-8 py-6">
         {shown ? (
-          <div className="flex max-w-[1100px] flex-col gap-5 pb-12">
-            <PageHeading>{shown.title}</PageHeading>
-            <Suspense fallback={<CenteredSpinner />}>
-              <shown.Screen key={userId} userId={userId} />
-            </Suspense>
+          <div className="max-w-[1100px] pb-12">
+            <PageHeading className="mb-5">{shown.title}</PageHeading>
+            <div className="flex flex-col gap-5">
+              <Suspense fallback={<CenteredSpinner />}>
+                <shown.Screen key={userId} userId={userId} />
+              </Suspense>
+            </div>
           </div>
         ) : (
           <p>Access denied.</p>

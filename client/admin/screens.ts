@@ -20,14 +20,80 @@ export interface AdminScreen {
   Screen: FunctionComponent<AdminScreenProps>;
 }
 
+/** An address that names a user and no panel leads there. */
+export const USER_PANEL = "userAndKbLookup";
+
 /** Every page for the people who run the backend, in the order of the menu. */
 export const adminScreens: readonly AdminScreen[] = [
+  {
+    id: USER_PANEL,
+    title: "Find a user",
+    group: "Users",
+    right: "ADMIN_LOOKUP_USER",
+    Screen: lazyComponent(async () => (await import("./users/user_page.tsx")).UserPage),
+  },
+  {
+    id: "zibOwner",
+    title: "Owner of a bullet",
+    group: "Users",
+    right: "ADMIN_LOOKUP_USER",
+    Screen: lazyComponent(async () => (await import("./users/user_lists.tsx")).ZibOwner),
+  },
+  {
+    id: "bulkSettings",
+    title: "Settings of many users",
+    group: "Users",
+    right: "ADMIN_SET_SYNCED_USER_DATA",
+    Screen: lazyComponent(async () => (await import("./users/bulk_settings.tsx")).BulkSettings),
+  },
+  {
+    id: "userLists",
+    title: "Lists of users",
+    group: "Users",
+    right: "ADMIN_USER_LISTS",
+    Screen: lazyComponent(async () => (await import("./users/user_lists.tsx")).UserLists),
+  },
+  {
+    id: "userTable",
+    title: "Table of all users",
+    group: "Users",
+    right: "ADMIN_USER_DOWNLOAD",
+    Screen: lazyComponent(async () => (await import("./users/user_lists.tsx")).UserTable),
+  },
   {
     id: "globalKeys",
     title: "Global keys",
     group: "Tools",
     right: "ADMIN_GLOBAL_KEYS",
     Screen: lazyComponent(async () => (await import("./tools/global_keys.tsx")).GlobalKeys),
+  },
+  {
+    id: "fixTickets",
+    title: "Fix tickets",
+    group: "Tools",
+    right: "ADMIN_FIX_TICKETS",
+    Screen: lazyComponent(async () => (await import("./tools/fix_tickets.tsx")).FixTickets),
+  },
+  {
+    id: "feedback",
+    title: "Feedback",
+    group: "Tools",
+    right: "ADMIN_FEEDBACK",
+    Screen: lazyComponent(async () => (await import("./tools/feedback.tsx")).Feedback),
+  },
+  {
+    id: "notifications",
+    title: "Notifications",
+    group: "Tools",
+    right: "ADMIN_NOTIFICATIONS",
+    Screen: lazyComponent(async () => (await import("./tools/notifications.tsx")).Notifications),
+  },
+  {
+    id: "emails",
+    title: "E-mails",
+    group: "Tools",
+    right: "ADMIN_EMAILS",
+    Screen: lazyComponent(async () => (await import("./tools/emails.tsx")).Emails),
   },
   {
     id: "usage",
@@ -49,6 +115,20 @@ export const adminScreens: readonly AdminScreen[] = [
     group: "Statistics",
     right: "ADMIN_STATS",
     Screen: lazyComponent(async () => (await import("./statistics/flows_page.tsx")).FlowsPage),
+  },
+  {
+    id: "catalogue",
+    title: "Community catalogue",
+    group: "Content",
+    right: "ADMIN_CONTENT_SHARING",
+    Screen: lazyComponent(async () => (await import("./catalogue/catalogue_page.tsx")).CataloguePage),
+  },
+  {
+    id: "curriculum",
+    title: "Curriculum",
+    group: "Content",
+    right: "moderator",
+    Screen: lazyComponent(async () => (await import("./curriculum/moderator_home.tsx")).MCATAdminHome),
   },
 ];
 

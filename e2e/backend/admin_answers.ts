@@ -1,5 +1,6 @@
 import type { AdminRight } from "#client/admin/rights.ts";
 import type { Answers, Call } from "./answers.ts";
+import { staffCalls } from "./staff_answers.ts";
 import { statisticsCalls } from "./statistics_answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
@@ -10,11 +11,9 @@ type Needed = AdminRight | readonly AdminRight[] | { role: string };
  * A call of the admin pages: its path as in `Answers`, who may make it, and what it answers when no test says otherwise with
  * `backend.reply`. A function gets the call.
  */
-type AdminCall = readonly [path: string, needed: Needed, answer: unknown];
+export type AdminCall = readonly [path: string, needed: Needed, answer: unknown];
 
 const moderators = ["ADMIN_MCAT_SUPER_ADMIN", "MCAT_ADMIN"] as const;
-
-const ofTools: readonly AdminCall[] = [];
 
 const ofCurriculum: readonly AdminCall[] = [["/mcat_moderator/done_lesson_ids", moderators, {}]];
 
@@ -32,14 +31,15 @@ export function adminAnswers(backend: TestBackend): Answers {
       },
     ],
   ];
-  const calls = [...ofGlobalKeys, ...ofTools, ...statisticsCalls, ...ofCurriculum];
+  const calls = [...ofGlobalKeys, ...staffCalls(backend.fixTickets), ...statisticsCalls, ...ofCurriculum];
   return Object.fromEntries(
     calls.map(([path, needed, answer]) => [
       path,
-      (call: Call) =>
-        mayCall(call, needed)
-          ? { body: backend.replyTo(path, call, answer) }
-          : { refuse: "FORBIDDEN", message: "Your account may not do this." },
+      (call: Call) => {
+        if (!mayCall(call, needed)) return { refuse: "FORBIDDEN", message: "Your account may not do this." };
+        const body = backend.replyTo(path, call, answer);
+        return body === undefined ? { refuse: "NOT_FOUND" } : { body };
+      },
     ]),
   );
 }

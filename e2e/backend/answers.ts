@@ -21,6 +21,8 @@ export interface Call {
   /** When the client had its answer, or went away before. */
   endedAt?: number;
   wasLeft?: boolean;
+  /** The code of a refusal. */
+  refused?: string;
 }
 
 export type Answer =

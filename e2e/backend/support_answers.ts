@@ -6,7 +6,7 @@ export function supportAnswers(backend: TestBackend): Answers {
   return {
     "/support/send_message": () => ({ body: {} }),
     "/support/get_ticket"(call) {
-      const ticket = backend.replyTo("/support/get_ticket", call);
+      const ticket = backend.replyTo("/support/get_ticket", call, backend.fixTickets.get(call.body.ticketId));
       return ticket ? { body: ticket } : { refuse: "NOT_FOUND", message: "There is no such ticket for you." };
     },
     "/errors/upload_debug_info": () => ({ body: { url: "/log1" } }),

@@ -66,6 +66,8 @@ export class TestBackend {
   private readonly disturbances = new Map<string, Disturbance>();
   readonly knowledgeBases = new KnowledgeBases(this);
   readonly agent = new AgentAnswers(this);
+  /** Mends that staff have written. Users run them. */
+  readonly fixTickets = new Map<string, { _id: string; js: string }>();
   /** What it knows to answer. What it keeps stays as long as it lives, also while an application starts again. */
   private readonly answers: Answers = {
     ...accountAnswers(this),
@@ -234,6 +236,7 @@ export class TestBackend {
     });
     const disturbance = this.takeDisturbance(call);
     const answer: Answer = await entry(call);
+    if ("refuse" in answer) call.refused = answer.refuse;
     if (!response.destroyed) await sendAnswer(response, answer, disturbance);
   }
 

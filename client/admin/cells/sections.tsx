@@ -1,11 +1,12 @@
 import type { ReactElement, ReactNode } from "react";
 import { messageOf } from "#client/runtime/message_of.ts";
-import { Button, type ButtonKind } from "#client/ui/controls/button.tsx";
+import { Button, type ButtonKind, type ButtonSize } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { SectionHeading } from "#client/ui/display/text.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { InfoIcon } from "#client/ui/icons/icons.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import type { AdminLoad } from "../requests.ts";
 
 interface AdminSectionProps {
@@ -29,12 +30,20 @@ interface AdminSectionButtonProps {
   text: string;
   action(): unknown;
   kind?: ButtonKind;
+  size?: ButtonSize;
   disabled?: boolean;
 }
 
-/** Does something slow. Whoever presses it again meanwhile starts nothing more. */
+/** Does something slow. A second press meanwhile starts nothing more, and a refusal is said. */
 export function AdminSectionButton({ text, action, ...look }: AdminSectionButtonProps): ReactElement {
-  const { isLoading, run } = useAsyncAction(async () => action());
+  const { isLoading, run } = useAsyncAction(async () => {
+    try {
+      await action();
+    } catch (error) {
+      console.error(error);
+      toast.error(messageOf(error) || "Server error");
+    }
+  });
   return (
     <Button {...look} isLoading={isLoading} onClick={() => void run()}>
       {text}

@@ -3,6 +3,7 @@ import { makeRouteDefinitionTable, type RouteDefinition } from "../routes/route_
 import { oauthCallbackPaths } from "./oauth_callback_paths.ts";
 
 const pages = () => import("./account_pages.tsx");
+const adminPages = () => import("./admin_pages.tsx");
 const browserPages = () => import("./browser_callback_page.tsx");
 
 const ofAccounts: RouteDefinition[] = [
@@ -51,8 +52,15 @@ const ofStaff: RouteDefinition[] = [
     name: "Admin",
     path: "/admin",
     title: "Admin",
-    action: async (_, { panel, userId }) => (await import("./admin_pages.tsx")).showAdmin(panel, userId),
+    action: async (_, { panel, userId }) => (await adminPages()).showAdmin(panel, userId),
   },
+  {
+    name: "AdminSupportInbox",
+    path: "/admin/support_inbox",
+    title: "Admin",
+    action: async (_, { user }) => (await adminPages()).showSupportInbox(user),
+  },
+  { name: "MCATAdmin.Home", path: "/mcat_admin", action: async () => (await adminPages()).goToCurriculum() },
 ];
 
 /** Links reach every route. One that sends the window away belongs to browsers, not to the application. */

@@ -1,6 +1,9 @@
 import { AdminPage } from "#client/admin/admin_page.tsx";
 import { tutorialTexts } from "#client/admin/needs.ts";
+import { AdminPageIntercomEmbed } from "#client/admin/users/support_inbox.tsx";
 import { provide } from "#libs/shared/service.ts";
+import { mount } from "../routes/mount.tsx";
+import { router } from "../routes/page_router.ts";
 import { showScreen } from "../routes/show_screen.tsx";
 
 provide(tutorialTexts, {
@@ -15,3 +18,10 @@ provide(tutorialTexts, {
 export function showAdmin(panel?: string, userId?: string): void {
   showScreen(<AdminPage panel={panel} userId={userId} />, { hideRightSidebar: true });
 }
+
+/** Another program shows it in a narrow frame: nothing stands around it. */
+export function showSupportInbox(user?: string): void {
+  mount(AdminPageIntercomEmbed, { user });
+}
+
+export const goToCurriculum = (): void => router.redirect(router.pathFor("Admin", {}, { panel: "curriculum" }));

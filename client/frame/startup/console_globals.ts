@@ -10,6 +10,7 @@ import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts"
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { rebuildTinyGraph, recreateTinyGraph } from "#client/storage/tinygraph/graph_rebuild.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { FocusContext, type FocusStep } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { withTracker } from "#client/ui/hooks/with_tracker.tsx";
@@ -65,6 +66,8 @@ export function defineConsoleGlobals(): void {
     rebuildTinyGraph,
     writeGuarantee,
     flushAllBackgroundJobs,
+    numUnsyncedChanges: (collectionName: string) =>
+      TabSyncedSession.numUnsyncedChanges(currentKnowledgeBaseId(), collectionName).get(),
     async upgradeZib(zib: ZibObject) {
       return (await import("#client/model/upgrades/powerup_format.ts")).upgradeZib(zib);
     },
