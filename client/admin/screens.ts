@@ -130,6 +130,41 @@ export const adminScreens: readonly AdminScreen[] = [
     right: "moderator",
     Screen: lazyComponent(async () => (await import("./curriculum/moderator_home.tsx")).MCATAdminHome),
   },
+  {
+    id: "auditLogs",
+    title: "Audit log",
+    group: "Statistics",
+    right: "ADMIN_AUDIT_LOGS",
+    Screen: lazyComponent(async () => (await import("./statistics/audit_log_page.tsx")).AdminAuditLogPage),
+  },
+  {
+    id: "aiUsage",
+    title: "Usage and costs",
+    group: "AI",
+    right: "ADMIN_AI",
+    Screen: lazyComponent(async () => (await import("./ai/prompt_pages.tsx")).AiUsagePage),
+  },
+  {
+    id: "aiRequests",
+    title: "Request log",
+    group: "AI",
+    right: "ADMIN_AI",
+    Screen: lazyComponent(async () => (await import("./ai/request_log_page.tsx")).RequestLogPage),
+  },
+  {
+    id: "aiPrompts",
+    title: "Prompts of features",
+    group: "AI",
+    right: "ADMIN_AI",
+    Screen: lazyComponent(async () => (await import("./ai/prompt_pages.tsx")).PromptMapPage),
+  },
+  {
+    id: "imageLookup",
+    title: "Image lookup",
+    group: "AI",
+    right: "ADMIN_AI",
+    Screen: lazyComponent(async () => (await import("./ai/image_lookup_page.tsx")).AiImageLookup),
+  },
 ];
 
 /**

@@ -1,4 +1,5 @@
 import type { AdminRight } from "#client/admin/rights.ts";
+import { adminAiCalls } from "./admin_ai_answers.ts";
 import type { Answers, Call } from "./answers.ts";
 import { staffCalls } from "./staff_answers.ts";
 import { statisticsCalls } from "./statistics_answers.ts";
@@ -31,7 +32,7 @@ export function adminAnswers(backend: TestBackend): Answers {
       },
     ],
   ];
-  const calls = [...ofGlobalKeys, ...staffCalls(backend.fixTickets), ...statisticsCalls, ...ofCurriculum];
+  const calls = [...ofGlobalKeys, ...staffCalls(backend.fixTickets), ...statisticsCalls, ...adminAiCalls, ...ofCurriculum];
   return Object.fromEntries(
     calls.map(([path, needed, answer]) => [
       path,

@@ -1,3 +1,4 @@
+import { aiUsageStats } from "./admin_ai_answers.ts";
 import type { Call } from "./answers.ts";
 
 /* What the backend has counted, for the admin pages. The figures follow from their place, so that every run shows the same. */
@@ -209,7 +210,7 @@ function recomputing() {
 
 /** Path, right and answer, as `adminAnswers` takes them. */
 export const statisticsCalls = [
-  ["/admin/stats", ["ADMIN_STATS", "ADMIN_AI"], { ...usage, ...signUps, ...flows }],
+  ["/admin/stats", ["ADMIN_STATS", "ADMIN_AI"], { ...usage, ...signUps, ...flows, ...aiUsageStats }],
   ["/admin/recompute_stats", "ADMIN_STATS", recomputing()],
   ["/admin/json_user_usage_info", "ADMIN_STATS", { lastComputedUpToTimestamp: Date.UTC(2026, 11, 27) }],
   ["/admin/recompute_json_user_usage", "ADMIN_STATS", ({ cameAt }: Call) => ({ lastUpdatedAt: cameAt })],

@@ -10,8 +10,10 @@ import { chosenRows, type Sorting } from "./table_rows.ts";
 export interface Column<Row> {
   key: string;
   label: ReactNode;
-  /** By it the column is sorted and filtered. Figures stand on the right. */
+  /** By it the column is sorted and filtered. */
   value(row: Row): string | number | undefined;
+  /** Figures stand on the right. Numbers are some unless this says otherwise. */
+  isFigure?: boolean;
   /** What the cell shows in place of the value. */
   show?(row: Row): ReactNode;
   /** The whole cell, for one with a look of its own. */
@@ -63,10 +65,10 @@ export function DataTable<Row>({
         <Table>
           <Table.Header>
             <Table.Row>
-              {columns.map(({ key, label, value }) => (
+              {columns.map(({ key, label, value, isFigure = rows[0] && typeof value(rows[0]) === "number" }) => (
                 <Table.HeaderCell
                   key={key}
-                  className={rows[0] && typeof value(rows[0]) === "number" ? "text-right" : ""}
+                  className={isFigure ? "text-right" : ""}
                   aria-sort={sorting?.key === key ? (sorting.isAscending ? "ascending" : "descending") : undefined}
                 >
                   <button type="button" className="font-medium" onClick={() => sortBy(key)}>
@@ -85,13 +87,13 @@ export function DataTable<Row>({
           <Table.Body>
             {chosen.slice(0, numShown).map((row, index) => (
               <Table.Row key={keyOf(row, index)}>
-                {columns.map(({ key, value, show, cell }) => {
+                {columns.map(({ key, value, show, cell, ...column }) => {
                   if (cell) return <Fragment key={key}>{cell(row)}</Fragment>;
                   const given = value(row);
-                  const isFigure = typeof given === "number";
+                  const isFigure = column.isFigure ?? typeof given === "number";
                   return (
                     <Table.Cell key={key} className={isFigure ? "text-right tabular-nums" : ""}>
-                      {show ? show(row) : isFigure ? formatCount(given) : given}
+                      {show ? show(row) : typeof given === "number" ? formatCount(given) : given}
                     </Table.Cell>
                   );
                 })}

@@ -159,15 +159,17 @@ function Activation({ record }: { record: SignUpRecord }): ReactElement {
           options={{ all: "All users", ...Object.fromEntries(types.map((type) => [type, userTypeLabel(type)])) }}
           onChange={setUserType}
         />
-        <SegmentedControl
-          aria-label="Cohorts"
-          segments={[
-            { value: "daily", label: "Days" },
-            { value: "weekly", label: "Weeks" },
-          ]}
-          value={granularity}
-          onSelect={(chosen) => setGranularity(chosen as typeof granularity)}
-        />
+        <span className="w-48">
+          <SegmentedControl
+            aria-label="Cohorts"
+            segments={[
+              { value: "daily", label: "Days" },
+              { value: "weekly", label: "Weeks" },
+            ]}
+            value={granularity}
+            onSelect={(chosen) => setGranularity(chosen as typeof granularity)}
+          />
+        </span>
       </div>
       <div className="flex flex-wrap gap-3">
         <NewestRate label="Active on the first day" points={activated} color="green" />
@@ -220,6 +222,7 @@ function retentionColumn(
     key: label,
     label,
     value: (cohort: ActivationCohort) => historyOf(cohort)[0],
+    isFigure: false,
     show(cohort: ActivationCohort) {
       const [firstDay, history] = historyOf(cohort);
       const squares = { firstDay, history, periods: [...history.keys()], period, signups: cohort.signups };

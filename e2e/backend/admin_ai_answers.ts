@@ -1,0 +1,92 @@
+import type { Call } from "./answers.ts";
+
+const prompt = (promptName: string, feature: string, useDescription: string) => [
+  promptName,
+  { promptName, metadata: { feature, useDescription } },
+];
+
+const promptObjects = Object.fromEntries([
+  prompt("generate_flashcards", "ai_magic_copy_paste_flashcards", "Writes flashcards of a text."),
+  prompt("complete_flashcard_back", "ai_tab_flashcards_in_editor", "Writes the back of a card that has been begun."),
+  prompt("quick_cards", "ai_magic_copy_paste_flashcards", "Writes one card of a sentence."),
+  prompt("grade_answer", "ai_flashcard_grading", "Compares a typed answer with the back of the card."),
+]);
+
+const usageOf = (count: number, costInMillicents: number) => ({
+  count,
+  inputTokens: count * 900,
+  outputTokens: count * 200,
+  totalTokens: count * 1100,
+  costInMillicents,
+});
+const ofWindows = (factor: number) => ({
+  numRequests: { 1: 900 * factor, 7: 6100 * factor, 30: 24_000 * factor },
+  prompts: {
+    1: { generate_flashcards: usageOf(300 * factor, 1_200_000), grade_answer: usageOf(600 * factor, 5) },
+    7: { generate_flashcards: usageOf(2000 * factor, 9_000_000) },
+  },
+});
+const [free, pro] = [ofWindows(1), ofWindows(3)];
+
+/** Part of the stored statistics. */
+export const aiUsageStats = {
+  numLoggedOutRequestsByTimeBucket: { 1: 12 },
+  numFreeRequestsByTimeBucket: free.numRequests,
+  topFreePromptsByTimeBucket: free.prompts,
+  numProRequestsByTimeBucket: pro.numRequests,
+  topProPromptsByTimeBucket: pro.prompts,
+};
+
+/** As many rows as there are prompts, with a figure for whatever was asked for. */
+function answerToQuery({ body }: Call) {
+  const { mode, breakdown, distribution, explain } = body;
+  const meta = {
+    elapsedMs: 1240,
+    readFrom: "secondary",
+    truncated: mode === "rows",
+    ...(explain && { indexUsed: null, keysExamined: 120_000, docsExamined: 4100 }),
+    warnings: [],
+  };
+  const names = Object.keys(promptObjects);
+  if (mode === "distribution") {
+    const edges: number[] = distribution.thresholds ?? [];
+    const buckets = [...edges.map((edge) => `< ${edge}`), `≥ ${edges.at(-1) ?? 0}`];
+    return { meta, rows: buckets.map((bucket, i) => ({ bucket, count: 400 - 90 * i })) };
+  }
+  if (mode === "rows") {
+    const row = { model: "stand-in", userId: "userA", costInMillicents: 410, disconnectAfterMs: null };
+    return { meta, rows: names.map((promptName) => ({ promptName, ...row })) };
+  }
+  const figures = breakdown.metrics.map(({ kind, field = "", p = "" }: Record<string, string>, i: number) => [
+    `${kind}${p} ${field}`.trim(),
+    1000 * (i + 1),
+  ]);
+  return {
+    meta,
+    rows: names.map((promptName) => ({ [breakdown.groupBy[0]]: promptName, ...Object.fromEntries(figures) })),
+  };
+}
+
+/** Path, right and answer, as `adminAnswers` takes them. */
+export const adminAiCalls = [
+  ["/admin/ai_request_logs/query", "ADMIN_AI", answerToQuery],
+  ["/admin/prompt_objects", "ADMIN_AI", promptObjects],
+  [
+    "/ai/get_text_prompt",
+    "ADMIN_AI_PROMPT_TEXT",
+    ({ body }: Call) => ({ systemPrompt: `You are asked for "${body.promptName}". Answer briefly.` }),
+  ],
+  [
+    "/admin/admin_audit_logs",
+    "ADMIN_AUDIT_LOGS",
+    [
+      {
+        createdAt: Date.UTC(2026, 11, 27, 9, 30),
+        adminUsername: "grace",
+        modifiedUsername: "ada",
+        action: "set_synced_user_data",
+        details: { key: "mcatModerator", value: true },
+      },
+    ],
+  ],
+] as const;
