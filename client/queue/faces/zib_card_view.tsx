@@ -9,7 +9,7 @@ import { LinesBelow } from "./answer_lines_view.tsx";
 import { CardText } from "./card_text_view.tsx";
 import { FillInTheBlank, QueueRevealContext } from "./fill_in_the_blank.tsx";
 
-/** The first card of a note, to look at: a click shows its answer. Nothing is graded. */
+/** The first card of a note, to look at: a click turns it over, and back. Nothing is graded. */
 export function ZibCardView({ zib }: { zib: ZibObject }): ReactElement {
   const [isRevealed, setIsRevealed] = useState(false);
   const reveal = () => setIsRevealed(true);
@@ -25,7 +25,10 @@ export function ZibCardView({ zib }: { zib: ZibObject }): ReactElement {
     <QueueRevealContext value={reveal}>
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the blank can be pressed by keys */}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: as above */}
-      <div className="queue-card rounded-lg border zq-clr-background-elevated" onClick={reveal}>
+      <div
+        className="queue-card rounded-lg border zq-clr-background-elevated"
+        onClick={() => setIsRevealed(!isRevealed)}
+      >
         <div className="queue-question">
           <CardText zib={zib} text={face.question} revealed={isRevealed} />
         </div>

@@ -4,10 +4,9 @@ import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, LockIcon, OfflineIcon, TargetIcon } from "#client/ui/icons/icons.ts";
-import { localStorageIfAny } from "#libs/shared/local_storage.ts";
 import { nameOf } from "../faces/card_context.tsx";
 import { aboutGradingButtons, GradingModePicker } from "../grading_choice/grading_mode_picker.tsx";
-import { currentRoute, signUp } from "../needs.ts";
+import { SignUpSlide } from "../guest/sign_up_slide.tsx";
 import type { SelectTopicItem, SlideItem, WithheldCardsItem } from "../queue_items.ts";
 import { queueSettings } from "../queue_settings.ts";
 import type { Practice } from "../screen/practice.ts";
@@ -168,19 +167,7 @@ function GradingButtonsChoice({ practice }: { practice: Practice }): ReactElemen
 }
 
 function SignUpToSaveProgressCheckpoint({ practice }: { practice: Practice }): ReactElement {
-  const openSignUp = () => {
-    localStorageIfAny()?.setItem("redirectPathAfterSignUp", currentRoute().path() || "/");
-    signUp().open("SignUpToSaveFlashcardProgress");
-  };
-  return (
-    <QueueSlide
-      picture={<SlidePicture of={useCardsToday(practice)} isSuccess />}
-      title={translate("Keep what you have practised")}
-      text={translate("With an account your cards come back on the right day, on all your devices.")}
-      onContinue={{ label: translate("Sign up"), run: openSignUp }}
-      onStop={{ label: translate("Ask me later"), run: () => practice.queue.leaveSlide() }}
-    />
-  );
+  return <SignUpSlide cardsToday={useCardsToday(practice)} onAskLater={() => practice.queue.leaveSlide()} />;
 }
 
 function useCardsToday({ props: { knowledgeBaseId } }: Practice): number {
