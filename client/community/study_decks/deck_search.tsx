@@ -1,14 +1,14 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useState } from "react";
 import { z } from "zod";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useSearchAfterTyping } from "#client/ui/hooks/use_search_after_typing.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 
 const LIMIT = 10;
-const TYPING_PAUSE_MS = 400;
 
 const found = z.looseObject({
   studyDecks: z.array(z.looseObject({ _id: z.string(), title: z.string() })).catch([]),
@@ -19,6 +19,17 @@ type Found = z.infer<typeof found>;
 const searchCommunityLearn = (q: string, page: number): Promise<Found> =>
   callServerApi("/api/community_v2/learn/search", { method: "POST", data: { limit: LIMIT, q, page }, schema: found });
 
+interface Shown {
+  decks: Found["studyDecks"];
+  nextPage?: number;
+  hasFailed?: boolean;
+}
+const nothing: Shown = { decks: [] };
+const shownOf = ({ hasMore, studyDecks }: Found, page: number): Shown => ({
+  decks: studyDecks,
+  nextPage: hasMore ? page + 1 : undefined,
+});
+
 export function openDeckSearch(): void {
   setPopupContent(<DeckSearch />, { title: translate("Study decks"), size: "sm" });
 }
@@ -26,42 +37,26 @@ export function openDeckSearch(): void {
 function DeckSearch(): ReactElement {
   const [typed, setTyped] = useState("");
   const [tries, setTries] = useState(0);
-  const [decks, setDecks] = useState<Found["studyDecks"]>([]);
-  const [nextPage, setNextPage] = useState<number>();
-  const [hasFailed, setFailed] = useState(false);
   const words = typed.trim();
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another try asks the same again
-  useEffect(() => {
-    setFailed(false);
-    setDecks([]);
-    setNextPage(undefined);
-    if (!words) return;
-    let isWanted = true;
-    const timer = setTimeout(async () => {
-      try {
-        const { hasMore, studyDecks } = await searchCommunityLearn(words, 0);
-        if (!isWanted) return;
-        setDecks(studyDecks);
-        setNextPage(hasMore ? 1 : undefined);
-      } catch {
-        if (isWanted) setFailed(true);
-      }
-    }, TYPING_PAUSE_MS);
-    return () => {
-      isWanted = false;
-      clearTimeout(timer);
-    };
-  }, [words, tries]);
+  const search = async (): Promise<Shown> => {
+    try {
+      return shownOf(await searchCommunityLearn(words, 0), 0);
+    } catch {
+      return { ...nothing, hasFailed: true };
+    }
+  };
+  const [shown, setShown] = useSearchAfterTyping(nothing, words ? search : undefined, [words, tries]);
+  const { decks, hasFailed, nextPage } = shown;
 
   const showMore = async (page: number) => {
-    setNextPage(undefined);
-    const { hasMore, studyDecks } = await searchCommunityLearn(words, page).catch(() => ({
-      hasMore: false,
-      studyDecks: [],
-    }));
-    setDecks((before) => [...before, ...studyDecks]);
-    setNextPage(hasMore ? page + 1 : undefined);
+    const waiting = { ...shown, nextPage: undefined };
+    setShown(waiting);
+    const more = await searchCommunityLearn(words, page).then(
+      (found) => shownOf(found, page),
+      () => ({ decks: [], nextPage: page }),
+    );
+    // Other words may have been typed meanwhile.
+    setShown((now) => (now === waiting ? { ...more, decks: [...waiting.decks, ...more.decks] } : now));
   };
   const open = async (studyDeckId: string) => {
     await closePopup();

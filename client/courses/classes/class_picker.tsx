@@ -1,7 +1,8 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useSearchAfterTyping } from "#client/ui/hooks/use_search_after_typing.ts";
 import { BookFilledIcon } from "#client/ui/icons/icons.ts";
 import {
   type ClassOption,
@@ -31,7 +32,11 @@ interface ClassPickerProps {
   onChange(option: ClassOption | null): void;
 }
 
-const TYPING_PAUSE_MS = 400;
+interface Suggestions {
+  offered: readonly SuggestedClass[];
+  error?: string;
+}
+const noSuggestions: Suggestions = { offered: [] };
 
 /** Finds the class that others attend too, or makes it. */
 export function JoinOrCreateClassPicker({
@@ -43,35 +48,26 @@ export function JoinOrCreateClassPicker({
   value,
 }: ClassPickerProps): ReactElement {
   const [typed, setTyped] = useState(initialText);
-  const [offered, setOffered] = useState<readonly SuggestedClass[]>([]);
-  const [error, setError] = useState<string>();
   const [creating, setCreating] = useState<string>();
   const name = typed.trim();
-
-  useEffect(() => {
-    setOffered([]);
-    if (!institution || !name || value) return;
-    let isWanted = true;
-    const timer = setTimeout(async () => {
-      const asked = { institutionId: institution._id, className: name, courseCode: null, classContext };
-      const reply = await validateClass(asked).catch((failure) => getClassSharingErrorMessage(failure));
-      if (!isWanted) return;
-      const found = typeof reply === "string" ? [] : suggestionsOf(name, reply);
-      setOffered(found);
-      const message = typeof reply === "string" ? reply : reply.message;
-      setError(found.length === 0 ? (message ?? undefined) : undefined);
-    }, TYPING_PAUSE_MS);
-    return () => {
-      isWanted = false;
-      clearTimeout(timer);
-    };
-  }, [institution, name, classContext, value]);
+  const findClasses = async (institutionId: string): Promise<Suggestions> => {
+    const asked = { institutionId, className: name, courseCode: null, classContext };
+    const reply = await validateClass(asked).catch((failure) => getClassSharingErrorMessage(failure));
+    if (typeof reply === "string") return { offered: [], error: reply };
+    const offered = suggestionsOf(name, reply);
+    return { offered, error: offered.length === 0 ? (reply.message ?? undefined) : undefined };
+  };
+  const [{ error, offered }, setSuggestions] = useSearchAfterTyping<Suggestions>(
+    noSuggestions,
+    institution && name && !value ? () => findClasses(institution._id) : undefined,
+    [institution, name, classContext, value],
+  );
 
   const choose = async ({ className, classRecord, courseCode }: SuggestedClass) => {
     if (classRecord) return onChange(optionOfClass(classRecord));
-    if (!institution) return setError(translate("Select an institution first"));
+    if (!institution) return setSuggestions({ offered, error: translate("Select an institution first") });
     const wanted = { className: className.trim(), courseCode: courseCode?.trim() || null };
-    setError(undefined);
+    setSuggestions({ offered });
     if (deferNewClassCreationUntilSubmit) return onChange(makePendingClassOption(institution, wanted));
     setCreating(formatClassLabel(wanted));
     try {
@@ -81,8 +77,7 @@ export function JoinOrCreateClassPicker({
       const canonical = getCanonicalClassSuggestions(refusal);
       if (canonical.length === 0 && existing) return onChange(optionOfClass(existing));
       setTyped(formatClassLabel(wanted));
-      setOffered(canonical);
-      setError(getClassSharingErrorMessage(refusal));
+      setSuggestions({ offered: canonical, error: getClassSharingErrorMessage(refusal) });
     } finally {
       setCreating(undefined);
     }

@@ -1,9 +1,10 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useSearchAfterTyping } from "#client/ui/hooks/use_search_after_typing.ts";
 import { type ClassRecord, formatClassLabel, searchPublicClasses } from "./class_platform.ts";
 
-const TYPING_PAUSE_MS = 400;
+const noClasses: readonly ClassRecord[] = [];
 
 /** Most classes are there already: their name is enough to find them. */
 export function PublicClassSearch({
@@ -14,21 +15,9 @@ export function PublicClassSearch({
   onChoose(found: ClassRecord): void;
 }) {
   const [typed, setTyped] = useState(initialText);
-  const [found, setFound] = useState<readonly ClassRecord[]>([]);
   const words = typed.trim();
-  useEffect(() => {
-    setFound([]);
-    if (!words) return;
-    let isWanted = true;
-    const timer = setTimeout(async () => {
-      const classes = await searchPublicClasses(words).catch(() => []);
-      if (isWanted) setFound(classes);
-    }, TYPING_PAUSE_MS);
-    return () => {
-      isWanted = false;
-      clearTimeout(timer);
-    };
-  }, [words]);
+  const search = () => searchPublicClasses(words).catch(() => []);
+  const [found] = useSearchAfterTyping(noClasses, words ? search : undefined, [words]);
   return (
     <div className="flex flex-col gap-1">
       <TextField label={translate("Find your class")} value={typed} onChange={setTyped} />

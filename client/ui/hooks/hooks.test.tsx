@@ -12,6 +12,7 @@ import { useCurrentDate } from "./use_current_date.ts";
 import { useKeyedRefMap } from "./use_keyed_ref_map.ts";
 import { useLongPress } from "./use_long_press.ts";
 import { usePolling } from "./use_polling.ts";
+import { useSearchAfterTyping } from "./use_search_after_typing.ts";
 
 let container: HTMLElement;
 let root: Root;
@@ -65,6 +66,25 @@ test("a slow result that was overtaken is dropped", async () => {
   expect(probe.result).toBe("after 10");
   await pass(1000);
   expect(probe.result).toBe("after 10");
+});
+
+test("a search waits for a pause in typing, and what comes for earlier words is dropped", async () => {
+  const asked: string[] = [];
+  const search = (words: string) => async () => {
+    asked.push(words);
+    return after(1000, `found for ${words}`);
+  };
+  const use = (words: string) => () => useSearchAfterTyping("nothing", words ? search(words) : undefined, [words])[0];
+  const probe = await run(use("ce"));
+  await probe.rerender(use("cell"));
+  await pass(500);
+  await probe.rerender(use("cells"));
+  await pass(1100);
+  expect(probe.result).toBe("nothing");
+  await pass(1000);
+  expect([probe.result, asked]).toEqual(["found for cells", ["cell", "cells"]]);
+  await probe.rerender(use(""));
+  expect(probe.result).toBe("nothing");
 });
 
 test("the last state stays while the next one loads, and when that fails", async () => {
