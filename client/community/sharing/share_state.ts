@@ -39,17 +39,17 @@ export class DocumentSharing {
 
   async load(): Promise<void> {
     this.change({ isKnown: false, hasFailed: false });
-    const emptyReason = await reasonAgainstPublishing(this.document);
     try {
+      this.change({ emptyReason: await reasonAgainstPublishing(this.document) });
       const article = await findArticleOf(this.document._id, Accounts.userId()!);
-      this.change({ isKnown: true, emptyReason, articleId: article?._id, level: article?.publishingLevel });
+      this.change({ isKnown: true, articleId: article?._id, level: article?.publishingLevel });
       if (!article) return;
       this.change({ isChanged: await hasChangedSincePublished(this.document) });
       this.change({ classId: await classSharing().classOf(article._id) });
     } catch (error) {
       console.warn("Whether the document is shared is not known", error);
       // Shared anew by its address, a public one would no longer be found.
-      this.change({ isKnown: true, hasFailed: !this.state.articleId, emptyReason });
+      this.change({ isKnown: true, hasFailed: !this.state.articleId });
     }
   }
 
