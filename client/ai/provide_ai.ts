@@ -65,7 +65,7 @@ export function provideAi(): void {
               import("./ask/asked_notes.ts"),
               import("./ask/ask_popup.tsx"),
             ]);
-            const asked = await AskedNotes.read(lookup.zibs, selected?.text);
+            const asked = await AskedNotes.read(lookup.zibs, selected?.plain);
             const anchor = lookup.outline?.display?.textElementOf(lookup.lines.at(-1)!);
             if (asked && anchor) openAskAi(asked, anchor);
           }),

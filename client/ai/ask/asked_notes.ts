@@ -1,5 +1,6 @@
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
+import type { SelectedText } from "#client/editor/line/needs.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { openLines } from "#client/model/lines/needs.ts";
@@ -30,19 +31,23 @@ export class AskedNotes {
     readonly outermost: readonly ZibObject[],
     private readonly parent: ZibObject,
     /** The words of a single line that it is about. */
-    readonly selectedWords?: string,
+    private readonly selection?: { words: string; start: number },
   ) {}
 
   /** Nothing for lines that stand at different places. What is private below them stays out, and stays as it is. */
-  static async read(notes: readonly ZibObject[], selectedWords?: string): Promise<AskedNotes | undefined> {
+  static async read(notes: readonly ZibObject[], selected?: SelectedText["plain"]): Promise<AskedNotes | undefined> {
     const ids = new Set(notes.map(({ _id }) => _id));
     const outermost = notes.filter(({ parent }) => !parent || !ids.has(parent));
     const parent = await outermost[0]?.parentZibAsync();
     if (!parent || outermost.some((note) => note.parent !== parent._id)) return undefined;
-    const words = notes.length === 1 && textOfNote(notes[0]!).includes(selectedWords ?? "") ? selectedWords : undefined;
-    const asked = new AskedNotes(outermost, parent, words);
+    const selection = notes.length === 1 && selected ? placeIn(textOfNote(notes[0]!), selected) : undefined;
+    const asked = new AskedNotes(outermost, parent, selection);
     await asked.add(outermost);
     return asked;
+  }
+
+  get selectedWords(): string | undefined {
+    return this.selection?.words;
   }
 
   get zibs(): ZibObject[] {
@@ -62,10 +67,9 @@ export class AskedNotes {
 
   /** A reply about some words may be only what is to stand in their place. */
   wholeReply(output: string): string {
-    const words = this.selectedWords;
     const [, changed, around] = /^\s*(?:<selection>([\s\S]*)<\/selection>)?([\s\S]*)$/.exec(output)!;
-    if (!words || changed === undefined || around!.replace(/\[\d+\]/, "").trim()) return withoutTags(output);
-    return `- ${this.textOf(1)!.replace(words, () => changed)} [1]`;
+    if (!this.selection || changed === undefined || around!.replace(/\[\d+\]/, "").trim()) return withoutTags(output);
+    return `- ${this.withSelectionAs(changed, this.selection)} [1]`;
   }
 
   textOf(number: number | undefined): string | undefined {
@@ -103,8 +107,13 @@ export class AskedNotes {
   }
 
   private marked(text: string): string {
-    const words = this.selectedWords;
-    return words ? text.replace(words, () => `<selection>${words}</selection>`) : text;
+    const { selection } = this;
+    return selection ? this.withSelectionAs(`<selection>${selection.words}</selection>`, selection) : text;
+  }
+
+  private withSelectionAs(text: string, { start, words }: { words: string; start: number }): string {
+    const line = this.textOf(1)!;
+    return line.slice(0, start) + text + line.slice(start + words.length);
   }
 
   private async add(notes: readonly ZibObject[], depth = 0): Promise<void> {
@@ -137,6 +146,17 @@ export class AskedNotes {
       position = (zib.positionAmongSiblings() ?? position) + 1;
     }
   }
+}
+
+/** The same words may stand in the line several times. */
+function placeIn(line: string, { before, text }: SelectedText["plain"]) {
+  const words = text.trim();
+  if (!words) return undefined;
+  let start = line.indexOf(words);
+  for (let earlier = before.split(words).length - 1; earlier > 0 && start !== -1; earlier--) {
+    start = line.indexOf(words, start + words.length);
+  }
+  return start === -1 ? undefined : { words, start };
 }
 
 const withoutTags = (text: string) => text.replace(/<\/?selection>/g, "");

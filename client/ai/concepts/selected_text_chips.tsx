@@ -28,7 +28,10 @@ interface SelectedTextChipsProps {
 function SelectedTextChips({ words, place, showSource, onClose }: SelectedTextChipsProps): ReactElement {
   const { note, words: text } = words;
   const ask = () => {
-    const selected = { text, textWithSelectionTag: text, offset: { start: 0, end: text.length } };
+    const selected = {
+      ...{ text, textWithSelectionTag: text, plain: { text, before: "" } },
+      offset: { start: 0, end: text.length },
+    };
     selectionTalks().askAboutSelection(note?._id ?? "", () => selected);
   };
   const chips: { id: string; label: string; icon: Icon; run(): void }[] = [

@@ -78,7 +78,11 @@ export function explainWords(words: WordsToExplain, place: Range, openedBy: "pre
 }
 
 /** Explains selected words of a line. */
-export function explainSelection(selected: SelectedText, note: ZibObject, place: Range): void {
+export function explainSelection(
+  selected: Pick<SelectedText, "text" | "textWithSelectionTag">,
+  note: ZibObject,
+  place: Range,
+): void {
   const text = selected.textWithSelectionTag.replace(/<\/?selection>/g, "");
   const words = selected.text.trim().replace(/[.!?]+$/, "");
   if (!words) return;

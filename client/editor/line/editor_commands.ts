@@ -1,5 +1,6 @@
 import { nanoid } from "nanoid";
 import { toMarkdown } from "#client/model/rich_text/markdown.ts";
+import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import { RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
 import { linearEditorTextToRichText } from "./items/conversion.ts";
 import { insertCardHint, insertHintToTheClosestCloze, insertMultiLineCardItemHint } from "./items/hints.ts";
@@ -50,11 +51,12 @@ export class EditorCommands {
     const { anchor = 0, focus = 0 } = this.core.selectionOffsets() ?? {};
     const [start, end] = [Math.min(anchor, focus), Math.max(anchor, focus)];
     if (start === end) return undefined;
-    const part = (from: number, to: number) =>
-      toMarkdown(linearEditorTextToRichText(sliceItems(this.core.text, from, to)));
+    const read = (from: number, to: number) => linearEditorTextToRichText(sliceItems(this.core.text, from, to));
+    const part = (from: number, to: number) => toMarkdown(read(from, to));
     const text = part(start, end);
     const textWithSelectionTag = `${part(0, start)}<selection>${text}</selection>${part(end, Number.POSITIVE_INFINITY)}`;
-    return { text, textWithSelectionTag, offset: { start, end } };
+    const plain = { text: toStringWithoutMedia(read(start, end)), before: toStringWithoutMedia(read(0, start)) };
+    return { text, textWithSelectionTag, plain, offset: { start, end } };
   }
 
   insertClozeCard(): void {

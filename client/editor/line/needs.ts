@@ -72,6 +72,8 @@ export const imageReading = service<
 export interface SelectedText {
   text: string;
   textWithSelectionTag: string;
+  /** Without formats, and what stands before it. */
+  plain: { text: string; before: string };
   offset: { start: number; end: number };
 }
 
