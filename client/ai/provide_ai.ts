@@ -71,6 +71,29 @@ export function provideAi(): void {
           }),
       },
     },
+    makeCardOfLine: {
+      row: {
+        name: "Turn into Flashcard",
+        category: "AI Tools",
+        quickCode: "tif",
+        when: "onLines",
+        icon: SparklesOneIcon,
+        keywords: "question answer rewrite sentence card",
+      },
+      action: {
+        isOffered: ({ isInTitle, zibs }) =>
+          zibs.length === 1 &&
+          !isInTitle &&
+          !zibs[0]!.value?.length &&
+          !zibs[0]!.isTextEmpty() &&
+          mayUseAi(zibs, AiFeature.TabFlashcardsInEditor),
+        async run(lookup) {
+          await lookup.settle();
+          const [zib] = lookup.zibs;
+          if (zib) await (await import("./tab/card_of_line.ts")).makeCardOfLine(zib);
+        },
+      },
+    },
     explain: {
       action: {
         isOffered: ({ zibs }) => mayUseAi(zibs, AiFeature.ExplainPopup),

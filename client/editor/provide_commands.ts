@@ -7,6 +7,7 @@ import { backWriting, itemDrawings } from "./line/needs.ts";
 import { iconDrawings } from "./line/view/icon_drawings.tsx";
 import { inlinePopups, loadCaretMenus } from "./menus/inline_popups.ts";
 import { selectedTextMenu } from "./menus/selected_text.ts";
+import { answerItemAt } from "./outline/answer_item.ts";
 import { commandKeys, outlineLinePlugins } from "./outline/needs.ts";
 import { drawReference } from "./references/draw_reference.ts";
 import { highlightingReferences } from "./references/highlighted_references.ts";
@@ -20,13 +21,13 @@ export function provideCommands(): void {
   provide(itemDrawings, { ...itemDrawings(), ...iconDrawings, [RichTextElementKind.ZIB]: drawReference });
   followLinks();
   provide(outlineLinePlugins, {
-    pluginsFor: (_, outline) => [
+    pluginsFor: (node, outline) => [
       inlinePopups(outline),
       linkedWords,
       highlightingReferences,
       selectedTextMenu(outline),
       descriptorGuide,
-      (line) => backWriting().pluginFor(line),
+      (line) => backWriting().pluginFor(line, () => answerItemAt(node, outline)),
     ],
   });
   provide(commandPalette, {

@@ -4,6 +4,7 @@ import { linearEditorTextToRichText, richTextToLinearEditorText } from "#client/
 import { isTextItem } from "#client/editor/line/items/items.ts";
 import type { LineEditor } from "#client/editor/line/line_editor.ts";
 import type { LineEditorPlugin } from "#client/editor/line/line_inputs.ts";
+import type { AnswerItem } from "#client/editor/line/needs.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -11,72 +12,94 @@ import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 
-/**
- * While the caret stands in the empty back of a card, a grey text there says that Tab has it written. What comes is typed as if by the
- * person, and only if nobody has typed meanwhile.
- */
-export function backCompletion(line: LineEditor): LineEditorPlugin {
-  const zibId = line.inputs.contextZibId;
-  if (!zibId || line.inputs.readOnly) return {};
-  let running: AbortController | undefined;
-  /** The front to which a model knew no back. */
-  let unknownFront: string | undefined;
+interface EmptyBack {
+  /** The card that it belongs to. */
+  zibId: string;
+  front: string;
+  /** Of an item of a list: what the others say. */
+  others?: readonly string[];
+}
 
-  const frontOf = () => {
-    const front = linearEditorTextToRichText(line.core.text.slice(0, line.core.delimiterPath));
-    return RichTextStore.toStringWithoutMedia(front, { knowledgeBaseId: CURRENT_KNOWLEDGE_BASE }).trim();
-  };
-  const isInEmptyBack = () => {
+/**
+ * While the caret stands in the empty back of a card, or in an empty item of it, a grey text there says which key has it written. What
+ * comes is typed as if by the person, and only if nobody has typed meanwhile.
+ */
+export function backCompletion(line: LineEditor, readItem: () => AnswerItem | undefined): LineEditorPlugin {
+  const { contextZibId: zibId, readOnly } = line.inputs;
+  if (!zibId || readOnly) return {};
+  let running: AbortController | undefined;
+  /** What a model was asked to which it knew no answer. */
+  let unknown: string | undefined;
+
+  const emptyBack = (): EmptyBack | undefined => {
     const { core } = line;
+    if (core.length === 0) {
+      const item = readItem();
+      return item?.question ? { zibId: item.cardId, front: item.question, others: item.others } : undefined;
+    }
     const back = core.delimiterPath < 0 ? undefined : core.text.slice(core.delimiterPath + 1);
     // A blank behind the sign of the card is no answer yet.
     const isEmpty = back?.every((item) => isTextItem(item) && item.text.trim() === "") === true;
-    return isEmpty && core.isCursorAfterDelimiter() && frontOf() !== "";
+    if (!isEmpty || !core.isCursorAfterDelimiter()) return undefined;
+    const key = linearEditorTextToRichText(core.text.slice(0, core.delimiterPath));
+    const front = RichTextStore.toStringWithoutMedia(key, { knowledgeBaseId: CURRENT_KNOWLEDGE_BASE }).trim();
+    return front ? { zibId, front } : undefined;
   };
-  const isOffered = () =>
+  const offered = () =>
     Tracker.nonreactive(() => {
-      if (!enableAIFeatures(AiFeature.TabFlashcardsInEditor) || !isInEmptyBack()) return false;
-      const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId);
-      // One that was just begun is no note yet, and is asked about again when Tab is pressed.
-      return !zib || !isAnyPrivate([zib]);
+      const back = enableAIFeatures(AiFeature.TabFlashcardsInEditor) ? emptyBack() : undefined;
+      const zib = back && getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(back.zibId);
+      // One that was just begun is no note yet, and is asked about again when the key is pressed.
+      return zib && isAnyPrivate([zib]) ? undefined : back;
     });
-  const placeholder = () => {
+  /** Tab moves an item below the one before it. */
+  const keyFor = ({ others }: EmptyBack) => (others?.length ? " " : "Tab");
+  const placeholderFor = (back: EmptyBack) => {
     if (running) return translate("Writing…");
-    return unknownFront === frontOf()
-      ? translate("AI could not find an answer")
-      : translate("[Press Tab] to AI-write answer");
+    if (unknown === JSON.stringify(back)) return translate("AI could not find an answer");
+    return keyFor(back) === "Tab"
+      ? translate("[Press Tab] to AI-write answer")
+      : translate("[Press Space] to AI-write answer");
   };
 
-  async function complete(): Promise<void> {
-    const front = frontOf();
+  async function complete(back: EmptyBack): Promise<void> {
     const call = new AbortController();
     running = call;
     line.view.drawDecorations();
     const { completeFlashcardBack } = await import("./complete_back.ts");
-    const back = await completeFlashcardBack(zibId!, front, call.signal).catch(() => undefined);
+    const text = await completeFlashcardBack(back, call.signal).catch(() => undefined);
     if (running !== call) return;
     running = undefined;
     if (line.isDisposed) return;
+    const asked = JSON.stringify(back);
     // Somebody who has typed an answer keeps it.
-    if (isInEmptyBack() && frontOf() === front) {
-      if (back) line.commands.insertNodes(richTextToLinearEditorText(richTextOfReply(back)));
-      else if (back === null) unknownFront = front;
+    if (JSON.stringify(emptyBack()) === asked) {
+      if (text) line.commands.insertNodes(richTextToLinearEditorText(richTextOfReply(text)));
+      else if (text === null) unknown = asked;
     }
     line.view.drawDecorations();
   }
 
   return {
     getDecorations(items, output) {
-      if (!isOffered()) return;
-      line.element.style.setProperty("--completion", `"${CSS.escape(placeholder())}"`);
+      const back = offered();
+      if (!back) return;
+      const placeholder = placeholderFor(back);
+      if (line.core.length === 0) {
+        line.element.dataset.placeholder = placeholder;
+        return;
+      }
+      line.element.style.setProperty("--completion", `"${CSS.escape(placeholder)}"`);
       output.push({ path: items.length - 1, decoration: "back_card_completion_placeholder" });
     },
     onSelectionChange: () => line.view.drawDecorationsSoon(),
     onKeyDown(event) {
-      const isTab = event.key === "Tab" && !event.shiftKey && !event.ctrlKey && !event.altKey && !event.metaKey;
-      if (!isTab || !isOffered() || unknownFront === frontOf()) return false;
+      const isPlain = !event.shiftKey && !event.ctrlKey && !event.altKey && !event.metaKey;
+      if (!isPlain || (event.key !== "Tab" && event.key !== " ")) return false;
+      const back = offered();
+      if (!back || event.key !== keyFor(back) || unknown === JSON.stringify(back)) return false;
       event.preventDefault();
-      if (!running) void complete();
+      if (!running) void complete(back);
       return true;
     },
     onBlur() {

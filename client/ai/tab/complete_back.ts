@@ -3,6 +3,7 @@ import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { makeTabCompletionErrorHandlers } from "#client/ai_calls/calls/tab_completion_errors.ts";
 import { collapseRepeatedSubstrings } from "#client/ai_calls/replies/collapse_repetition.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -33,23 +34,34 @@ const TAB_COMPLETION_REFUSAL_PHRASES = [
 /** What belongs to the prompt, and not into a card. */
 const TAB_COMPLETION_MARKER_WORDS = ["CONTEXT", "CONCEPT", "NONE", "ANSWER:"];
 const LONGEST_REPEATED = 60;
+const ONE_ITEM =
+  "The answer is a list. Write only one item of it, without a sign before it. If nothing is missing beside these, answer NONE:";
+
+interface BackRequest {
+  zibId: string;
+  front: string;
+  /** One item of a list is wanted, besides these. */
+  others?: readonly string[];
+}
 
 /** The back of a card with this front. Null when the model knows none; a failure rejects, and was told. */
-export async function completeFlashcardBack(zibId: string, front: string, signal: AbortSignal): Promise<string | null> {
+export async function completeFlashcardBack(
+  { front, others, zibId }: BackRequest,
+  signal: AbortSignal,
+): Promise<string | null> {
   const collection = getZibCollection(CURRENT_KNOWLEDGE_BASE);
   // The line may have been begun a moment ago.
   if (!(await collection.findOneAsync(zibId))) await waitUntilFinishedAllWriteGuarantees("completeFlashcardBack");
   const zib = await collection.findOneAsync(zibId);
   if (!zib) return null;
-  // From the document down to its parent.
-  const above = (await zib.getAncestorsAsync())
-    .filter((each) => each !== zib)
-    .map((each) => each.getKeyAsString().trim());
+  const above = await textsAbove(zib);
   const kinds = {
     [ZibType.CONCEPT]: { flashcard_type: "concept_definition", concept: front },
     [ZibType.DESCRIPTOR]: { flashcard_type: "concept_descriptor", concept: above.at(-1) ?? "", descriptor: front },
   };
-  const kind = kinds[zib.type as keyof typeof kinds] ?? { flashcard_type: "question_answer", question: front };
+  const question = others ? `${front}\n${ONE_ITEM}${others.map((item) => `\n- ${item}`).join("")}` : front;
+  const ofKind = others ? undefined : kinds[zib.type as keyof typeof kinds];
+  const kind = ofKind ?? { flashcard_type: "question_answer", question };
   const languageSpec = Tracker.nonreactive(() =>
     getLanguageSpecForConfiguredUserDataStoreLanguage({ includeFollowLanguageExample: false }),
   );
@@ -63,6 +75,12 @@ export async function completeFlashcardBack(zibId: string, front: string, signal
     signal,
   });
   return readCompletion(output);
+}
+
+/** From the document down to its parent. */
+export async function textsAbove(zib: ZibObject): Promise<string[]> {
+  const path = await zib.getAncestorsAsync();
+  return path.filter((each) => each !== zib).map((each) => each.getKeyAsString().trim());
 }
 
 /** In one line, as the back of a card is. Null for what is no answer. */

@@ -84,7 +84,15 @@ export const selectionTalks = service<
   }
 >("selectionTalks", { enableAIFeatures: () => false, askAboutSelection() {} });
 
-/** Offers to write the back of a card while that is empty. Nobody does without a server. */
-export const backWriting = service<{ pluginFor(line: LineEditor): LineEditorPlugin }>("backWriting", {
-  pluginFor: () => ({}),
-});
+/** A line that is one of several answers to the question above it. */
+export interface AnswerItem {
+  cardId: string;
+  question: string;
+  /** What the other items say. */
+  others: readonly string[];
+}
+
+/** Offers to write the back of a card, or an item of it, while that is empty. Nobody does without a server. */
+export const backWriting = service<{
+  pluginFor(line: LineEditor, readItem: () => AnswerItem | undefined): LineEditorPlugin;
+}>("backWriting", { pluginFor: () => ({}) });

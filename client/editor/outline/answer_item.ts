@@ -1,0 +1,15 @@
+import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
+import type { AnswerItem } from "../line/needs.ts";
+import type { HierarchyEditorTreeController } from "./controller.ts";
+import type { EditorTreeNode } from "./tree/editor_tree_node.ts";
+
+/** Nothing for a line that is no item of an answer. */
+export function answerItemAt(node: EditorTreeNode, { notes }: HierarchyEditorTreeController): AnswerItem | undefined {
+  const { parentNode: card } = node;
+  const isItem = ({ portalId, zibId }: EditorTreeNode) => notes.look(zibId, portalId).isCardItem === true;
+  if (!card || !isItem(node)) return undefined;
+  const textOf = ({ zibId }: EditorTreeNode) =>
+    toStringWithoutMedia(notes.text(zibId).key, { knowledgeBaseId: notes.knowledgeBaseId }).trim();
+  const others = card.childrenNodes.filter((other) => other !== node && isItem(other)).map(textOf);
+  return { cardId: card.zibId, question: textOf(card), others: others.filter((text) => text !== "") };
+}
