@@ -9,7 +9,7 @@ import { supportMessageText } from "./support_message.ts";
 import { type Attachment, openSupportReport } from "./support_report.tsx";
 
 /** Asks about the PDF first, then shows what will be sent. */
-export async function reportIssue({ anchor, enclosed = [], pdfZib, prepare }: IssueReport) {
+export async function reportIssue({ anchor, description, enclosed = [], pdfZib, prepare }: IssueReport) {
   const pdf = pdfZib && (await confirmSharePdfWithSupport(pdfZib));
   const attachments: Attachment[] = [
     { label: translate("Debug info") },
@@ -19,6 +19,7 @@ export async function reportIssue({ anchor, enclosed = [], pdfZib, prepare }: Is
   return openSupportReport({
     kind: "problem",
     anchor,
+    description,
     attachments,
     prepare: async () => [pdf && formatSourcePdfLine(pdf), await prepare()].filter(Boolean).join("\n"),
   });

@@ -21,6 +21,7 @@ export interface SupportReport {
   kind: "question" | "problem";
   /** What it is about: a lesson, a chat. */
   anchor?: string;
+  description?: string;
   attachments: readonly Attachment[];
   /** The text with which the user begins. */
   prepare(): Promise<string> | string;
@@ -75,6 +76,7 @@ export function SupportReportForm({ report, onSent, onBack }: SupportReportFormP
   if (prepared === undefined) return <CenteredSpinner />;
   return (
     <div className="flex flex-col gap-4">
+      {report.description && <p className="text-ui zq-clr-content-secondary">{report.description}</p>}
       <TextArea
         label={translate("Message")}
         rows={12}

@@ -21,6 +21,8 @@ export const surroundingWindow = service<{
 /** A message to support about one thing, such as a lesson. */
 export interface IssueReport {
   anchor?: string;
+  /** Above the text: what one would like to hear. */
+  description?: string;
   /** Where it came from: the user is asked whether support may see the file. */
   pdfZib?: ZibObject;
   /** What stands in the text besides the description, by its names for the user. */

@@ -1,7 +1,5 @@
-import { type MouseEvent, type ReactElement, useEffect, useMemo, useRef, useState } from "react";
-import { type CardProblem, checkCardsCorrectness } from "#client/ai_calls/grading/check_cards.ts";
-import { AiModelId, getAiModelLabel } from "#client/ai_calls/models/model_choice.ts";
-import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { getAiModelLabel } from "#client/ai_calls/models/model_choice.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDisabledAiFeatureMessage } from "#client/settings/ai_feature_tree.ts";
@@ -11,15 +9,15 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
-import { closePopup, PopupHostId, setCloseQuestion } from "#client/ui/popups/popup_hosts.ts";
+import { closePopup, PopupHostId } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { type CardOptions, cardKinds, getCardOptions } from "./card_options.ts";
+import { cardKinds, getCardOptions } from "./card_options.ts";
+import { WrittenResults } from "./card_results.tsx";
 import { CardRun, type CardSection } from "./card_run.ts";
 import { CardSettings, summaryOf } from "./card_settings.tsx";
-import { citedSentence, type GeneratedCardItem, sourceSentencesOf, toQuestionAndAnswer } from "./generated_cards.ts";
-import { type CardPlace, saveGeneratedCards } from "./save_cards.ts";
+import { sourceSentencesOf } from "./generated_cards.ts";
+import type { CardPlace } from "./save_cards.ts";
 import { checkSectionSizes, type SectionSizeCheck } from "./section_sizes.ts";
-import { placed, WrittenCards } from "./written_cards.tsx";
 
 export interface CardDialogProps {
   /** Above the text. */
@@ -81,7 +79,14 @@ export function CardDialog({ title, sections, place, source }: CardDialogProps):
             />
           </header>
           {run ? (
-            <Results run={run} place={place} source={source} about={about} options={options} onPoint={setPointedAt} />
+            <WrittenResults
+              run={run}
+              place={place}
+              source={source}
+              about={about}
+              options={options}
+              onPoint={setPointedAt}
+            />
           ) : (
             <>
               <div className="min-h-0 flex-1 overflow-y-auto px-6 py-2">
@@ -184,150 +189,4 @@ function SourceText({ title, sections, chosen, onChoose, pointedAt }: SourceText
       <div className="h-16 shrink-0 border-t" />
     </aside>
   );
-}
-
-interface ResultsProps {
-  run: CardRun;
-  place: CardPlace;
-  source: ZibObject;
-  about: readonly ZibObject[];
-  options: CardOptions;
-  onPoint(sentence: string | undefined): void;
-}
-
-function Results({ run, place, source, about, options, onPoint }: ResultsProps): ReactElement {
-  const isCheckedByModel = options.genMode === "quiz" || options.model === AiModelId.KESSARO_FLASHCARDS;
-  const results = run.results.useHook();
-  const [leftOut, setLeftOut] = useState<ReadonlySet<string>>(new Set());
-  const [problems, setProblems] = useState<ReadonlyMap<string, CardProblem>>();
-  const [isSaving, setSaving] = useState(false);
-  const lastPressed = useRef<string>(undefined);
-
-  const cards = placed(results, "").flatMap(([place, { section, groups }], sectionIndex) =>
-    placed(groups, place).flatMap(([group, { concept, flashcards }]) =>
-      placed(flashcards, group).map(([id, card]) => ({
-        id,
-        item: { concept, card, sectionIndex: String(sectionIndex + 1), sectionTitle: section.title },
-        sentence: citedSentence(section.text, card.citation),
-      })),
-    ),
-  );
-  const kept = cards.filter(({ id }) => !leftOut.has(id));
-  const isWriting = results.some(({ status }) => status === "waiting" || status === "writing");
-  const hasFailed = results.some(({ status }) => status === "failed");
-
-  useEffect(() => {
-    const count = cards.length;
-    const text =
-      count === 1
-        ? translate("Really discard 1 generated flashcard?")
-        : translate("Really discard {{count, number}} generated flashcards?", { count });
-    setCloseQuestion(count > 0 && !isSaving ? text : undefined, AI_GENERATION);
-  }, [cards.length, isSaving]);
-
-  const press = (id: string, { shiftKey }: MouseEvent) => {
-    const ids = cards.map((card) => card.id);
-    const from = shiftKey && lastPressed.current ? ids.indexOf(lastPressed.current) : ids.indexOf(id);
-    const [first, last] = [from, ids.indexOf(id)].sort((a, b) => a - b) as [number, number];
-    const next = new Set(leftOut);
-    for (const each of ids.slice(first, last + 1)) leftOut.has(id) ? next.delete(each) : next.add(each);
-    lastPressed.current = id;
-    setLeftOut(next);
-  };
-
-  const save = async () => {
-    setSaving(true);
-    try {
-      if (!isCheckedByModel && !problems) {
-        const found = await findProblems(kept, results.map(({ section }) => section.text).join("\n"), about);
-        setProblems(found);
-        // They are looked at first. A further press saves them all the same.
-        if (found.size > 0) return;
-      }
-      const cards = kept.map(({ item, sentence }) => ({ ...item, sentence }));
-      const joinsOwnConcepts = options.mergeWithExistingCDFAndPutInPortal;
-      const saved = await tellingWhenSlow(saveGeneratedCards(cards, place, { source, joinsOwnConcepts }));
-      setCloseQuestion(undefined, AI_GENERATION);
-      await close();
-      const count = kept.length;
-      const text = count === 1 ? translate("Saved 1 card.") : translate("Saved {{count, number}} cards.", { count });
-      const { show = (note: ZibObject) => void note.goToZib() } = place;
-      toast.success(text, { action: { label: translate("Show"), run: () => saved[0] && show(saved[0]) } });
-    } catch (error) {
-      console.error("Generated cards could not be saved", error);
-      toast.error(translate("The cards could not be saved. Please try again."));
-    } finally {
-      setSaving(false);
-    }
-  };
-
-  return (
-    <>
-      <div className="min-h-0 flex-1 overflow-y-auto px-6 pb-6">
-        <WrittenCards
-          results={results}
-          leftOut={leftOut}
-          problems={problems}
-          onPress={press}
-          onPoint={(id) => onPoint(cards.find((card) => card.id === id)?.sentence)}
-        />
-      </div>
-      <footer className="flex h-16 shrink-0 items-center gap-2 border-t px-6 text-ui">
-        <span role="status" className="flex-1 zq-clr-content-secondary">
-          {isWriting
-            ? translate("Writing cards")
-            : problems?.size
-              ? translate("Some cards may be wrong. Look at them before you save.")
-              : cards.length === 0 && !hasFailed && translate("Nothing in this text makes a card.")}
-        </span>
-        {isWriting && <Button onClick={() => run.stop()}>{translate("Stop")}</Button>}
-        {!isWriting && hasFailed && <Button onClick={() => run.tryAgain()}>{translate("Try again")}</Button>}
-        <Button
-          kind="primary"
-          isLoading={isSaving}
-          disabled={isWriting || kept.length === 0}
-          onClick={() => void save()}
-        >
-          {kept.length === 1
-            ? translate("Save 1 card")
-            : translate("Save {{count, number}} cards", { count: kept.length })}
-        </Button>
-      </footer>
-    </>
-  );
-}
-
-const SLOW_SAVE_MS = 30_000;
-const SLOW_SAVE = "cards-save-slowly";
-
-/** Who presses again meanwhile, or starts the application anew, would have the cards twice. */
-async function tellingWhenSlow<T>(saving: Promise<T>): Promise<T> {
-  const timer = setTimeout(() => {
-    reportErrorToSentry("AI card generation save timed out");
-    const text =
-      "Saving is taking longer than expected. Your cards may already have been added — check the document before saving again, so you do not end up with duplicates.";
-    toast.error(translate(text), { id: SLOW_SAVE, autoClose: false });
-  }, SLOW_SAVE_MS);
-  try {
-    return await saving;
-  } finally {
-    clearTimeout(timer);
-    toast.dismiss(SLOW_SAVE);
-  }
-}
-
-/** None when nobody could look: that is no reason to keep people from their cards. */
-async function findProblems(
-  cards: readonly { id: string; item: GeneratedCardItem }[],
-  text: string,
-  about: readonly ZibObject[],
-): Promise<Map<string, CardProblem>> {
-  try {
-    const items = cards.map(({ item }) => toQuestionAndAnswer(item));
-    const found = await checkCardsCorrectness(items, text, about);
-    return new Map([...found].map(([index, problem]) => [cards[index]!.id, problem]));
-  } catch (error) {
-    console.warn("Generated cards were not checked", error);
-    return new Map();
-  }
 }

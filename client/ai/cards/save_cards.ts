@@ -9,6 +9,7 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import type { CardPicture } from "./card_pictures.ts";
 import type { GeneratedCard, GeneratedCardItem } from "./generated_cards.ts";
 
 const { SOURCE_SENTENCE, SOURCE_SENTENCE_ZIB_ID } = ZibFieldKeys;
@@ -33,11 +34,11 @@ export interface SaveOptions {
 export interface CardToSave extends GeneratedCardItem {
   /** The sentence that it was made of. */
   sentence?: string;
+  picture?: CardPicture;
 }
 
-interface CardLine extends CopiedLine {
+interface CardLine extends CopiedLine, Pick<CardToSave, "picture" | "sentence"> {
   children: CardLine[];
-  sentence?: string;
 }
 
 /** In one step for undo. Answers the notes in which the cards stand now, the outermost ones. */
@@ -56,7 +57,7 @@ export async function saveGeneratedCards(
   const place = { portalId: parent._id, parentId: parent._id, afterId: last?._id };
   return writeGuarantee("saveGeneratedCards", async () => {
     const created = await createLines(getZibNotes(parent.owner), below, place);
-    await nameSentences(below, created, source);
+    await addSentencesAndPictures(below, created, source);
     const saved: ZibObject[] = [];
     for (const { zib, children } of created) {
       const portalId = parent._id;
@@ -90,13 +91,18 @@ async function joinOwnConcept(
 }
 
 /** So that a card leads back to where it comes from. */
-async function nameSentences(lines: readonly CardLine[], created: readonly CreatedLine[], source?: ZibObject) {
-  for (const [i, { sentence, children }] of lines.entries()) {
+async function addSentencesAndPictures(
+  lines: readonly CardLine[],
+  created: readonly CreatedLine[],
+  source?: ZibObject,
+): Promise<void> {
+  for (const [i, { sentence, picture, children }] of lines.entries()) {
     const { zib, children: below } = created[i]!;
     if (sentence) {
       await zib.update({ [SOURCE_SENTENCE]: sentence, ...(source && { [SOURCE_SENTENCE_ZIB_ID]: source._id }) });
     }
-    await nameSentences(children, below, source);
+    if (picture) await zib.addRightSideImage(picture);
+    await addSentencesAndPictures(children, below, source);
   }
 }
 
@@ -112,13 +118,13 @@ export function linesOfCards(cards: readonly CardToSave[]): CardLine[] {
     lines.push(line);
     return line;
   };
-  for (const { concept, card, sentence } of cards) {
+  for (const { concept, card, picture, sentence } of cards) {
     if (card.type === "concept_definition") {
-      Object.assign(conceptLine(concept), { value: textOf(card.definition), sentence });
+      Object.assign(conceptLine(concept), { value: textOf(card.definition), sentence, picture });
     } else if (card.type === "concept_descriptor") {
       const text = { key: textOf(card.descriptor), value: textOf(card.answer) };
-      conceptLine(concept).children.push({ ...text, kind: { cardDelimiter: ";;" }, sentence, children: [] });
-    } else lines.push({ ...lineOfCard(card), sentence });
+      conceptLine(concept).children.push({ ...text, kind: { cardDelimiter: ";;" }, sentence, picture, children: [] });
+    } else lines.push({ ...lineOfCard(card), sentence, picture });
   }
   return lines;
 }

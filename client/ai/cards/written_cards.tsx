@@ -4,6 +4,7 @@ import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import { SkeletonBar } from "#client/ui/controls/skeleton.tsx";
+import type { CardPicture } from "./card_pictures.ts";
 import type { SectionResult } from "./card_run.ts";
 import type { GeneratedCard } from "./generated_cards.ts";
 
@@ -12,12 +13,15 @@ interface WrittenCardsProps {
   /** Cards that are not to be saved. */
   leftOut: ReadonlySet<string>;
   problems?: ReadonlyMap<string, CardProblem>;
+  pictures: ReadonlyMap<string, CardPicture>;
+  onRemovePicture(id: string): void;
   onPress(id: string, event: MouseEvent): void;
   onPoint(id: string | undefined): void;
 }
 
 /** What has been written so far, by concept. Cards arrive at the end, so nothing moves that one reads. */
-export function WrittenCards({ results, leftOut, problems, onPress, onPoint }: WrittenCardsProps): ReactElement {
+export function WrittenCards(props: WrittenCardsProps): ReactElement {
+  const { results, leftOut, problems, pictures, onPress, onPoint, onRemovePicture } = props;
   return (
     <>
       {placed(results, "").map(([sectionPlace, { section, status, groups, problem }]) => (
@@ -33,6 +37,8 @@ export function WrittenCards({ results, leftOut, problems, onPress, onPoint }: W
                     concept={concept}
                     isKept={!leftOut.has(id)}
                     problem={problems?.get(id)}
+                    picture={pictures.get(id)}
+                    onRemovePicture={() => onRemovePicture(id)}
                     onPress={(event) => onPress(id, event)}
                     onPoint={(isThere) => onPoint(isThere ? id : undefined)}
                   />
@@ -73,11 +79,13 @@ interface CardProps {
   concept: string;
   isKept: boolean;
   problem?: CardProblem;
+  picture?: CardPicture;
+  onRemovePicture(): void;
   onPress(event: MouseEvent): void;
   onPoint(isThere: boolean): void;
 }
 
-function Card({ card, concept, isKept, problem, onPress, onPoint }: CardProps): ReactElement {
+function Card({ card, concept, isKept, problem, picture, ...on }: CardProps): ReactElement {
   const { question, answers } = facesOf(card, concept);
   return (
     // biome-ignore lint/a11y/useSemanticElements: the whole card is the box, with texts that a label cannot hold
@@ -86,16 +94,16 @@ function Card({ card, concept, isKept, problem, onPress, onPoint }: CardProps): 
       aria-checked={isKept}
       tabIndex={0}
       className="group flex cursor-pointer gap-3 rounded-sm px-3 py-2 hover:zq-clr-background-secondary"
-      onClick={onPress}
+      onClick={on.onPress}
       onKeyDown={(event) => {
-        if (event.key !== " " && event.key !== "Enter") return;
+        if (event.target !== event.currentTarget || (event.key !== " " && event.key !== "Enter")) return;
         event.preventDefault();
         event.currentTarget.click();
       }}
-      onPointerEnter={() => onPoint(true)}
-      onPointerLeave={() => onPoint(false)}
-      onFocus={() => onPoint(true)}
-      onBlur={() => onPoint(false)}
+      onPointerEnter={() => on.onPoint(true)}
+      onPointerLeave={() => on.onPoint(false)}
+      onFocus={() => on.onPoint(true)}
+      onBlur={() => on.onPoint(false)}
     >
       <span
         aria-hidden
@@ -103,7 +111,7 @@ function Card({ card, concept, isKept, problem, onPress, onPoint }: CardProps): 
       >
         {isKept && "✓"}
       </span>
-      <div className={`min-w-0 text-base ${isKept ? "" : "opacity-60"}`}>
+      <div className={`min-w-0 flex-1 text-base ${isKept ? "" : "opacity-60"}`}>
         <div className="flex flex-wrap items-baseline gap-x-2 font-medium">
           <RichTextViewer richText={richTextOfReply(question, { newClozeId: () => "preview" })} />
           {problem && (
@@ -120,6 +128,24 @@ function Card({ card, concept, isKept, problem, onPress, onPoint }: CardProps): 
         ))}
         {problem?.reason && <p className="text-ui zq-clr-content-tertiary">{problem.reason}</p>}
       </div>
+      {picture && (
+        <button
+          type="button"
+          title={translate("Leave this picture out")}
+          className="h-fit shrink-0"
+          onClick={(event) => {
+            event.stopPropagation();
+            on.onRemovePicture();
+          }}
+        >
+          <img
+            src={picture.url}
+            alt=""
+            referrerPolicy="no-referrer"
+            className="h-16 max-w-28 rounded-sm object-contain"
+          />
+        </button>
+      )}
     </div>
   );
 }
