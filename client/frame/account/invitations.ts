@@ -1,3 +1,4 @@
+import { CommunityEntityKind } from "#client/community/requests/server_collections.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { trackSignificantEvent } from "#client/settings/usage/significant_events.ts";
@@ -13,7 +14,7 @@ import { failureText } from "./failure_text.ts";
 import { openSignUpPopup } from "./ways_in.ts";
 
 /** What people can be invited to. */
-const resourceTypes: readonly string[] = ["group", "knowledgebase"];
+const resourceTypes: readonly string[] = [CommunityEntityKind.Group, "knowledgebase"];
 const HAS_ACCOUNT = "INVITE_CANT_CREATE";
 
 export async function sendFriendInvite(email: string, setBusy?: (isBusy: boolean) => void): Promise<void> {
