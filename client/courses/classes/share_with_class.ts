@@ -27,6 +27,7 @@ import {
 } from "./class_platform.ts";
 
 const SAMPLE_WORDS = 1000;
+const MOST_COURSES_ASKED = 8;
 const verdict = z.object({ decision: z.enum(["allow", "reject"]) });
 
 /** Asks, checks, shares, and tells how it went. */
@@ -38,10 +39,23 @@ export async function shareWithClass(zib: ZibObject, classId: string): Promise<S
   });
 }
 
-/** Why a file of a course is nothing for its class, as a text. */
-export async function reasonAgainstSharingFile(file: ZibObject, classId: string): Promise<string | undefined> {
+/** Why a file of a course is nothing for its class. */
+export async function reasonAgainstSharingFile(file: ZibObject, classId: string): Promise<Refusal | undefined> {
   const refusal = await checkBeforeSharing(file, await getClass(classId), undefined);
-  return refusal === false ? translate("Not shared") : refusal;
+  return refusal === false ? { text: translate("Not shared") } : refusal;
+}
+
+/** The first of the courses that a file suits. Nothing when nobody could say. */
+export async function findFittingCourse<Course extends { name: string }>(
+  file: ZibObject,
+  courses: readonly Course[],
+): Promise<Course | undefined> {
+  const text = await shareableText(file);
+  if (!text) return undefined;
+  for (const course of courses.slice(0, MOST_COURSES_ASKED)) {
+    if ((await judgeFit(file, text, course.name)) === "allow") return course;
+  }
+  return undefined;
 }
 
 /** After the check above. */
@@ -84,7 +98,7 @@ async function afterChecks<T>(
     const classRecord = await getClass(classId);
     const refusal = await checkBeforeSharing(zib, classRecord, sharedAs);
     if (refusal === undefined) return await share(classRecord);
-    if (refusal) toast.error(refusal);
+    if (refusal) toast.error(refusal.text);
   } catch (error) {
     toast.error(messageOf(error) || translate("Failed to share to course."));
   }
@@ -97,24 +111,33 @@ interface SharedItem {
   itemType: "article" | "shared_learning_outline";
 }
 
-/** Why it can't be shared, as a text; false when the user thought better of it; nothing when it can. */
+export interface Refusal {
+  text: string;
+  /** It is about something else than the class. */
+  isNoFit?: true;
+}
+
+/** Why it can't be shared; false when the user thought better of it; nothing when it can. */
 async function checkBeforeSharing(
   zib: ZibObject,
   classRecord: ClassRecord,
   sharedAs: string | undefined,
-): Promise<string | false | undefined> {
+): Promise<Refusal | false | undefined> {
   if (!Tracker.nonreactive(() => enableAIFeatures())) {
-    return translate("Sharing to a course needs AI features, which are turned off in your settings.");
+    return { text: translate("Sharing to a course needs AI features, which are turned off in your settings.") };
   }
   const isFile = zib.isLearningSourceFile();
   // Its plan is written by AI, which gets nothing private.
-  if (isFile && isAnyPrivate([zib])) return translate("This is private, and can’t be shared.");
+  if (isFile && isAnyPrivate([zib])) return { text: translate("This is private, and can’t be shared.") };
   if (!(await confirmNoPrivateChildren(zib))) return false;
   const reason = isFile ? undefined : await contentSharing().reasonAgainstPublishing?.(zib);
-  if (reason) return reason;
+  if (reason) return { text: reason };
   const className = formatClassLabel(classRecord);
   if (!(await fitsCourse(zib, className))) {
-    return translate("This content does not look like a fit for {{className}}.", { className });
+    return {
+      text: translate("This content does not look like a fit for {{className}}.", { className }),
+      isNoFit: true,
+    };
   }
   // Its own earlier version bears the same title.
   if (isFile || sharedAs) return undefined;
@@ -122,11 +145,10 @@ async function checkBeforeSharing(
   try {
     if (!(await findClassItemByTitle(classRecord._id, title))) return undefined;
   } catch (error) {
-    return messageOf(error) || translate("Failed to share to course.");
+    return { text: messageOf(error) || translate("Failed to share to course.") };
   }
-  return translate('This course already has shared content named "{{title}}". This share needs a different name.', {
-    title,
-  });
+  const text = 'This course already has shared content named "{{title}}". This share needs a different name.';
+  return { text: translate(text, { title }) };
 }
 
 /** Answers what was made of it, and in which lecture of the class it stands. */
@@ -160,7 +182,10 @@ function primeStudyContent(zib: ZibObject, articleId: string, sourceMarkdown: st
 /** Nobody is kept from sharing because AI is in trouble. */
 async function fitsCourse(zib: ZibObject, courseName: string): Promise<boolean> {
   const text = await shareableText(zib);
-  if (!courseName || !text) return true;
+  return !courseName || !text || (await judgeFit(zib, text, courseName)) !== "reject";
+}
+
+async function judgeFit(zib: ZibObject, text: string, courseName: string): Promise<"allow" | "reject" | undefined> {
   try {
     const { output } = await runAIPromptCallAsync({
       promptName: "check_is_content_fit_for_class",
@@ -169,10 +194,10 @@ async function fitsCourse(zib: ZibObject, courseName: string): Promise<boolean> 
       about: [zib],
       errorHandlers: silentAiErrors,
     });
-    return verdict.safeParse(JSON.parse(output)).data?.decision !== "reject";
+    return verdict.safeParse(JSON.parse(output)).data?.decision;
   } catch (error) {
     console.error("Failed to validate content fit for class", error);
-    return true;
+    return undefined;
   }
 }
 

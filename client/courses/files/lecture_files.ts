@@ -1,11 +1,14 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
-import { type CourseLecture, isCourse } from "../record/course_items.ts";
+import type { ListedCourse } from "../record/all_courses.ts";
+import { type CourseLecture, courseItemsOf, isCourse } from "../record/course_items.ts";
 import { moveFileToLecture } from "../record/course_writes.ts";
 import { syncCourseExamLectureRanges } from "../record/exam_coverage.ts";
 import { extractClassTodosIfEnabled } from "../schedule/extract_todos.ts";
@@ -68,6 +71,33 @@ export async function moveCourseLectureFile(
     ? translate("Moved “{{file}}” to L{{number, number}}", { file: name, number: target.number })
     : translate("Took “{{file}}” off its lecture", { file: name });
   toast.info(text, { action: { label: translate("Undo"), run: () => void undo().then(sync) } });
+}
+
+/** Out of its course and its lecture. With a way back in the notice. */
+export async function moveFileToCourse(
+  file: ZibObject,
+  { course, name }: Pick<ListedCourse, "course" | "name">,
+): Promise<void> {
+  const before = await file.parentZibAsync();
+  const lectures = before ? Tracker.nonreactive(() => courseItemsOf(before)).lectures : [];
+  const from = lectures.find(({ fileIds }) => fileIds.includes(file._id));
+  const move = (parent: ZibObject | undefined) =>
+    writeGuarantee("moveFileToCourse", () => file.setParent(parent ?? null));
+  const undo = await moveFileToLecture(file, from?.zib, undefined);
+  await move(course);
+  const syncBoth = () => {
+    for (const each of [before, course]) if (each && isCourse(each)) inBackground(syncCourseExamLectureRanges(each));
+  };
+  syncBoth();
+  const texts = { file: file.getKeyAsString() || translate("Untitled"), course: name };
+  const goBack = async () => {
+    await move(before);
+    await undo();
+    syncBoth();
+  };
+  toast.info(translate("Moved “{{file}}” to {{course}}", texts), {
+    action: { label: translate("Undo"), run: () => void goBack() },
+  });
 }
 
 async function syncExamsAround(file: ZibObject): Promise<void> {

@@ -15,15 +15,16 @@ import { FileIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { classIdOf } from "../classes/class_folder.ts";
-import { addLectureFiles } from "../files/lecture_files.ts";
+import { addLectureFiles, moveFileToCourse } from "../files/lecture_files.ts";
 import { matchFileToLecture } from "../files/lecture_match.ts";
 import { canShare, contentSharing } from "../needs.ts";
+import { type ListedCourse, listCourses } from "../record/all_courses.ts";
 import type { CourseLecture } from "../record/course_items.ts";
 
 type RowStatus =
-  | { kind: "uploading" | "uploadFailed" | "checking" | "ready" | "sharing" | "shared" }
-  /** Is nothing for this class. */
-  | { kind: "blocked"; message: string }
+  | { kind: "uploading" | "uploadFailed" | "checking" | "ready" | "sharing" | "shared" | "moved" }
+  /** Is nothing for this class, but perhaps for another course of the user's. */
+  | { kind: "blocked"; message: string; otherCourse?: ListedCourse }
   | { kind: "checkFailed" | "shareFailed"; message: string };
 
 interface UploadRow {
@@ -84,10 +85,17 @@ const setStatus = (rows: ReactiveMap<number, UploadRow>, index: number, status: 
 async function checkRow(rows: ReactiveMap<number, UploadRow>, index: number, classId: string): Promise<void> {
   const { zib } = rows.getNonReactive(index)!;
   try {
-    const reason = canShare(zib!)
-      ? await (await loadSharing()).reasonAgainstSharingFile(zib!, classId)
-      : translate("Not shared");
-    setStatus(rows, index, reason === undefined ? { kind: "ready" } : { kind: "blocked", message: reason });
+    const { findFittingCourse, reasonAgainstSharingFile } = await loadSharing();
+    const refusal = canShare(zib!)
+      ? await reasonAgainstSharingFile(zib!, classId)
+      : { text: translate("Not shared"), isNoFit: undefined };
+    if (!refusal) return setStatus(rows, index, { kind: "ready" });
+    const blocked = { kind: "blocked", message: refusal.text } as const;
+    setStatus(rows, index, blocked);
+    if (!refusal.isNoFit) return;
+    const others = Tracker.nonreactive(listCourses).filter(({ course }) => course._id !== zib!.parent);
+    const otherCourse = await findFittingCourse(zib!, others);
+    if (otherCourse) setStatus(rows, index, { ...blocked, otherCourse });
   } catch (error) {
     console.error("Community share check failed", error);
     setStatus(rows, index, { kind: "checkFailed", message: messageOf(error) });
@@ -140,6 +148,10 @@ function LectureFilesUpload({
     if (shared > 0) toast.success(translate("Shared with your class: {{count, number}}", { count: shared }));
     if (!hasFailed && isOpen.current) await closePopup();
   };
+  const moveToOther = async (index: number, other: ListedCourse) => {
+    await moveFileToCourse(rows.getNonReactive(index)!.zib!, other);
+    rows.set(index, { ...rows.getNonReactive(index)!, lecture: undefined, status: { kind: "moved" } });
+  };
   return (
     <div className="flex flex-col gap-4">
       <ul className="flex flex-col gap-2 text-ui">
@@ -154,6 +166,11 @@ function LectureFilesUpload({
                 >
                   {status.message}
                 </p>
+              )}
+              {status.kind === "blocked" && status.otherCourse && (
+                <Button size="small" className="mt-1" onClick={() => void moveToOther(index, status.otherCourse!)}>
+                  {translate("Move to {{course}}", { course: status.otherCourse.name })}
+                </Button>
               )}
             </div>
             {lecture && (
@@ -200,6 +217,8 @@ function nameOfStatus({ kind }: RowStatus): string {
       return translate("Sharing…");
     case "shared":
       return translate("Shared");
+    case "moved":
+      return translate("Moved");
     default:
       return translate("Not shared");
   }
