@@ -1,11 +1,24 @@
 import { type ReactElement, useEffect, useReducer } from "react";
 import { getActiveOrFirstHierarchyEditorTree } from "#client/editor/outline/outlines_on_screen.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { JsonViewer } from "#client/ui/display/json_viewer.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+
+const namesOfFields = new Map(Object.entries(ZibFieldKeys).map(([name, key]) => [key as string, name]));
+
+/** Stored keys are short: their names stand beside them, and what follows a comma stays behind. */
+export const readableFieldKeys = (record: object): Record<string, unknown> =>
+  Object.fromEntries(
+    Object.entries(record).map(([key, value]) => {
+      const [code = "", ...rest] = key.split(/(?=,)/);
+      const name = namesOfFields.get(code);
+      return [name ? `${name} (${code})${rest.join("")}` : key, value];
+    }),
+  );
 
 const REDRAWN_EVERY_MS = 200;
 
@@ -75,7 +88,7 @@ export function FocusedZibView(): ReactElement {
   return (
     <>
       <p>Alternatively, call currentFocusedZib() in the console.</p>
-      <JsonViewer src={{ ...zib }} onSelect={(entry) => console.log(entry)} />
+      <JsonViewer src={readableFieldKeys({ ...zib })} onSelect={(entry) => console.log(entry)} />
     </>
   );
 }

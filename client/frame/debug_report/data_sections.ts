@@ -1,4 +1,5 @@
 import type { DebugLines } from "#client/diagnostics/debug_report/report_format.ts";
+import { countFetchedRelations } from "#client/model/zib/lazy_relations.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { sql } from "#client/storage/sqlite/sql.ts";
@@ -55,6 +56,7 @@ export async function collectionsState(owner: KnowledgeBaseId): Promise<DebugLin
     `Notes: ${notes}`,
     `Cards: ${cards}`,
     `Notes that the search index waits for: ${pending}${pending > MANY_PENDING ? " 🚨" : ""}`,
+    ...Object.entries(countFetchedRelations()).map(([name, fetched]) => `${name}: ${fetched}`),
     `Sync: ${sync ? JSON.stringify(sync) : "only on this computer"}`,
   ];
 }

@@ -1,4 +1,5 @@
 import { checkOrphansInBackground } from "#client/model/repairs/orphans.ts";
+import { countFetchedRelations } from "#client/model/zib/lazy_relations.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { browserFocusEvents } from "#client/runtime/browser_focus.ts";
@@ -58,6 +59,7 @@ export function defineConsoleGlobals(): void {
     copyDebugInfo: async () => (await debugCopy()).copyDebugInfo(),
     copyActiveJobsToClipboard: async () => (await debugCopy()).copyActiveJobsToClipboard(),
     jobsDebugInfo: async () => (await debugReport()).jobsDebugInfo(),
+    getDebugNumChildrenLoaded: () => countFetchedRelations().numChildrenFetched,
     checkOrphansInBackground,
     checkOrphan: async (skipConfirmation?: boolean) => (await repairTools()).checkOrphan(skipConfirmation),
     recoverOrphansWhoseParentReturned: async () => (await repairTools()).recoverOrphansWhoseParentReturned(),

@@ -28,6 +28,8 @@ declare module "./zib_object.ts" {
 
 /** Loads a relation of each Zib once, whoever asks. */
 class LoadOnce {
+  /** How many loads have begun. */
+  count = 0;
   private readonly loads = new Map<string, Promise<void>>();
 
   constructor(
@@ -58,6 +60,7 @@ class LoadOnce {
   }
 
   private async run(zib: ZibObject): Promise<void> {
+    this.count++;
     const numberId = numberIdOrWarn(zib, this.name);
     if (!numberId) return;
     if (!(await this.load(await zib.getTinyGraphAsync(), numberId))) return;
@@ -95,6 +98,13 @@ const portals = new LoadOnce(
     return (await graph.getPortalsWithThisAsync(id)).length > 0;
   },
 );
+
+/** For reports on how the window is: many of them make it slow. */
+export const countFetchedRelations = () => ({
+  numReferencesFetched: references.count,
+  numTagChildrenFetched: tagChildren.count,
+  numChildrenFetched: children.count,
+});
 
 /** For bulk readers that have brought the references and tagged Zibs of all of them into memory themselves. */
 export function markRelationsLoaded(zibs: readonly ZibObject[]): void {
