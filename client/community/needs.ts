@@ -1,9 +1,16 @@
+import type { ComponentType } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 
 export interface AttendedClass {
   classId: string;
   label: string;
+}
+
+/** As classes list it: an article, or the plan of a file. */
+export interface SharedItem {
+  type: string;
+  id: string;
 }
 
 /** Classes that the user attends with others, and what is shared with them. */
@@ -17,10 +24,22 @@ export const classSharing = service<{
   unshare(classId: string, articleId: string): Promise<void>;
   /** The class that has the article. */
   classOf(articleId: string): Promise<string | undefined>;
+  /** The user's course in whose class somebody has shared it. */
+  courseOf(item: SharedItem): Promise<ZibObject | undefined>;
+  /** So that its class knows what helps. Nobody waits for it. */
+  noteStudy(item: SharedItem, engagement: { viewed: boolean; saved: boolean; interacted: boolean }): void;
 }>("classSharing", {
   classes: () => [],
   share: async () => undefined,
   update: async () => false,
   async unshare() {},
   classOf: async () => undefined,
+  courseOf: async () => undefined,
+  noteStudy() {},
 });
+
+/** Cards to try for visitors without an account. */
+export const guestPractice = service<{ QueuePreview?: ComponentType<{ zibs: readonly ZibObject[] }> }>(
+  "guestPractice",
+  {},
+);

@@ -43,7 +43,9 @@ export const contentSharing = service<{
   reasonAgainstPublishing?(document: ZibObject): Promise<string | undefined>;
   /** Answers the id of the article. The same document keeps its own. */
   publishArticle?(document: ZibObject, institutionId: string): Promise<string>;
-  /** Takes what somebody has shared with the class into the notes, and shows it. */
+  /** Shows what somebody has shared with the class before it is taken. */
+  preview?(item: { type: string; id: string; title: string }, course: ZibObject): Promise<void>;
+  /** Takes it into the notes, and shows it. */
   open?(item: { type: string; id: string }, course: ZibObject): Promise<void>;
   /** What others learn from a file, without the file itself. Where nobody has planned that yet, it is done first, which takes a while. */
   learningOutlineOf?(file: ZibObject): Promise<Record<string, unknown> & { title: string }>;

@@ -57,6 +57,13 @@ export function classAnswers(backend: TestBackend): Answers {
       lecturesOf(params.id!).push(lecture);
       return { body: { data: { _id: itemId, lectureId: lecture._id } } };
     },
+    [`GET ${base}/articles/:id/shared_context`]: ({ params }) => ({
+      body: {
+        data: { classId: [...lecturesByClass].find(([, all]) => JSON.stringify(all).includes(params.id!))?.[0] },
+      },
+    }),
+    [`${base}/articles/:id/study_engagement`]: () => ({ body: { data: null } }),
+    [`${base}/shared_learning_outlines/:id/study_engagement`]: () => ({ body: { data: null } }),
     [`GET ${base}/:id`]({ params }) {
       const found = classes.find(({ _id }) => _id === params.id);
       return found ? { body: { data: { ...found, lectures: lecturesOf(found._id) } } } : { refuse: "NOT_FOUND" };

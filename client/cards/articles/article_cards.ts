@@ -61,9 +61,9 @@ export function openArticle(
 
 /** The cards of a knowledge base that lives in memory. */
 export class InMemoryCardCollection extends InMemoryCollection<Card> {
-  constructor({ _id }: { _id: string }) {
+  constructor(knowledgeBaseId: string) {
     super({
-      knowledgeBaseId: ARTICLE_KNOWLEDGE_BASE_PREFIX + _id,
+      knowledgeBaseId,
       collectionName: CARD_COLLECTION_NAME,
       indexedFields: indexedCardFields,
       documents: [],
@@ -79,7 +79,7 @@ export class ArticleCardCollection extends InMemoryCardCollection {
   private zibs?: InMemoryCollection<ZibObject>;
 
   constructor(private readonly article: ArticleVersion) {
-    super(article);
+    super(ARTICLE_KNOWLEDGE_BASE_PREFIX + article._id);
   }
 
   /** Makes the cards that the notes ask for. */

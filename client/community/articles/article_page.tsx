@@ -1,24 +1,38 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { type ReactElement, Suspense, useEffect, useRef, useState } from "react";
+import { canGenerateCards } from "#client/cards/card_set/card_types.ts";
 import { mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
-import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
+import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
 import { askForWord } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { classSharing, guestPractice } from "../needs.ts";
 import { reportArticle } from "../requests/article_requests.ts";
 import { type LoadedArticle, loadArticle } from "./open_article.ts";
-import { saveSharedItemToNotes } from "./saved_items.ts";
+
+const loadStudy = () => import("./article_study.ts");
+const StudyPreviews = lazyComponent(async () => (await import("./study_previews.tsx")).StudyPreviews, null);
+
+interface ArticlePageProps {
+  articleId: string;
+  /** From which it was opened, and where it is to be saved. */
+  courseId?: string;
+}
 
 /** What a link to a shared document opens. */
-export function ArticlePage({ articleId }: { articleId: string }): ReactElement {
+export function ArticlePage({ articleId, courseId }: ArticlePageProps): ReactElement {
   const [loaded, setLoaded] = useState<LoadedArticle | { failure: string }>();
   useEffect(() => {
     let isWanted = true;
@@ -42,13 +56,27 @@ export function ArticlePage({ articleId }: { articleId: string }): ReactElement 
         {translate("It may not be shared any more.")}
       </EmptyState>
     );
-  return <Article article={loaded} />;
+  return <Article article={loaded} courseId={courseId} />;
 }
 
-function Article({ article }: { article: LoadedArticle }): ReactElement {
+function Article({ article, courseId }: { article: LoadedArticle; courseId?: string }): ReactElement {
   const scroller = useRef<HTMLDivElement>(null);
   const lines = useRef<HTMLDivElement>(null);
-  const canSave = useReactive(() => !isSignedOut(), [], "isSignedIn");
+  const { canLearn, canSave } = useReactive(
+    () => ({ canLearn: enableAIFeatures(AiFeature.LearnPDF), canSave: !isSignedOut() }),
+    [],
+    "readerOfArticle",
+  );
+  const study = useAsync(async () => {
+    if (!canSave) return undefined;
+    classSharing().noteStudy({ type: "article", id: article.id }, { viewed: true, saved: false, interacted: false });
+    try {
+      return await (await loadStudy()).prepareArticleStudy(article);
+    } catch (error) {
+      // It can be read all the same.
+      return void console.warn("A shared article could not be prepared for learning", error);
+    }
+  }, [article, canSave]);
   useEffect(() => {
     const outline = mountOutline(lines.current!, {
       notes: getZibNotes(article.localPseudoKnowledgeBaseId),
@@ -59,9 +87,19 @@ function Article({ article }: { article: LoadedArticle }): ReactElement {
     });
     return () => outline.dispose();
   }, [article]);
+  const item = { type: "article", id: article.id };
+  const saveToNotes = async ({ interacted } = { interacted: false }) => {
+    const course = courseId
+      ? await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(courseId)
+      : await classSharing().courseOf(item);
+    const { prepareArticleStudy, saveStudy } = await loadStudy();
+    const saved = await saveStudy(study ?? (await prepareArticleStudy(article)), course);
+    classSharing().noteStudy(item, { viewed: true, saved: true, interacted });
+    return saved;
+  };
   const save = useAsyncAction(async () => {
     try {
-      await saveSharedItemToNotes({ type: "article", id: article.id });
+      await (await saveToNotes()).zoomIntoZib();
     } catch (error) {
       toast.error(messageOf(error));
     }
@@ -89,12 +127,34 @@ function Article({ article }: { article: LoadedArticle }): ReactElement {
           </Button>
           {canSave && (
             <Button kind="primary" isLoading={save.isLoading} onClick={() => void save.run()}>
-              {translate("Save to my notes")}
+              {study?.isSaved ? translate("Open in my notes") : translate("Save to my notes")}
             </Button>
           )}
         </header>
+        {study && canLearn && <StudyPreviews study={study} onBegin={() => saveToNotes({ interacted: true })} />}
         <div ref={lines} className="outline" />
+        {!canSave && <GuestCards article={article} />}
       </div>
     </div>
+  );
+}
+
+const MOST_CARDS_OF_GUESTS = 5;
+
+/** For readers without an account. */
+function GuestCards({ article: { rootZib } }: { article: LoadedArticle }): ReactElement | null {
+  const { QueuePreview } = guestPractice();
+  const cards = useAsync(async () => {
+    const notes = [rootZib, ...(await rootZib.allDescendantsAsync())];
+    return notes.filter(canGenerateCards).slice(0, MOST_CARDS_OF_GUESTS);
+  }, [rootZib]);
+  if (!QueuePreview || !cards?.length) return null;
+  return (
+    <section className="mt-8 border-t pt-6">
+      <h2 className="mb-4 font-semibold text-lg">{translate("Try the flashcards")}</h2>
+      <Suspense fallback={<CenteredSpinner />}>
+        <QueuePreview zibs={cards} />
+      </Suspense>
+    </section>
   );
 }

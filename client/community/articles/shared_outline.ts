@@ -16,24 +16,28 @@ export async function outlineToShare(file: ZibObject) {
   const sections = await learnPdfPageGetSectionsInOrder(file._id);
   if (!sections?.length)
     throw new Error(translate("Make a study plan of this file first. The plan is what others get."));
-  const shared = sections.map(
-    ({ headers, includedH1Sections, keyTopics, outlineText, outlineTextWithPages, pageNumbers, sectionId, title }) => ({
-      headers,
-      includedH1Sections,
-      keyTopics,
-      outlineText,
-      outlineTextWithPages,
-      pageNumbers,
-      sectionId,
-      title,
-    }),
-  );
   const totalWordCount = sections
     .flatMap(({ outlineText }) => outlineText)
     .join(" ")
     .split(/\s+/).length;
-  return { title: sharedName(file).trim() || translate("Untitled document"), totalWordCount, sections: shared };
+  return {
+    title: sharedName(file).trim() || translate("Untitled document"),
+    totalWordCount,
+    sections: sections.map(contentOf),
+  };
 }
+
+/** What is in a section, without what somebody has done with it. */
+const contentOf = (section: Omit<LearnPdfSection, "progress">) => ({
+  headers: section.headers,
+  includedH1Sections: section.includedH1Sections,
+  keyTopics: section.keyTopics,
+  outlineText: section.outlineText,
+  outlineTextWithPages: section.outlineTextWithPages,
+  pageNumbers: section.pageNumbers,
+  sectionId: section.sectionId,
+  title: section.title,
+});
 
 const texts = z.array(z.string()).catch([]);
 const numbers = z.array(z.number()).catch([]);
@@ -62,6 +66,8 @@ export async function getSharedLearningOutline(outlineId: string): Promise<Share
   return (await callServerApi(path, { schema: z.looseObject({ data: sharedOutline }) })).data;
 }
 
-/** As somebody has them who begins to learn. */
-export const sectionsToLearn = ({ sections }: SharedOutline): LearnPdfSection[] =>
-  sections.map((section) => ({ ...section, progress: notBegun }));
+/** As somebody has it who begins to learn. */
+export const asNewSection = (section: Omit<LearnPdfSection, "progress">): LearnPdfSection => ({
+  ...contentOf(section),
+  progress: notBegun,
+});

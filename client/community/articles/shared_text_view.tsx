@@ -1,5 +1,8 @@
 import type { ReactElement } from "react";
-import { learnPdfPageGetSectionsInOrder } from "#client/learning/state/sections.ts";
+import {
+  buildLearnPdfFilteredOutlineFromSections,
+  learnPdfPageGetSectionsInOrder,
+} from "#client/learning/state/sections.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -28,7 +31,7 @@ export function SharedTextView({ zibId }: SourceViewProps): ReactElement {
   // Of a shared plan there is no more than its sections.
   const outline = useAsync(async () => {
     const sections = (!isArticle && (await learnPdfPageGetSectionsInOrder(zibId))) || [];
-    return sections.flatMap(({ outlineText }) => outlineText).join("\n");
+    return buildLearnPdfFilteredOutlineFromSections(sections);
   }, [isArticle, zibId]);
   if (title === undefined || outline === undefined) return <CenteredSpinner />;
   return (

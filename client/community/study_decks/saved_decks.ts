@@ -8,11 +8,10 @@ import {
   learnPdfPageSetContentFamiliarity,
   learnPdfPageSetGeneratedContent,
 } from "#client/learning/state/source_state.ts";
-import { createDocument } from "#client/model/documents/new_documents.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -24,6 +23,7 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { saveAsNote } from "../saved_note.ts";
 import {
   buildStudyDeckQuizExam,
   type StudyDeck,
@@ -31,10 +31,8 @@ import {
   studyDeckSectionId,
   studyDeckToLearnSection,
 } from "./study_deck.ts";
-import { studyFolder } from "./study_folder.ts";
 
-const { AIGeneratedFlashcardSection, SavedStudyDeck } = BuiltInPowerupCode;
-const { StudyDeckId, StudyDeckTitle } = PowerupSlotCodes.SavedStudyDeck;
+const { AIGeneratedFlashcardSection } = BuiltInPowerupCode;
 const { APPLIED_POWERUPS, KEY, LEARN_PDF_SOURCE_INFO, SHOW_AI_FLASHCARD_EXPLANATION } = ZibFieldKeys;
 
 /** By deck, the note that it was saved as. */
@@ -57,7 +55,6 @@ async function savedZibOf(studyDeckId: string): Promise<ZibObject | undefined> {
 
 interface DeckToSave {
   studyDeck: StudyDeck;
-  /** Without one a new deck goes to the folder for decks, and a saved one stays where it is. */
   destinationFolder?: ZibObject;
 }
 
@@ -68,18 +65,8 @@ interface DeckToSave {
 export function ensureCommunityV2StudyDeckSaved({ destinationFolder, studyDeck }: DeckToSave): Promise<ZibObject> {
   return withLock(`savedStudyDeck:${studyDeck._id}`, async () => {
     const known = await savedZibOf(studyDeck._id);
-    const folder = destinationFolder ?? (known ? undefined : await studyFolder());
-    const saved = await writeGuarantee("ensureCommunityV2StudyDeckSaved", async () => {
-      const fields = { [KEY]: [studyDeck.title] };
-      const zib = known ?? (await createDocument(currentKnowledgeBaseId(), { folder, fields }));
-      const isStillNamed = zib.getPowerupProperty(SavedStudyDeck, StudyDeckTitle) === zib.getKeyAsString();
-      if (known && isStillNamed) await zib.update(fields);
-      await zib.addPowerupByCode(SavedStudyDeck);
-      await zib.setPowerupPropertyAsEnum(SavedStudyDeck, StudyDeckId, studyDeck._id);
-      await zib.setPowerupPropertyAsEnum(SavedStudyDeck, StudyDeckTitle, studyDeck.title);
-      if (known && folder && known.parent !== folder._id) await zib.setParent(folder);
-      return zib;
-    });
+    const { _id: id, title } = studyDeck;
+    const saved = await saveAsNote(BuiltInPowerupCode.SavedStudyDeck, { id, title, known, folder: destinationFolder });
     await waitUntilFinishedAllWriteGuarantees("ensureCommunityV2StudyDeckSaved");
     await savedStudyDecks.setNested(studyDeck._id, saved._id, NOT_FOR_UNDO);
     await storeSection(saved, studyDeck);

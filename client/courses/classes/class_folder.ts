@@ -1,13 +1,22 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { type ClassRecord, classesJoined, formatClassLabel, joinClass } from "./class_platform.ts";
+import { listCourses } from "../record/all_courses.ts";
+import { type ClassRecord, classesJoined, formatClassLabel, getSharedContext, joinClass } from "./class_platform.ts";
 
 const { Document } = BuiltInPowerupCode;
 const { FolderClassId, FolderClassName } = PowerupSlotCodes.Document;
 
 /** The class that others attend too. Nothing for a course that is only the user's. Reactive. */
 export const classIdOf = (course: ZibObject): string | undefined => course.getPowerupProperty(Document, FolderClassId);
+
+/** The user's course in whose class the item was shared. Nothing for what was shared elsewhere. */
+export async function courseOfSharedItem(item: { type: string; id: string }): Promise<ZibObject | undefined> {
+  const { classId } = await getSharedContext(item).catch(() => ({ classId: null }));
+  if (!classId) return undefined;
+  return Tracker.nonreactive(listCourses).find(({ course }) => classIdOf(course) === classId)?.course;
+}
 
 export function linkCourseToClass(course: ZibObject, { _id, ...names }: ClassRecord): Promise<void> {
   return writeGuarantee("linkCourseToClass", async () => {

@@ -159,6 +159,29 @@ export async function shareLearningOutlineToClass(classId: string, outline: obje
   return shared;
 }
 
+/** As lectures list it: an article, or the plan of a file. */
+interface AddressedItem {
+  type: string;
+  id: string;
+}
+
+export interface StudyEngagement {
+  viewed: boolean;
+  saved: boolean;
+  interacted: boolean;
+}
+
+const pathOfItem = ({ id, type }: AddressedItem) =>
+  `${BASE}/${type === "article" ? "articles" : "shared_learning_outlines"}/${idInPath(id)}`;
+
+/** Where it was shared. */
+export const getSharedContext = (item: AddressedItem) =>
+  ask(`${pathOfItem(item)}/shared_context`, z.looseObject({ classId: z.string().nullish().catch(null) }));
+
+/** What the reader has done with it. */
+export const recordStudyEngagement = (item: AddressedItem, engagement: StudyEngagement) =>
+  ask(`${pathOfItem(item)}/study_engagement`, anything, "POST", engagement);
+
 export async function joinClass(classId: string): Promise<void> {
   await ask(`${pathOf(classId)}/membership`, anything, "POST", {});
   await classesJoined.set((joined) => [...new Set([...joined, classId])], NOT_FOR_UNDO);

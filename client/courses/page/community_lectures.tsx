@@ -123,6 +123,11 @@ function CommunityUnlockDialog({ course, item, items }: CommunityLecturesProps &
       toast.error(messageOf(error));
     }
   };
+  const read = async () => {
+    await closePopup();
+    const title = item.title.trim() || translate("Untitled document");
+    await contentSharing().preview?.({ type: item.itemType, id: item.itemId, title }, course);
+  };
   const addFiles = async (files: readonly File[]) => {
     await closePopup();
     await addLectureFiles(course, files, items.lectures);
@@ -130,6 +135,12 @@ function CommunityUnlockDialog({ course, item, items }: CommunityLecturesProps &
   return (
     <div className="flex flex-col gap-4">
       <CommunityUnlockTools />
+      <CommunityUnlockRow
+        title={translate("See what was shared")}
+        detail={translate("Nothing goes to your notes yet.")}
+        action={translate("Read")}
+        onClick={() => void read()}
+      />
       <CommunityUnlockRow
         title={translate("Learn from what was shared")}
         detail={translate("It goes to your notes, in this course.")}

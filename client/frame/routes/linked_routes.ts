@@ -52,9 +52,9 @@ export const linkedRoutes = makeRouteDefinitionTable()
     path: "/article/:articleId",
     title: "Shared document",
     disabled: withoutBackend,
-    async action({ articleId = "" }) {
+    async action({ articleId = "" }, { course: courseId }) {
       const { ArticlePage } = await import("#client/community/articles/article_page.tsx");
-      showScreen(createElement(ArticlePage, { key: articleId, articleId }));
+      showScreen(createElement(ArticlePage, { key: articleId, articleId, courseId }));
     },
   })
   .route({

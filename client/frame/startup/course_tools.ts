@@ -1,5 +1,5 @@
 import { calendarTools } from "#client/calendar/needs.ts";
-import { classSharing } from "#client/community/needs.ts";
+import { classSharing, guestPractice } from "#client/community/needs.ts";
 import { contentSharing, courseTools, examPractice } from "#client/courses/needs.ts";
 import { attendedClasses } from "#client/courses/record/all_courses.ts";
 import { openExamSetup } from "#client/exams/provide_exams.ts";
@@ -61,13 +61,26 @@ function provideSharing(): void {
     publishArticle: async (...document) => (await publishing()).publishForClass(...document),
     learningOutlineOf: async (file) =>
       (await import("#client/community/articles/shared_outline.ts")).outlineToShare(file),
+    async preview(item, course) {
+      if (item.type === "article") {
+        router.goToPath(`/article/${encodeURIComponent(item.id)}?course=${encodeURIComponent(course._id)}`);
+      } else (await import("#client/community/articles/outline_preview.tsx")).openOutlinePreview(item, course);
+    },
     open: async (...item) => (await import("#client/community/articles/saved_items.ts")).saveSharedItemToNotes(...item),
+  });
+  provide(guestPractice, {
+    QueuePreview: lazyComponent(async () => (await import("#client/queue/guest/queue_preview.tsx")).QueuePreview),
   });
   provide(classSharing, {
     classes: attendedClasses,
     share: async (...document) => (await classes()).shareWithClass(...document),
     update: async (...document) => (await classes()).updateInClass(...document),
     unshare: async (...article) => (await classes()).removeFromClass(...article),
+    courseOf: async (item) => (await import("#client/courses/classes/class_folder.ts")).courseOfSharedItem(item),
+    async noteStudy(...study) {
+      const { recordStudyEngagement } = await import("#client/courses/classes/class_platform.ts");
+      await recordStudyEngagement(...study).catch((error) => console.warn("A class was not told of its reader", error));
+    },
     classOf: async (articleId) => (await classes()).findClassWith(articleId),
   });
 }

@@ -81,8 +81,12 @@ export const getLearnPdfSectionsInDocumentOrder = (
   sections: ReadonlyMap<string, LearnPdfSection>,
 ): LearnPdfSection[] => (state?.sectionOrder ?? []).flatMap((id) => sections.get(id) ?? []);
 
-export const findLearningSource = (zibId: string): Promise<ZibObject | undefined> =>
-  getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+/** Those of which somebody sees what there is to learn before they stand among the notes. */
+const sourcesInMemory = new Map<string, ZibObject>();
+export const addSourceInMemory = (source: ZibObject): void => void sourcesInMemory.set(source._id, source);
+
+export const findLearningSource = async (zibId: string): Promise<ZibObject | undefined> =>
+  sourcesInMemory.get(zibId) ?? getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
 
 export async function learnPdfPageGetState(zibId: string): Promise<LearnPdfState | undefined> {
   const source = await findLearningSource(zibId);

@@ -1,4 +1,4 @@
-import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
+import { isDatabaseStoreEnabled, type KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { askUntilAnswered } from "../worker/heavy_worker_client.ts";
 import { waitForWorkerWrites } from "../worker/wait_for_worker_writes.ts";
 import { finishConsumerJobs, runConsumersOf } from "./consumer_runner.ts";
@@ -17,6 +17,8 @@ export async function tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_
   knowledgeBaseId: KnowledgeBaseId,
 ): Promise<void> {
   await waitUntilFinishedAllWriteGuarantees("consumerJobs");
+  // What lives in memory only has none.
+  if (!isDatabaseStoreEnabled(knowledgeBaseId)) return;
   if (ownsLocalStore) return runConsumersOf(knowledgeBaseId);
   await askUntilAnswered((worker) => worker.runConsumersOf(knowledgeBaseId));
   await waitForWorkerWrites();

@@ -1,0 +1,75 @@
+import { InMemoryCardCollection } from "#client/cards/articles/article_cards.ts";
+import { learnPdfPageGetSectionsInOrder } from "#client/learning/state/sections.ts";
+import {
+  addSourceInMemory,
+  learnPdfPageGetState,
+  learnPdfPageSetGeneratedContent,
+} from "#client/learning/state/source_state.ts";
+import { createDocument } from "#client/model/documents/new_documents.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { createZibCollectionInMemory } from "#client/model/zib/zibs_in_memory.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { createInMemorySettingsStores } from "#client/storage/documents/in_memory_knowledge_base.ts";
+import { SHARED_ARTICLE_PREVIEW_PREFIX } from "#client/storage/ids/knowledge_base_forms.ts";
+import { type LoadedArticle, markdownOfArticle } from "./open_article.ts";
+import { saveArticle, updateSavedArticle } from "./saved_items.ts";
+import { asNewSection } from "./shared_outline.ts";
+
+const { KEY, SHARED_ARTICLE_SOURCE_TEXT } = ZibFieldKeys;
+
+/** A shared article as a source to learn from. */
+export interface ArticleStudy {
+  article: LoadedArticle;
+  text: string;
+  /** The saved article. Until somebody saves it, a stand-in that lives in memory only. */
+  source: ZibObject;
+  isSaved: boolean;
+}
+
+export async function prepareArticleStudy(article: LoadedArticle): Promise<ArticleStudy> {
+  const text = await markdownOfArticle(article);
+  const saved = await updateSavedArticle(article, text);
+  const source = saved ?? (await standInFor(article, text));
+  return { article, text, source, isSaved: saved !== undefined };
+}
+
+/** By knowledge base. They stay as long as the window: making a plan takes a while. */
+const standIns = new Map<string, Promise<ZibObject>>();
+
+function standInFor({ articleVersion, title }: LoadedArticle, text: string): Promise<ZibObject> {
+  const knowledgeBaseId = SHARED_ARTICLE_PREVIEW_PREFIX + articleVersion._id;
+  const standIn = standIns.get(knowledgeBaseId) ?? createStandIn(knowledgeBaseId, title, text);
+  standIns.set(knowledgeBaseId, standIn);
+  standIn.catch(() => standIns.delete(knowledgeBaseId));
+  return standIn;
+}
+
+async function createStandIn(knowledgeBaseId: string, title: string, text: string): Promise<ZibObject> {
+  createInMemorySettingsStores(knowledgeBaseId);
+  createZibCollectionInMemory(knowledgeBaseId);
+  new InMemoryCardCollection(knowledgeBaseId);
+  const fields = { [KEY]: [title], [SHARED_ARTICLE_SOURCE_TEXT]: text };
+  const source = await createDocument(knowledgeBaseId, { fields });
+  await source.addPowerupByCode(BuiltInPowerupCode.SavedSharedArticleStudy);
+  addSourceInMemory(source);
+  return source;
+}
+
+/** Into the notes, with the plan that was made before. */
+export async function saveStudy({ article, isSaved, source, text }: ArticleStudy, folder?: ZibObject) {
+  // It stays where the user has put it.
+  if (isSaved) return source;
+  const saved = await saveArticle(article, text, folder);
+  const sections = await learnPdfPageGetSectionsInOrder(source._id);
+  if (sections?.length && !(await learnPdfPageGetSectionsInOrder(saved._id))?.length) {
+    const { generatedAt, totalWordCount, consumedWordCount } = (await learnPdfPageGetState(source._id))!;
+    const plan = { generatedAt, totalWordCount, consumedWordCount };
+    await learnPdfPageSetGeneratedContent(saved._id, {
+      sections: sections.map(asNewSection),
+      plan,
+      replacesOld: false,
+    });
+  }
+  return saved;
+}
