@@ -63,7 +63,14 @@ const screens: readonly LearningRoute[] = [
     isOn: isInteractiveLearnOn,
     draw: (Screen, { examId }) => <Screen key={examId} examId={examId} />,
   },
-  { name: "Next.aiTutor", path: "/next/ai_tutor", screen: "AiTutorPage", ...usesTutor, draw: plain },
+  {
+    name: "Next.aiTutor",
+    path: "/next/ai_tutor",
+    title: "Study with Zibby",
+    screen: "AiTutorPage",
+    ...usesTutor,
+    draw: plain,
+  },
   {
     name: "Next.startLearningSession",
     path: "/next/start_session",

@@ -32,6 +32,10 @@ const { leftSidebarCollapsed } = LocalReactiveDataStore.sidebar;
 
 const PageBanners = lazyComponent<object>(async () => (await import("../banners/page_banners.tsx")).PageBanners);
 const PhoneFrame = lazyComponent(async () => (await import("#client/frame/phone/phone_frame.tsx")).PhoneFrame);
+const StudySessionTutorPlace = lazyComponent(
+  async () => (await import("./study_session_tutor_place.tsx")).StudySessionTutorPlace,
+  null,
+);
 const RightSidebar = lazyComponent(async () => (await import("../sidebar/right_sidebar.tsx")).RightSidebar);
 
 /** The application's frame around a screen. */
@@ -40,6 +44,7 @@ export function AppContainer(props: AppContainerProps): ReactElement {
   return (
     <Suspense>
       <PhoneFrame main={props.main} actions={props.actions} />
+      <StudySessionTutorPlace />
     </Suspense>
   );
 }
@@ -91,6 +96,7 @@ function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactEl
           <ErrorBoundary resetKey={visit}>{main}</ErrorBoundary>
         </main>
         <PluginStatusBar />
+        <StudySessionTutorPlace />
       </div>
       <Suspense>{!hidden.hideRightSidebar && <RightSidebar />}</Suspense>
     </div>

@@ -109,7 +109,7 @@ export function TutorReplyPills({ tutor, reply }: { tutor: TutorConversation; re
 export function TutorReplyChip(props: { preview: string; isBusy: boolean; onOpen(): void }): ReactElement {
   const { preview, isBusy, onOpen } = props;
   return (
-    <div className="flex h-9 items-center gap-2 rounded-full border ps-4 pe-1 text-ui zq-clr-background-elevated">
+    <div className="mb-2 flex h-9 items-center gap-2 rounded-full border ps-4 pe-1 text-ui zq-clr-background-elevated">
       <span className="min-w-0 flex-1 truncate">
         <b className="font-semibold">{translate("Zibby:")}</b> {isBusy ? translate("Replying…") : preview}
       </span>

@@ -92,7 +92,7 @@ export function TutorConversationView({
           </div>
         )}
         {isListening && (status ?? <Listening tutor={tutor} />)}
-        <div className="flex items-end gap-1 p-1.5">
+        <div className={`flex items-end gap-1 p-1.5 ${hideMascot ? "ps-4" : ""}`}>
           {!hideMascot && <TalkingMascot tutor={tutor} isThinking={state.isStreaming || isWriting} />}
           <TutorField tutor={tutor} placeholder={placeholder} onSend={onSend} {...field} />
           {(isBusy || isWriting) && <Spinner size={16} className="m-2.5" />}
@@ -152,7 +152,7 @@ function ReplyBubble({ tutor }: { tutor: TutorConversation }): ReactElement {
   }
   return (
     <div className="relative mb-2.5 rounded-lg border shadow-10 zq-clr-background-elevated">
-      <Replies tutor={tutor} className="max-h-[min(36vh,360px)] px-4 py-3" />
+      <Replies tutor={tutor} className="max-h-[min(36vh,360px)] py-3 ps-4 pe-10" />
       <IconButton
         size="small"
         icon={ChevronDownIcon}
@@ -254,5 +254,20 @@ function TutorField({ tutor, placeholder, onSend, onInput, onFocus, onKey, ref }
       onFocus={onFocus}
       onKeyDown={onKeyDown}
     />
+  );
+}
+
+/** On phones a lesson has no room for the whole bar. */
+export function LessonPhoneAskButton(props: { onClick(): void; emphasized: boolean }): ReactElement {
+  return (
+    <button
+      type="button"
+      aria-label={translate("Ask Zibby")}
+      className={`flex h-10 shrink-0 items-center gap-1.5 rounded-full border ps-2 pe-4 font-medium text-ui zq-clr-background-elevated ${props.emphasized ? "zq-clr-border-accent" : ""}`}
+      onClick={props.onClick}
+    >
+      <GraduationCapMascot size={26} decorative />
+      {translate("Ask")}
+    </button>
   );
 }

@@ -42,7 +42,7 @@ function MaterialPicker({ single, initialPicked, onPick }: Omit<MaterialQuestion
     setPickedIds(next);
   };
   return (
-    <div className="flex w-[440px] max-w-full flex-col gap-3">
+    <div className="flex flex-col gap-3">
       <TextField
         autoFocus
         value={sought}
