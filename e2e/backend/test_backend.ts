@@ -25,6 +25,7 @@ import { fileAnswers } from "./file_answers.ts";
 import { jobAnswers } from "./job_answers.ts";
 import { KnowledgeBases } from "./knowledge_base_answers.ts";
 import { hearSentences, LIVE_WORDS_PATH, liveWordsAnswers } from "./live_words.ts";
+import { onboardingAnswers } from "./onboarding_answers.ts";
 import { pipelineAnswers } from "./pipeline_answers.ts";
 import { pluginAnswers } from "./plugin_answers.ts";
 import { sendAnswer } from "./send_answer.ts";
@@ -78,6 +79,7 @@ export class TestBackend {
     ...classAnswers(this),
     ...conceptAnswers(),
     ...fileAnswers(this),
+    ...onboardingAnswers(),
     ...pluginAnswers(),
     ...supportAnswers(this),
     ...jobAnswers(this),

@@ -6,7 +6,7 @@ import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { Env } from "#libs/shared/env.ts";
+import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { onboardingScreens } from "../needs.ts";
 import { mount } from "./mount.tsx";
 import { router } from "./page_router.ts";
@@ -25,8 +25,18 @@ export const routes = makeRouteDefinitionTable()
     action: () => mount(onboardingScreens().HomePageNov2025Experiment!, {}),
   })
   .route({
-    name: "ZibbyOnboarding",
+    name: "Dec2025OnboardingExperiment3",
     path: "/welcome",
+    title: "Welcome",
+    disabled: () => !backendBaseUrl,
+    async action() {
+      if (isSignedOut()) router.redirect(router.pathFor("Notes"));
+      else (await import("./first_steps.ts")).showFirstSteps();
+    },
+  })
+  .route({
+    name: "ZibbyOnboarding",
+    path: "/zibby",
     disabled: isMissing("ZibbyOnboarding"),
     action: beginWithTutor,
   })

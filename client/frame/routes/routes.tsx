@@ -66,7 +66,7 @@ export function loadFurtherRoutes(): Promise<({ routes: RouteDefinitionTable } |
     import("./learning_routes.tsx"),
     import("./quiz_routes.tsx"),
     hasAny(curriculumScreens()) && import("./curriculum_routes.tsx"),
-    hasAny(onboardingScreens()) && import("./onboarding_routes.tsx"),
+    (backendBaseUrl || hasAny(onboardingScreens())) && import("./onboarding_routes.tsx"),
   ]);
 }
 

@@ -20,17 +20,20 @@ export const onboardingSettings = {
   showedWelcomeBackSlide: setting("showedWelcomeBackSlide", false),
 };
 
-/** Set once the account's settings are known, and never taken back: what the pages store ends them. */
+/** Set once the account's settings are known. What the pages store ends them; who skips one takes it back, to be away at once. */
 export const pendingOnboardingRedirects = {
   onboardingDec2025Experiment3: new ReactiveVar<boolean>(false, Object.is, "onboardingDec2025Experiment3"),
   welcomeBackSlide: new ReactiveVar<boolean>(false, Object.is, "welcomeBackSlide"),
 };
 
-/** Reactive, like the next. */
-export function isOnboardingDue(): boolean {
-  if (!pendingOnboardingRedirects.onboardingDec2025Experiment3.get()) return false;
+/** Reactive, like the next two. The account has them behind it, or has gone past them. */
+export function areFirstStepsOver(): boolean {
   const status = onboardingSettings.status.get();
-  return status !== "COMPLETED" && status !== "SKIPPED";
+  return status === "COMPLETED" || status === "SKIPPED";
+}
+
+export function isOnboardingDue(): boolean {
+  return pendingOnboardingRedirects.onboardingDec2025Experiment3.get() && !areFirstStepsOver();
 }
 
 export function isWelcomeBackSlideDue(): boolean {

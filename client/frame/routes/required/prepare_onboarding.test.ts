@@ -47,7 +47,7 @@ test.each([
   const { createZib } = await openModel(server);
   const { SignInStore } = await import("#client/storage/backend/sign_in.ts");
   const { prepareOnboardingRedirects } = await import("./prepare_onboarding.ts");
-  const { isOnboardingDue, onboardingSettings } = await import("./onboarding_state.ts");
+  const { areFirstStepsOver, isOnboardingDue, onboardingSettings } = await import("./onboarding_state.ts");
   SignInStore.set(hasAccount ? { user: { _id: "userA", createdAt: new Date().toISOString() }, token: "t" } : undefined);
   await onboardingSettings.isResurrectingUser.set(false);
   await onboardingSettings.lastActiveTime.set(hasAccount ? Date.now() : daysAgo(100));
@@ -55,5 +55,7 @@ test.each([
   const go = vi.fn();
   await prepareOnboardingRedirects({ has: () => true, go });
   expect(isOnboardingDue()).toBe(isDue);
+  // Their next knowledge base is empty.
+  expect(areFirstStepsOver()).toBe(notes > 0);
   expect(go).not.toHaveBeenCalled();
 });

@@ -15,7 +15,7 @@ import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.
 import { welcomeBack } from "../../needs.ts";
 import { isListed, noteSummaries } from "../../notes/note_summaries.ts";
 import type { Router } from "../router.ts";
-import { onboardingSettings, pendingOnboardingRedirects } from "./onboarding_state.ts";
+import { areFirstStepsOver, onboardingSettings, pendingOnboardingRedirects } from "./onboarding_state.ts";
 
 /** Holds an account that was made with generated credentials, to be tried out at once. */
 const RANDOM_ACCOUNT_SKIP_ONBOARDING_USER_ID = "randomAccountSkipOnboardingUserId";
@@ -49,13 +49,14 @@ export async function prepareOnboardingRedirects(router: Navigation): Promise<vo
     pendingOnboardingRedirects.welcomeBackSlide.set(true);
   }
   const mayBeNew = !isReturning && !Env.mobile.mode.isPhone && !Env.app.isAutomatedRun;
-  if (mayBeNew && router.has("Dec2025OnboardingExperiment3") && !(await hasNotes())) {
-    pendingOnboardingRedirects.onboardingDec2025Experiment3.set(true);
-  }
+  if (!mayBeNew || !router.has("Dec2025OnboardingExperiment3") || areFirstStepsOver()) return;
+  if (!(await hasNotes())) pendingOnboardingRedirects.onboardingDec2025Experiment3.set(true);
+  // Another knowledge base of theirs may be empty.
+  else await onboardingSettings.status.set("SKIPPED", NOT_FOR_UNDO);
 }
 
 /** On a new device they come from the server first. */
-async function hasNotes(): Promise<boolean> {
+export async function hasNotes(): Promise<boolean> {
   await getZibCollection(CURRENT_KNOWLEDGE_BASE).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   const notes = await noteSummaries.ask(await getTinyGraphAsync(CURRENT_KNOWLEDGE_BASE));
   return notes.some(isListed);

@@ -1,0 +1,39 @@
+import { firstSteps } from "#client/onboarding/needs.ts";
+import { WelcomePage } from "#client/onboarding/welcome_page.tsx";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
+import { provide } from "#libs/shared/service.ts";
+import { mount } from "./mount.tsx";
+import { router } from "./page_router.ts";
+import {
+  areFirstStepsOver,
+  isOnboardingDue,
+  onboardingSettings,
+  pendingOnboardingRedirects,
+} from "./required/onboarding_state.ts";
+import { hasNotes } from "./required/prepare_onboarding.ts";
+
+/** Another number begins them anew. The route may run again while somebody is in the middle. */
+let attempt = 0;
+
+/** It is a required page itself, so it must not ask whether one is required. */
+export const showFirstSteps = (): void => mount(WelcomePage, { attempt });
+
+provide(firstSteps, {
+  areOver: areFirstStepsOver,
+  areWanted: async () => isOnboardingDue() || (!areFirstStepsOver() && !(await hasNotes())),
+  complete: () => onboardingSettings.status.set("COMPLETED", NOT_FOR_UNDO),
+  openNotes: () => leaveFor("Notes"),
+  openDocument: (windowString) =>
+    leaveFor("WithoutTabIdDocumentTree.show", { knowledgeBaseId: getKnowledgeBaseOrGuestForURL()!, windowString }),
+  beginAnew() {
+    attempt++;
+    showFirstSteps();
+  },
+});
+
+/** The redirect goes first: as long as it is due, every other page would lead back. */
+function leaveFor(route: string, parameters?: Record<string, string>): void {
+  pendingOnboardingRedirects.onboardingDec2025Experiment3.set(false);
+  router.redirect(router.pathFor(route, parameters));
+}

@@ -1,0 +1,276 @@
+import { learningPlace } from "#client/learning/needs.ts";
+import { mayLearnWithAi } from "#client/learning/pipeline/learning_prompt.ts";
+import { planRunOf, startStudyPlan } from "#client/learning/pipeline/plan_runs.ts";
+import { getEffectiveStudyLanguage } from "#client/learning/pipeline/source_profile.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { personNamePattern } from "#client/settings/account/account_forms.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import type { FailurePanelProps } from "../failure_panel.tsx";
+import { reportOnboardingFailure } from "../failure_reports.ts";
+import { firstSteps } from "../needs.ts";
+import { getOrCreateZibbySubjectFolder } from "../subject_folder.ts";
+import {
+  chooseOnlyNotes,
+  type Goal,
+  goalOfAchievement,
+  ONLY_NOTES,
+  onboardingDec2025SkippedAtPage,
+  personaOfIdentity,
+  type SurveyQuestion,
+  storeLearnerName,
+  storeSurveyAnswer,
+} from "../survey.ts";
+import { isDemoPage, type OnboardingPageId, type OrderFacts, onboardingPageOrder } from "./page_order.ts";
+import type { LessonDetail } from "./pdf_questions.tsx";
+import { pickFiles, uploadOnboardingPdf, validateOnboardingPdf } from "./upload.ts";
+
+export interface UploadedPdf {
+  pdfId: string;
+  name: string;
+}
+
+/** Asked by whoever makes the plan of the PDF, which waits for the answer. */
+interface LanguageQuestion {
+  after: OnboardingPageId;
+  detected: string;
+  choose(iso: string): void;
+}
+
+export interface InteractiveOnboardingState extends OrderFacts {
+  page: OnboardingPageId;
+  answers: Partial<Record<SurveyQuestion, string>>;
+  goal: Goal;
+  /** What the lesson and the first folder are about. */
+  subject?: string;
+  languageQuestion?: LanguageQuestion;
+  detailQuestion?: { after: OnboardingPageId; pageCount: number; chosen?: LessonDetail };
+  detailsDraft: string;
+  uploaded?: UploadedPdf;
+  learnerName?: string;
+  /** Whether the tutor can call somebody by what they have typed as their name. */
+  learnerNameCheck?: { name: string; real: boolean };
+}
+
+/** Why the person is still on their page, and what can be done about it. */
+export type OnboardingProblem = Omit<FailurePanelProps, "onSkip">;
+
+/** One way through the first steps. The pages show its state and tell it what was chosen. */
+export class InteractiveOnboardingFlow {
+  readonly state = new ReactiveVar<InteractiveOnboardingState>(
+    { page: "welcome", answers: {}, goal: "personal", detailsDraft: "" },
+    Object.is,
+    "interactiveOnboarding",
+  );
+  readonly isBusy = new ReactiveVar<boolean>(false, Object.is, "interactiveOnboardingBusy");
+  readonly problem = new ReactiveVar<OnboardingProblem | undefined>(
+    undefined,
+    Object.is,
+    "interactiveOnboardingProblem",
+  );
+
+  constructor(readonly demoFirst: boolean) {}
+
+  patch(changes: Partial<InteractiveOnboardingState>): void {
+    this.state.set({ ...this.current, ...changes });
+  }
+
+  /** To the page after the current one. After the last one it is over. */
+  async goOn(): Promise<void> {
+    this.problem.set(undefined);
+    const next = this.neighbour(1);
+    if (next) this.patch({ page: next });
+    else await this.completeInteractiveOnboarding();
+  }
+
+  goBack(): void {
+    this.problem.set(undefined);
+    const previous = this.neighbour(-1);
+    if (previous) this.patch({ page: previous });
+  }
+
+  async chooseSurveyAnswer(question: SurveyQuestion, answer: string): Promise<void> {
+    await this.run("answer", async () => {
+      const before = this.current;
+      const answers = { ...before.answers, [question]: answer };
+      if (question === "achievement") {
+        if (answer === ONLY_NOTES) return this.handOffToNotes();
+        const goal = goalOfAchievement(answer);
+        const isOther = goal !== before.goal && before.typedSubject === undefined;
+        this.patch({ answers, goal, ...(isOther && { subject: undefined, detailsDraft: "" }) });
+      } else if (question === "identity") {
+        const persona = personaOfIdentity(answer);
+        this.patch({ answers, persona, ...(persona === "teacher" && { goal: "personal" }) });
+      } else this.patch({ answers });
+      await storeSurveyAnswer(question, answer);
+      if (this.neighbour(1)) await this.goOn();
+    });
+  }
+
+  async submitLearnerName(typed: string): Promise<void> {
+    const name = typed.trim();
+    if (!name) return;
+    await this.run("name", async () => {
+      await storeLearnerName(name);
+      const real = personNamePattern.test(name);
+      void recordUsage("ZibbyOnboardingNameSaved");
+      void recordUsage("InteractiveOnboardingNameChecked", { real });
+      this.patch({ learnerName: name, learnerNameCheck: { name, real } });
+      await this.goOn();
+    });
+  }
+
+  async submitDetails(): Promise<void> {
+    this.patch({ subject: this.current.detailsDraft.trim() || undefined });
+    await this.goOn();
+  }
+
+  /** A first source of one's own. Its plan is made while the survey goes on. */
+  async uploadAtUploadPage(files: readonly File[]): Promise<void> {
+    const upload = async () => {
+      const file = validateOnboardingPdf(files);
+      if (!file) return;
+      const source = await uploadOnboardingPdf(file);
+      this.patch({ uploaded: { pdfId: source._id, name: file.name }, typedSubject: undefined });
+      this.patch({ skipDemo: true });
+      if (await mayLearnWithAi(source)) this.makePlan(source);
+      await this.goOn();
+    };
+    await this.run("upload", upload, {
+      title: translate("We couldn’t prepare your file"),
+      retryLabel: translate("Choose another file"),
+      skipLabel: translate("Skip the demo"),
+      onRetry: async () => {
+        const others = await pickFiles();
+        if (others.length > 0) await this.uploadAtUploadPage(others);
+      },
+    });
+  }
+
+  async chooseLessonLanguage(iso: string): Promise<void> {
+    this.current.languageQuestion?.choose(iso);
+    if (this.current.page === "lessonLanguage") await this.goOn();
+  }
+
+  async chooseLessonDetail(chosen: LessonDetail): Promise<void> {
+    const { detailQuestion, page } = this.current;
+    if (detailQuestion) this.patch({ detailQuestion: { ...detailQuestion, chosen } });
+    if (page === "lessonDetail") await this.goOn();
+  }
+
+  async goOnWithoutPdf(): Promise<void> {
+    this.patch({ typedSubject: this.current.typedSubject ?? "" });
+    await this.goOn();
+  }
+
+  async submitTypedSubject(typed: string): Promise<void> {
+    const subject = typed.trim();
+    this.patch({ typedSubject: subject, subject: subject || undefined });
+    await this.goOn();
+  }
+
+  async chooseSample(sampleId: string): Promise<void> {
+    this.patch({ sampleId });
+    await this.goOn();
+  }
+
+  async skipCurrentPage(): Promise<void> {
+    const { answers, page } = this.current;
+    const isDemo = isDemoPage(page);
+    void recordUsage("InteractiveOnboardingPageSkipped", { page, isDemo });
+    this.problem.set(undefined);
+    if (page === "lessonLanguage") return this.chooseLessonLanguage(getEffectiveStudyLanguage());
+    if (page === "lessonDetail") return this.chooseLessonDetail("strict");
+    if (!isDemo || (this.demoFirst && page === "upload")) return this.goOn();
+    const isSurveyOver = page === "sessionIntro" || page === "volume" || answers.identity !== undefined;
+    this.patch({ skipDemo: true, page: isSurveyOver ? "closing" : "identity" });
+  }
+
+  /** Takes as long as the survey. What it has to ask comes after the page that is on screen then. */
+  private makePlan(source: ZibObject): void {
+    void startStudyPlan(source);
+    Tracker.autorun((watch) => {
+      const run = planRunOf(source._id);
+      if (run && run.type !== "asking_language") return;
+      watch.stop("asked or over");
+      if (!run) return;
+      const { page } = this.current;
+      const order = onboardingPageOrder(this.current, this.demoFirst);
+      const isLate = order.indexOf(page) >= order.indexOf("sessionIntro");
+      const { choose, detected } = run;
+      this.patch({ languageQuestion: { after: isLate ? "sessionIntro" : page, detected, choose } });
+    }, "planOfFirstPdf");
+  }
+
+  /** For who only wants to write. The same address shows another way then. */
+  private async handOffToNotes(): Promise<void> {
+    await chooseOnlyNotes();
+    void recordUsage("InteractiveOnboardingHandedOffToNotes");
+    firstSteps().beginAnew();
+  }
+
+  /** Ends it with what the person has begun: their PDF, or the folder of their subject. */
+  private async completeInteractiveOnboarding(): Promise<void> {
+    await this.run("finish", async () => {
+      const { subject, uploaded } = this.current;
+      // What may fail comes first: after the mark there is no page left to tell of it.
+      const folder = subject ? await getOrCreateZibbySubjectFolder(subject) : undefined;
+      const pdf = uploaded && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(uploaded.pdfId));
+      if (pdf && folder) await pdf.setParent(folder, 0);
+      markAsOver("finish");
+      void recordUsage("InteractiveOnboardingCompleted");
+      void recordUsage("OnboardingSlideshowCompleted");
+      const opened = pdf ?? folder;
+      if (!opened) return firstSteps().openNotes();
+      firstSteps().openDocument(opened._id);
+      if (!pdf) return;
+      void recordUsage("InteractiveOnboardingOpenedPdf");
+      await learningPlace().open(pdf._id);
+    });
+  }
+
+  private get current(): InteractiveOnboardingState {
+    return this.state.getNonReactive();
+  }
+
+  private neighbour(offset: 1 | -1): OnboardingPageId | undefined {
+    const order = onboardingPageOrder(this.current, this.demoFirst);
+    return order[order.indexOf(this.current.page) + offset];
+  }
+
+  /** One thing at a time. A failure leaves the person on the page, with a way to try again. */
+  private async run(source: string, act: () => Promise<void>, texts?: Partial<OnboardingProblem>): Promise<void> {
+    this.isBusy.set(true);
+    this.problem.set(undefined);
+    try {
+      await act();
+    } catch (error) {
+      const context = { step: this.current.page, source };
+      this.problem.set({ context, error, onRetry: () => this.run(source, act), ...texts });
+    } finally {
+      this.isBusy.set(false);
+    }
+  }
+}
+
+/** Leaves at once. What is stored counts from the moment on at which it is said, so nobody waits for the disk. */
+export function skipOnboarding(step = "loading"): void {
+  markAsOver(step);
+  void recordUsage("OnboardingSlideshowSkipped");
+  firstSteps().openNotes();
+}
+
+function markAsOver(step: string): void {
+  Promise.all([firstSteps().complete(), onboardingDec2025SkippedAtPage.set(null, NOT_FOR_UNDO)]).catch((error) => {
+    void recordUsage("InteractiveOnboardingRecoveryActionFailed", { step, source: "setup", action: "skip" });
+    reportOnboardingFailure({ step, source: "setup" }, error, "skip");
+    toast.error(messageOf(error));
+  });
+}

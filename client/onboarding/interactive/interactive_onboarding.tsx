@@ -1,0 +1,45 @@
+import { type ReactElement, useEffect, useState } from "react";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts";
+import { isInExperiment } from "#client/settings/experiments/experiments.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { FailurePanel, OnboardingStepBoundary } from "../failure_panel.tsx";
+import { OnboardingPageFrame } from "../page_frame.tsx";
+import { InteractiveOnboardingFlow, skipOnboarding } from "./flow.ts";
+import { onboardingPageOrder } from "./page_order.ts";
+import { pageViews } from "./pages.tsx";
+
+const DEMO_FIRST = ExperimentKeys.Oct2026InteractiveLearnShortZibbyDemoFirstOnboarding;
+
+/** A short survey, a first lesson, and the way into one's own notes. */
+export function InteractiveOnboarding(): ReactElement {
+  const [flow] = useState(() => new InteractiveOnboardingFlow(Tracker.nonreactive(() => isInExperiment(DEMO_FIRST))));
+  const state = flow.state.useHook();
+  const isBusy = flow.isBusy.useHook();
+  const problem = flow.problem.useHook();
+  const { page } = state;
+  useEffect(() => {
+    void recordUsage("InteractiveOnboardingPageShown", { page });
+  }, [page]);
+
+  const order = onboardingPageOrder(state, flow.demoFirst);
+  const place = order.indexOf(page);
+  const Page = pageViews[page];
+  const skipPage = () => flow.skipCurrentPage();
+  return (
+    <OnboardingPageFrame
+      progress={(place + 1) / order.length}
+      onBack={place > 0 && !isBusy ? () => flow.goBack() : undefined}
+      onSkip={() => skipOnboarding(page)}
+      isFullBleed={page === "lesson" && !problem}
+    >
+      {problem ? (
+        <FailurePanel {...problem} onSkip={skipPage} />
+      ) : (
+        <OnboardingStepBoundary step={page} resetKey={page} onSkip={skipPage}>
+          <Page key={page} flow={flow} state={state} isBusy={isBusy} />
+        </OnboardingStepBoundary>
+      )}
+    </OnboardingPageFrame>
+  );
+}
