@@ -32,7 +32,13 @@ export function adminAnswers(backend: TestBackend): Answers {
       },
     ],
   ];
-  const calls = [...ofGlobalKeys, ...staffCalls(backend.fixTickets), ...statisticsCalls, ...adminAiCalls, ...ofCurriculum];
+  const calls = [
+    ...ofGlobalKeys,
+    ...staffCalls(backend.fixTickets),
+    ...statisticsCalls,
+    ...adminAiCalls,
+    ...ofCurriculum,
+  ];
   return Object.fromEntries(
     calls.map(([path, needed, answer]) => [
       path,

@@ -163,7 +163,7 @@ test("checking all cards makes what is missing, finds next times and counts anew
   await createZib(owner, { _id: "rna", parent: "page", key: ["RNA"], value: ["everywhere"] });
   await flush();
   await Cards(owner).insert({ _id: "lost", zibId: "rna", cardType: "f" });
-  const { checkAllCards } = await import("../exams/schedule_repairs.ts");
+  const { checkAllCards } = await import("#client/cards/exams/schedule_repairs.ts");
   await checkAllCards(owner);
   const cards = Cards(owner).findAllNonReactive();
   expect(cards.map(({ zibId }) => zibId).toSorted()).toEqual(["dna", "rna"]);
