@@ -1,9 +1,11 @@
-import type { ReactElement } from "react";
+import { type ReactElement, Suspense } from "react";
 import { hasRight, isStaffAccount, isSupportStaff } from "#client/settings/account/accounts.ts";
 import { storesLoadState } from "#client/storage/documents/settings_stores.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { UserRecord } from "./user_page.tsx";
+
+const UserRecord = lazyComponent(async () => (await import("./user_page.tsx")).UserRecord);
 
 /**
  * What is known of the user in a conversation, shown within the inbox of the support chat. The inbox opens it with the id
@@ -30,7 +32,9 @@ export function AdminPageIntercomEmbed({ user = "" }: { user?: string }): ReactE
       ) : !isAllowed ? (
         "Access denied."
       ) : user ? (
-        <UserRecord key={user} query={user} />
+        <Suspense fallback={<CenteredSpinner />}>
+          <UserRecord key={user} query={user} />
+        </Suspense>
       ) : (
         "Open a conversation to see its user."
       )}
