@@ -159,6 +159,13 @@ export const adminScreens: readonly AdminScreen[] = [
     Screen: lazyComponent(async () => (await import("./ai/prompt_pages.tsx")).PromptMapPage),
   },
   {
+    id: "promptPipelines",
+    title: "Pipeline runs",
+    group: "AI",
+    right: "ADMIN_AI",
+    Screen: lazyComponent(async () => (await import("./ai/pipeline_page.tsx")).PromptPipelinePage),
+  },
+  {
     id: "imageLookup",
     title: "Image lookup",
     group: "AI",

@@ -1,5 +1,7 @@
 import type { Call } from "./answers.ts";
 
+export const moderators = ["ADMIN_MCAT_SUPER_ADMIN", "MCAT_ADMIN"] as const;
+
 const prompt = (promptName: string, feature: string, useDescription: string) => [
   promptName,
   { promptName, metadata: { feature, useDescription } },
@@ -67,6 +69,59 @@ function answerToQuery({ body }: Call) {
   };
 }
 
+const BEGAN = Date.UTC(2026, 11, 28, 9);
+const request = (label: string, from: number, to: number, input: object, output: string) => ({
+  label,
+  input: JSON.stringify(input),
+  output,
+  startedAt: BEGAN + from,
+  finishedAt: BEGAN + to,
+  usage: { inputTokens: 1200, outputTokens: 300, thinkingTokens: 40 },
+  streamTiming: {
+    firstOutputAt: BEGAN + (from + to) / 2,
+    lastChunkAt: BEGAN + to,
+    reasoningTokens: 40,
+    outputTokens: 300,
+  },
+});
+const picture = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 6"><rect width="9" height="6" fill="teal"/></svg>')}`;
+
+/** What each run tells those who look into it. */
+export const runSteps = [
+  { id: "source", kind: "input", label: "Source", sentFromClient: true, output: "Cells have membranes." },
+  {
+    id: "notes",
+    kind: "readDatabase",
+    label: "Earlier lessons",
+    target: "lessons",
+    startedAt: BEGAN,
+    finishedAt: BEGAN + 300,
+  },
+  {
+    id: "outline",
+    kind: "textPrompt",
+    promptName: "lesson_outline",
+    dependsOn: ["source", "notes"],
+    costInMillicents: 2100,
+    requests: [
+      request("Outline", 300, 3300, { text: "Cells have membranes.", pages: [picture] }, "- Cells\n- Membranes"),
+    ],
+  },
+  {
+    id: "slides",
+    kind: "textPrompt",
+    promptName: "lesson_slides",
+    dependsOn: ["outline"],
+    costInMillicents: 5400,
+    requests: [
+      request("Slide 1", 2000, 6000, { slide: 1 }, '{"title":"Cells"}'),
+      request("Slide 2", 3400, 7600, { slide: 2 }, '{"title":"Membranes"}'),
+    ],
+  },
+  { id: "lesson", kind: "output", label: "Lesson", dependsOn: ["slides"], sentToClientInProd: true, output: "{}" },
+  { id: "log", kind: "output", label: "Log", dependsOn: ["slides"], output: "2 slides" },
+];
+
 /** Path, right and answer, as `adminAnswers` takes them. */
 export const adminAiCalls = [
   ["/admin/ai_request_logs/query", "ADMIN_AI", answerToQuery],
@@ -74,8 +129,15 @@ export const adminAiCalls = [
   [
     "/ai/get_text_prompt",
     "ADMIN_AI_PROMPT_TEXT",
-    ({ body }: Call) => ({ systemPrompt: `You are asked for "${body.promptName}". Answer briefly.` }),
+    ({ body: { promptName, payload } }: Call) => ({
+      systemPrompt: `You are asked for "${promptName}". Answer briefly.`,
+      prompt: `You are asked for "${promptName}". Answer briefly.`,
+      payload: JSON.stringify(payload),
+      model: "stand-in",
+      systemPromptTokens: 12,
+    }),
   ],
+  ["/ai/delete_from_ai_cache", ["ADMIN_AI", ...moderators], { deletedCount: 2 }],
   [
     "/admin/admin_audit_logs",
     "ADMIN_AUDIT_LOGS",

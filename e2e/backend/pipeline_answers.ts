@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import { applyPipelineOutputPatch, type OutputOperation } from "#client/ai_calls/runs/pipeline_output.ts";
 import type { StreamEvent } from "#client/storage/backend/event_stream.ts";
+import { runSteps } from "./admin_ai_answers.ts";
 import { writtenFlashcards } from "./ai_answers.ts";
 import { type Answers, refusal } from "./answers.ts";
 import { lessonCalls, lessonSteps } from "./lesson_answers.ts";
@@ -120,7 +121,7 @@ function change(run: Run, ops: OutputOperation[]): void {
 /** All there is, then what comes. */
 async function* follow(run: Run): AsyncGenerator<StreamEvent> {
   let sent = run.events.length;
-  yield { t: "snapshot", runId: run.id, output: run.output, debug: { nodes: [] } };
+  yield { t: "snapshot", runId: run.id, output: run.output, debug: { nodes: runSteps } };
   while (true) {
     while (sent < run.events.length) yield run.events[sent++];
     if (run.status === "done") return yield { t: "done" };

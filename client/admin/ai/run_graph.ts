@@ -1,9 +1,6 @@
 import type { AiUsage } from "#client/ai_calls/calls/ai_call.ts";
 
-/** The steps of a longer work with AI, as developers look into it. Times are in milliseconds. */
-export interface AiRunGraph {
-  nodes: readonly AiRunNode[];
-}
+/* The steps of a longer work with AI, as developers look into it. Times are in milliseconds. */
 
 export interface AiStreamTiming {
   firstThinkingAt?: number;
@@ -146,22 +143,23 @@ function withHiddenThinking(
 }
 
 /** A step with all that it rests on. The filter leaves out requests without these words. */
-export function focusAiRunGraph(graph: AiRunGraph, focus?: { nodeId: string; requestFilter: string }): AiRunGraph {
-  const byId = new Map(graph.nodes.map((node) => [node.id, node]));
-  if (!focus || !byId.has(focus.nodeId)) return graph;
+export function focusAiRunGraph<Node extends AiRunNode>(
+  nodes: readonly Node[],
+  focus?: { nodeId: string; requestFilter: string },
+): readonly Node[] {
+  const byId = new Map(nodes.map((node) => [node.id, node]));
+  if (!focus || !byId.has(focus.nodeId)) return nodes;
   const kept = new Set([focus.nodeId]);
   for (const id of kept) for (const below of byId.get(id)?.dependsOn ?? []) kept.add(below);
   const words = focus.requestFilter.trim().toLowerCase();
   const matches = ({ label, input, output }: AiRunRequest) =>
     [label, input, output].some((text) => text.toLowerCase().includes(words));
-  return {
-    nodes: graph.nodes
-      .filter(({ id }) => kept.has(id))
-      .map((node) => {
-        const found = words ? node.requests.filter(matches) : [];
-        return found.length > 0 ? { ...node, requests: found } : node;
-      }),
-  };
+  return nodes
+    .filter(({ id }) => kept.has(id))
+    .map((node) => {
+      const found = words ? node.requests.filter(matches) : [];
+      return found.length > 0 ? { ...node, requests: found } : node;
+    });
 }
 
 /** Steps that began before what they rest on had ended: "streams" when some of that had already come. */
