@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -27,8 +28,14 @@ test("A second save replaces the first, and leaves what somebody has written the
     .update({ [ZibFieldKeys.VALUE]: ["like a ball"] });
   const marks = [{ id: "b1", mark: "wrong" as const, fix: "It holds the DNA" }];
   const graded = { ...applyGrades(said, { marks, covered: [] }, 2), notes };
-  await saveFeynmanNotes(source, "The cell", graded);
+  const saved = await saveFeynmanNotes(source, "The cell", graded);
   const written = ["Nucleus", "It holds the DNA", "It is round"];
   // With an answer a line is a card of their own.
+  expect(textsBelow(source)).toEqual(["The cell", ...written, "Nucleus", "It is round", "My own line"]);
+
+  // The last save is taken back, and there are the lines of the first one again.
+  const again = await saveFeynmanNotes(source, "The cell", { ...graded, notes: saved });
+  await undoHistory.undo();
+  await saveFeynmanNotes(source, "The cell", { ...graded, notes: again });
   expect(textsBelow(source)).toEqual(["The cell", ...written, "Nucleus", "It is round", "My own line"]);
 });

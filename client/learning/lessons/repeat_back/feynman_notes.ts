@@ -60,7 +60,8 @@ export async function saveFeynmanNotes(
       }
     };
     await write(notes, linesOfOutline(outline));
-    return { zibId: notes._id, texts };
+    // Whoever takes back a save has the lines of the one before it again.
+    return { zibId: notes._id, texts: { ...outline.notes?.texts, ...texts } };
   });
 }
 
