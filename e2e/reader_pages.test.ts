@@ -1,3 +1,4 @@
+import { PDFDocument, rgb } from "@cantoo/pdf-lib";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
@@ -40,6 +41,16 @@ test("a page is drawn with its letters, and in the colours of the theme", async 
   await page.emulateMedia({ colorScheme: "dark" });
   await expect.poll(async () => (await lightOf(...line, LINE_HEIGHT))[2]).toBeLessThan(80);
   expect((await lightOf(...line, LINE_HEIGHT))[1]).toBeGreaterThan(120);
+  await page.emulateMedia({ colorScheme: "light" });
+});
+
+test("a slide that is dark already stays so in the dark, also above a light strip", async () => {
+  const pdf = await PDFDocument.create();
+  const slide = pdf.addPage([600, 800]);
+  slide.drawRectangle({ x: 0, y: 80, width: 600, height: 720, color: rgb(0.08, 0.13, 0.24) });
+  await page.emulateMedia({ colorScheme: "dark" });
+  await dropPdf(page, "Slides.pdf", Buffer.from(await pdf.save()));
+  await expect.poll(async () => (await lightOf(100, 100, 50, 50))[2]).toBe(33);
   await page.emulateMedia({ colorScheme: "light" });
 });
 

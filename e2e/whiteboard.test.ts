@@ -83,6 +83,19 @@ test("Drawings with the same names in them keep their own colours", async () => 
 });
 
 test.each([
+  ["dark", '<rect width="9" height="9" fill="#123"/><text fill="white">a</text>', true],
+  [
+    "dark by a gradient, and moved",
+    '<defs><linearGradient id="g"><stop stop-color="black"/></linearGradient></defs><g transform="scale(9)"><path d="M0 0H1V1H0z" fill="url(#g)"/></g>',
+    true,
+  ],
+  ["light", '<rect width="9" height="9" fill="#fed"/><rect width="2" height="2"/>', false],
+  ["only partly covered", '<rect width="5" height="5"/>', false],
+])("Knows a ground that is %s", async (_, content, isDark) => {
+  expect((await draw(root(content)))[0].includes("data-is-dark")).toBe(isDark);
+});
+
+test.each([
   ["a name that XML doesn't know", root("<text>Na&nbsp;Cl</text>"), { reason: "invalid-xml", line: 1 }],
   ["no drawing", "<p xmlns='http://www.w3.org/1999/xhtml'>No</p>", { reason: "missing-svg-root" }],
   ["a root with a name of its own", '<s:svg xmlns:s="http://www.w3.org/2000/svg"><s:rect/></s:svg>', undefined],

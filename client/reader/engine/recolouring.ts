@@ -114,19 +114,30 @@ export class Recolouring {
   }
 }
 
-/** Whether the edges of a finished page show something else than the ground that was drawn first. */
-export function hasOwnGround(context: Context, { background }: PdfTone): boolean {
-  const { width, height } = context.canvas;
-  const ground = toRgb(background);
-  let [own, all] = [0, 0];
-  for (const y of [2, height - 3]) {
-    const { data } = context.getImageData(0, Math.max(0, y), width, 1);
-    for (let i = 0; i < data.length; i += 4 * Math.ceil(width / SAMPLE)) {
-      all++;
-      if (Math.hypot(data[i]! - ground[0], data[i + 1]! - ground[1], data[i + 2]! - ground[2]) > 60) own++;
-    }
+/**
+ * Whether the edges of a finished page show something else than the ground that was drawn first. In a dark tone also whether most of
+ * it came out light: then it was dark, but for a strip at its edge.
+ */
+export function hasOwnGround(context: Context, { background, foreground }: PdfTone): boolean {
+  const { height } = context.canvas;
+  const [ground, ink] = [toRgb(background), toRgb(foreground)];
+  const isOther = (colour: Rgb) => Math.hypot(...colour.map((part, i) => part - ground[i]!)) > 60;
+  const edges = [2, height - 3].flatMap((y) => coloursOfRow(context, y));
+  if (edges.filter(isOther).length > 0.8 * edges.length) return true;
+  if (lightOf(ground) > lightOf(ink)) return false;
+  const all = [0.1, 0.3, 0.5, 0.7, 0.9].flatMap((part) => coloursOfRow(context, part * height));
+  return all.filter((colour) => lightOf(colour) > 0.5).length > 0.6 * all.length;
+}
+
+/** Some of them. */
+function coloursOfRow(context: Context, y: number): Rgb[] {
+  const { width } = context.canvas;
+  const { data } = context.getImageData(0, Math.max(0, Math.floor(y)), width, 1);
+  const colours: Rgb[] = [];
+  for (let i = 0; i < data.length; i += 4 * Math.ceil(width / SAMPLE)) {
+    colours.push([data[i]!, data[i + 1]!, data[i + 2]!]);
   }
-  return own > 0.8 * all;
+  return colours;
 }
 
 /** Light, without colours, and all there: neither a photo nor a stencil. */

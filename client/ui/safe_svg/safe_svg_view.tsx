@@ -1,7 +1,7 @@
 import { type ReactElement, useMemo } from "react";
 import { type SafeSvgOptions, toSafeSvg } from "./safe_svg.ts";
 
-/** A drawing of a model, as wide as its place allows. Nothing for what is no drawing. In the dark its colours turn light. */
+/** A drawing of a model, as wide as its place allows. Nothing for what is no drawing. In the dark its colours turn light, unless it is dark itself. */
 export function SafeSvgView({
   markup,
   label,
@@ -15,7 +15,7 @@ export function SafeSvgView({
     <div
       role="img"
       aria-label={label}
-      className={`[&>svg]:mx-auto [&>svg]:h-auto [&>svg]:max-h-[inherit] [&>svg]:max-w-full dark:[&>svg]:hue-rotate-180 dark:[&>svg]:invert-90 ${className}`}
+      className={`[&>svg]:mx-auto [&>svg]:h-auto [&>svg]:max-h-[inherit] [&>svg]:max-w-full dark:[&>svg:not([data-is-dark])]:hue-rotate-180 dark:[&>svg:not([data-is-dark])]:invert-90 ${className}`}
       // biome-ignore lint/security/noDangerouslySetInnerHtml: cleaned by the one door for such drawings
       dangerouslySetInnerHTML={{ __html: svg }}
     />
