@@ -14,6 +14,7 @@ import { queueFontScaleFor } from "../faces/card_layout.ts";
 import { CardView } from "../faces/card_view.tsx";
 import { type GoalDisplayInfo, getReachableTarget } from "../goal/goal_display.ts";
 import { InsightsForCard } from "../insights/insights_for_card.tsx";
+import { LessonCardControls } from "../lesson_cards/lesson_card_controls.tsx";
 import { queueTutor } from "../needs.ts";
 import { isCardItem } from "../queue_items.ts";
 import { Slide } from "../slides/checkpoints.tsx";
@@ -115,6 +116,7 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
                   {isDayOfRabbit() && <AutoAnswerBot card={card} practice={practice} />}
                   <CardView card={card} />
                 </SwipeStage>
+                <LessonCardControls card={card} queue={practice.queue} />
                 <AnswerControls key={keyOf(item)} card={card} practice={practice} />
                 <AskTutor key={`tutor ${keyOf(item)}`} card={card} />
                 <InsightsForCard key={`insights ${keyOf(item)}`} card={card} />
