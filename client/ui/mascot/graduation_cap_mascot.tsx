@@ -1,15 +1,15 @@
 import "./mascot.css";
-import { type ReactElement, useEffect, useRef } from "react";
+import { type CSSProperties, type ReactElement, useEffect, useRef } from "react";
 import { translate } from "#client/runtime/translate.ts";
 
-/** What Zibby does. A pose without a drawing of its own is "hello". */
+/** What Zibby does. */
 export type MascotPose = "hello" | "thinking" | "trophy" | "writing" | "your-turn" | "confused" | "surprised";
 
 const ink = "var(--content-primary)";
 const limb = { fill: "none", stroke: ink, strokeWidth: 2.5, strokeLinecap: "round" } as const;
 
 /** Arms, and what is in the hands. The body is the same in all poses. */
-const arms: Partial<Record<MascotPose, ReactElement>> = {
+const arms: Record<MascotPose, ReactElement> = {
   hello: (
     <g {...limb}>
       <path d="M8 33c-3-2-5-5-5-8" className="origin-[8px_33px] motion-safe:animate-[mascot-wave_1.6s_ease-in-out_3]" />
@@ -38,7 +38,53 @@ const arms: Partial<Record<MascotPose, ReactElement>> = {
       />
     </g>
   ),
+  writing: (
+    <g {...limb}>
+      <path d="M8 33c-2 1-3 3-3 5" />
+      <g className="motion-safe:animate-[mascot-write_700ms_ease-in-out_infinite]">
+        <path d="M40 33c3 1 5 3 5 6" />
+        <path
+          d="M43 41l9-15 2.500 1.500-9 15-3 1.500z"
+          fill="var(--mark-yellow)"
+          stroke="var(--hue-yellow)"
+          strokeWidth={1.5}
+        />
+      </g>
+    </g>
+  ),
+  "your-turn": (
+    <g {...limb}>
+      <path d="M8 33c-2 1-3 3-3 5" />
+      <path d="M40 33c4 0 7-1 9-3" className="origin-[40px_33px] motion-safe:animate-[mascot-wave_2s_ease-in-out_2]" />
+      <circle cx="52" cy="27" r="3" fill="var(--mark-blue)" stroke="var(--content-accent)" strokeWidth={1.5} />
+      <path d="M50 16v4M48 18h4M56 20v3M54.500 21.500h3" stroke="var(--hue-yellow)" strokeWidth={1.3} />
+    </g>
+  ),
+  confused: (
+    <g {...limb}>
+      <path d="M40 33c4-2 5-8 3-13" />
+      <path d="M8 33c-2 1-3 3-3 5" />
+      <path d="M49 11c0-5 7-5 7 0 0 3-3.500 3-3.500 6M52.500 21v.5" stroke="var(--content-tertiary)" strokeWidth={2} />
+    </g>
+  ),
+  surprised: (
+    <g {...limb}>
+      <path d="M8 33c-4-1-6-4-7-8" />
+      <path d="M40 33c4-1 6-4 7-8" />
+      <path d="M52 8v6M52 18v.5" stroke="var(--hue-orange)" strokeWidth={2.5} />
+    </g>
+  ),
 };
+
+/** Thrown into the air with a trophy: where each piece flies, and its colour. */
+const confetti = [
+  { x: -16, y: -12, hue: "blue" },
+  { x: -8, y: -20, hue: "orange" },
+  { x: 2, y: -16, hue: "green" },
+  { x: 10, y: -22, hue: "purple" },
+  { x: 18, y: -14, hue: "red" },
+  { x: 24, y: -6, hue: "yellow" },
+];
 
 /** The tutor, with its cap. Its eyes follow the pointer, unless people want no motion. */
 export function GraduationCapMascot({
@@ -72,7 +118,21 @@ export function GraduationCapMascot({
       strokeLinejoin="round"
       className={className}
     >
-      {arms[pose] ?? arms.hello}
+      {arms[pose]}
+      {pose === "trophy" &&
+        confetti.map(({ x, y, hue }) => (
+          <rect
+            key={hue}
+            x={24}
+            y={18}
+            width={2.4}
+            height={1.6}
+            stroke="none"
+            fill={`var(--hue-${hue})`}
+            style={{ "--x": `${x}px`, "--y": `${y}px` } as CSSProperties}
+            className="opacity-0 motion-safe:animate-[mascot-confetti_1.4s_ease-out_200ms]"
+          />
+        ))}
       <path d="M24 14c11 0 17 7 17 16 0 9-6 14-17 14S7 39 7 30c0-9 6-16 17-16z" fill="var(--mark-blue)" />
       <g data-eyes style={{ transform: "translate(var(--pupil-x, 0px), var(--pupil-y, 0px))" }}>
         <path d="M17.500 30v3M30.500 30v3" strokeWidth={4} />
