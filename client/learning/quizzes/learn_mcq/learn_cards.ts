@@ -1,4 +1,5 @@
 import { loadQueueCards } from "#client/cards/card_set/queue_card_data.ts";
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -27,6 +28,8 @@ export async function loadLearnMCQCards(
     const [front, back] = [q.key ?? [], q.value ?? []];
     if (cardType !== FORWARD_CARD_TYPE && cardType !== BACKWARD_CARD_TYPE) return [];
     const [question, answer] = cardType === FORWARD_CARD_TYPE ? [front, back] : [back, front];
+    // Beside others it would be known by its picture alone.
+    if (answer.some(isRichTextImageItem)) return [];
     const textOf = (text: RichText) => RichTextStore.toString(text, { knowledgeBaseId: q.owner }).trim();
     const [questionText, answerText] = [textOf(question), textOf(answer)];
     return questionText && answerText ? [{ id: cardId, zib: q, question, answer, questionText, answerText }] : [];
