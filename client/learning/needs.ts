@@ -25,6 +25,8 @@ export const sourceReading = service<{
   /** Has a server recognise the text. A copy with it takes the place of the file. */
   recogniseText?(source: ZibObject): Promise<void>;
   readTranscript?(source: ZibObject): Promise<string>;
+  /** Of a recording. */
+  playFrom?(source: ZibObject, timestampMs: number): Promise<void>;
   openAtPage(source: ZibObject, page: number): Promise<void>;
 }>("sourceReading", { openAtPage: (source) => source.zoomIntoZib() });
 

@@ -30,3 +30,15 @@ export const lessonCalls: Record<string, (args: any) => unknown> = {
   repeatBackWrite: ({ newSpeech }) => ({ add: [{ topic: 1, text: newSpeech }], remove: [], edit: [] }),
   repeatBackGrade: ({ nodes }) => ({ marks: nodes.map(({ id }: any) => ({ id, mark: "right" })), covered: [] }),
 };
+
+/** A drawing on the first page that a run for diagram cards is given. */
+export const quickOcclusionSteps = ({ pages }: any): RunStep[] => {
+  const labels = [
+    { label: "Nucleus", rect: [0.08, 0.08, 0.1, 0.03] },
+    { label: "Wall", rect: [0.08, 0.11, 0.1, 0.03] },
+  ];
+  const figures = pages
+    .slice(0, 1)
+    .map(({ pageNumber: page }: any) => ({ id: "f1", page, crop: [0, 0, 1, 0.3], labels }));
+  return [[{ op: "set", path: ["figures"], value: figures }]];
+};

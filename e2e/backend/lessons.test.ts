@@ -75,6 +75,7 @@ test("another lesson takes the place of the first; what was said in it becomes n
   await next();
   await next();
   await title("In your own words");
+  await page.getByRole("button", { name: "Type" }).click();
   await page.getByRole("textbox", { name: "Your explanation" }).fill("It holds the DNA");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Check it" }).click();
@@ -82,6 +83,7 @@ test("another lesson takes the place of the first; what was said in it becomes n
   await page.getByRole("button", { name: "Save as notes" }).click();
   await page.getByText("Saved below the source").waitFor();
   await next();
+  await page.getByRole("button", { name: "Let's do it" }).click();
   await page.getByRole("textbox", { name: "Your answer" }).fill("nucleus");
   await page.keyboard.press("Enter");
   await page.getByText("Correct").waitFor();
@@ -93,5 +95,9 @@ test("another lesson takes the place of the first; what was said in it becomes n
   await page.getByRole("button", { name: "Practise the flashcards" }).click();
   await page.getByText("What holds the DNA?").waitFor();
   await page.getByText(/^0\s*of 1$/).waitFor();
+});
+
+test("a question that a lesson has left can be turned off in practice, and comes back with Undo", async () => {
+  await page.getByRole("button", { name: "Not a useful question" }).waitFor();
   expect(application.pageErrors).toEqual([]);
 });

@@ -5,7 +5,7 @@ import type { StreamEvent } from "#client/storage/backend/event_stream.ts";
 import { runSteps } from "./admin_ai_answers.ts";
 import { writtenFlashcards } from "./ai_answers.ts";
 import { type Answers, refusal } from "./answers.ts";
-import { lessonCalls, lessonSteps } from "./lesson_answers.ts";
+import { lessonCalls, lessonSteps, quickOcclusionSteps } from "./lesson_answers.ts";
 import { examStyleSteps } from "./quiz_answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
@@ -32,6 +32,7 @@ const stepsByPipeline: Record<string, (input: any) => RunStep[]> = {
     return lengths.map((length) => [{ op: "set", path: ["draft"], value: draft.slice(0, length) }]);
   },
   "interactive-learn": (input) => lessonSteps(input),
+  "interactive-learn-quick-occlusions": quickOcclusionSteps,
   "learn-pdf-exam-style-quiz": examStyleSteps,
 };
 

@@ -82,6 +82,10 @@ export function provideLearningPlace(): void {
       const { files } = await readRecordedWords(source, names ?? []);
       return files.map(({ outlineWithTimestampsStep2: words }) => words).join("\n");
     },
+    async playFrom({ owner: knowledgeBaseId, _id: audioRecordingZibId }, timestampMs) {
+      const { seekRecordingAndPlay } = await import("#client/audio/player/current_player.ts");
+      await seekRecordingAndPlay({ audioRecordingZibId, timestampMs, knowledgeBaseId });
+    },
     async openAtPage(source, page) {
       const { owner: knowledgeBaseId, _id: sourceZibId } = source;
       if (!source.hasPowerup(UploadedFile)) return source.zoomIntoZib();

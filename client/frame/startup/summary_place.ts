@@ -32,6 +32,7 @@ const { Summary, TestYourKnowledge } = RightSidebarTabId;
 const { AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;
 /** In pixels. */
 const WIDEST_QUESTIONS = 450;
+const LONGEST_STALL_MS = 60_000;
 
 /** Where summaries stand, and the questions about them. */
 export function provideSummaryPlace(): void {
@@ -125,15 +126,21 @@ async function openPagePictures(source: ZibObject) {
   const { createInitializedDrawingCanvasPDFRasterWorkerClient } = await import(
     "#client/reader/raster/start_raster_client.ts"
   );
+  const themeOfNow = () => Tracker.nonreactive(() => pdfThemeStateOf(source));
   const client = await createInitializedDrawingCanvasPDFRasterWorkerClient({
     knowledgeBaseId: source.owner,
     rawPDFURL,
-    pdfThemeState: Tracker.nonreactive(() => pdfThemeStateOf(source)),
+    pdfThemeState: themeOfNow(),
+    stallTimeoutMs: LONGEST_STALL_MS,
+    timeoutError: () => new Error(translate("Could not open the PDF. Reload the page and try again.")),
+    diagnosticSourceId: source._id,
   });
   const { pageViewports } = await client.getDocumentInfo();
   return {
-    pictureOf: (page: number, width: number, height: number, jpegQuality?: number) =>
-      client.getPageThumbnailDataUrl(page, width, height, { jpegQuality }),
+    pictureOf(page: number, width: number, height: number, jpegQuality?: number, { isThemed } = { isThemed: true }) {
+      const pdfThemeState = isThemed ? themeOfNow() : { darkMode: false, pdfTheme: "light" };
+      return client.getPageThumbnailDataUrl(page, width, height, { jpegQuality, pdfThemeState });
+    },
     async wordsOn(page: number) {
       const { width, height } = pageViewports[page - 1]!;
       const [found] = await client.getTextBoxesOnPage([page]);

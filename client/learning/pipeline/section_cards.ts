@@ -8,6 +8,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { failures } from "#client/runtime/needs.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -132,7 +133,14 @@ async function write(source: ZibObject, sectionId: string): Promise<ZibObject | 
     },
   }));
   await makeCardsOfNewLines(source.owner);
+  offerDiagramCards(source, sectionId, deck).catch((error) => failures().report(error, "Quick diagram cards failed"));
   return deck;
+}
+
+/** Nobody waits for it. */
+async function offerDiagramCards(source: ZibObject, sectionId: string, { _id }: ZibObject): Promise<void> {
+  const { offerQuickPdfOcclusions } = await import("../lessons/review/quick_occlusions.ts");
+  await offerQuickPdfOcclusions(source, sectionId, _id);
 }
 
 /** Adds cards that were kept back when those of the section were written. Answers how many, and nothing when none are left. */

@@ -38,8 +38,14 @@ export interface PageWords {
 
 /** The pages of a PDF as pictures, until they are let go. */
 export interface PagePictures {
-  /** Fitted into that size, as an address. */
-  pictureOf(page: number, width: number, height: number, jpegQuality?: number): Promise<string | undefined>;
+  /** Fitted into that size, as an address. In the colours in which the source is read, or in its own. */
+  pictureOf(
+    page: number,
+    width: number,
+    height: number,
+    jpegQuality?: number,
+    look?: { isThemed: boolean },
+  ): Promise<string | undefined>;
   wordsOn(page: number): Promise<PageWords[]>;
   close(): void;
 }

@@ -140,6 +140,10 @@ const OcclusionFigure = z.object({
 /** Part of a page whose labels are covered and asked for. */
 export type OcclusionFigure = z.infer<typeof OcclusionFigure>;
 
+/** Without those that have another form. */
+export const readOcclusionFigures = (output: unknown): OcclusionFigure[] =>
+  lenientListOf(OcclusionFigure).parse(output);
+
 const BackgroundTerm = z.object({
   id: z.string(),
   name: z.string(),
@@ -198,7 +202,11 @@ const Cluster = z.object({
 /** The questions of one slide, as they are kept: one card. */
 export type LessonCardCluster = z.infer<typeof Cluster>;
 
-const CardCollection = z.object({ status: z.string().catch("done"), clusters: lenientListOf(Cluster) });
+const CardCollection = z.object({
+  status: z.string().catch("done"),
+  errorMessage: text,
+  clusters: lenientListOf(Cluster),
+});
 
 const Lesson = z.object({
   generationId: z.string(),

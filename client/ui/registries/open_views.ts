@@ -11,6 +11,8 @@ export const openDocumentsWithZibChildrenCount = counter("openDocumentsWithZibCh
 /** Of documents that have a line under a line. */
 export const openDocumentsWithNestedZibsCount = counter("openDocumentsWithNestedZibsCount");
 
+export const openLessonViewCount = counter("openLessonViewCount");
+
 /** Counts one more until the function that it answers is called. A second call of that does nothing. */
 export function countOpenView(count: ReactiveVar<number>, isActive = true): () => void {
   let isCounted = isActive;

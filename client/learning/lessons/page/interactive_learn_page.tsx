@@ -8,16 +8,17 @@ import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
-import { TenSecondProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { openLessonViewCount, useOpenViewCounter } from "#client/ui/registries/open_views.ts";
 import { LessonContext, type LessonInPlay } from "../player/lesson_in_play.tsx";
 import { InteractiveLearnLessonPlayer } from "../player/lesson_player.tsx";
 import { readLessonStats, withLessonActivity } from "../player/session_stats.ts";
 import { KeptCards } from "../review/kept_cards.tsx";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
+import type { WaitStage } from "../slides/wait_timer.ts";
 import { WritingPlaceholder } from "../slides/writing_placeholder.tsx";
 import { OpenedLesson } from "./opened_lesson.ts";
 import { LessonSetUp } from "./set_up.tsx";
@@ -27,9 +28,15 @@ interface LessonPageProps {
   /** The source, and the section of its plan that the lesson teaches. */
   zibId: string;
   sectionId: string;
+  /**
+   * For who shows a lesson within something else: called in place of the way to the source. Nothing is asked before the lesson then; it
+   * is written at once.
+   */
+  onLeave?(): void;
 }
 
-export function InteractiveLearnPage({ knowledgeBaseId, zibId, sectionId }: LessonPageProps): ReactElement {
+export function InteractiveLearnPage({ knowledgeBaseId, zibId, sectionId, onLeave }: LessonPageProps): ReactElement {
+  useOpenViewCounter(openLessonViewCount, true);
   const [attempt, setAttempt] = useState(0);
   const [opened, setOpened] = useState<OpenedLesson | { error: unknown }>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads everything anew
@@ -54,7 +61,7 @@ export function InteractiveLearnPage({ knowledgeBaseId, zibId, sectionId }: Less
     };
   }, [knowledgeBaseId, zibId, sectionId, attempt]);
   if (!opened) return <CenteredSpinner label={translate("Loading...")} />;
-  if (opened instanceof OpenedLesson) return <LessonView opened={opened} />;
+  if (opened instanceof OpenedLesson) return <LessonView opened={opened} onLeave={onLeave} />;
   return (
     <EmptyState
       title={translate("Could not open the lesson")}
@@ -67,8 +74,8 @@ export function InteractiveLearnPage({ knowledgeBaseId, zibId, sectionId }: Less
 
 const STATS = "stats";
 
-function LessonView({ opened }: { opened: OpenedLesson }): ReactElement {
-  const { source, storage, run, pages, lessonKey } = opened;
+function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): void }): ReactElement {
+  const { source, storage, run, pages, reviews, lessonKey } = opened;
   const { state, progress, canAsk } = useReactive(
     () => {
       const current = run.state.get();
@@ -83,12 +90,17 @@ function LessonView({ opened }: { opened: OpenedLesson }): ReactElement {
   );
   const { lesson, status, error, canContinue } = state;
   const generationId = lesson?.generationId;
+  const isAsked = !onLeave;
+  useEffect(() => {
+    if (!isAsked && opened.run.state.getNonReactive().status === "none") opened.generate(opened.settings);
+  }, [opened, isAsked]);
   const inPlay = useMemo<LessonInPlay | undefined>(() => {
     if (!lesson || !progress) return undefined;
     return {
       source,
       lessonKey,
       pages,
+      reviews,
       lesson,
       isFinished: status !== "running",
       progress,
@@ -101,10 +113,10 @@ function LessonView({ opened }: { opened: OpenedLesson }): ReactElement {
       stats: readLessonStats(storage.getItem(STATS)),
       trigger: canAsk ? (name, args) => run.trigger(name, args) : undefined,
     };
-  }, [source, lessonKey, pages, lesson, progress, status, storage, run, canAsk]);
+  }, [source, lessonKey, pages, reviews, lesson, progress, status, storage, run, canAsk]);
 
   if (!inPlay || inPlay.lesson.slides.length === 0) {
-    if (status === "running") return <Waiting />;
+    if (status === "running" || (onLeave && status === "none")) return <Waiting stage={state.stage ?? "plan"} />;
     return (
       <LessonSetUp
         source={source}
@@ -142,22 +154,25 @@ function LessonView({ opened }: { opened: OpenedLesson }): ReactElement {
             sectionId: source.section.sectionId,
           });
         }}
-        onClose={() => void source.zib.zoomIntoZib()}
+        onClose={onLeave ?? (() => void source.zib.zoomIntoZib())}
       />
     </LessonContext>
   );
 }
 
-/** Until the first slide is there, as a rule. */
-const EXPECTED_SECONDS = 30;
-
-function Waiting(): ReactElement {
+function Waiting({ stage }: { stage: WaitStage }): ReactElement {
+  const detail = {
+    pages: translate("Reading the pages…"),
+    plan: translate("Planning what comes when…"),
+    slides: translate("Writing the first page…"),
+    figures: translate("Drawing…"),
+  }[stage];
   return (
     <div className="mx-auto max-w-[560px] px-6 py-16">
-      <WritingPlaceholder label={translate("Your lesson is being written…")}>
+      <WritingPlaceholder label={translate("Your lesson is being written…")} stage={stage} isIntro>
         <div className="flex items-center gap-4">
           <GraduationCapMascot pose="thinking" decorative />
-          <TenSecondProgressBar noWrapper seconds={EXPECTED_SECONDS} />
+          <p className="text-base">{detail}</p>
         </div>
       </WritingPlaceholder>
     </div>

@@ -1,16 +1,32 @@
 import { uploadPipelineImage } from "#client/ai_calls/runs/pipeline_images.ts";
-import { type PagePictures, pagePictures } from "#client/learning/summary/needs.ts";
+import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
+import { type PagePictures, type PageWords, pagePictures } from "#client/learning/summary/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { toDataUrl } from "#client/runtime/data_url.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { LESSON_PIPELINE } from "../run/lesson_run.ts";
+import { figureCaptionOn, linesOfWords } from "./page_items.ts";
 
 const QUALITY = 0.85;
 const AT_ONCE = 4;
 /** More would take minutes to send. */
 const MOST_PAGES = 40;
-/** Wide enough to read what is printed small. */
-const sizes = { thumbnail: [480, 600], page: [1520, 2000] } as const;
+const MOST_FIGURE_PAGES = 16;
+const LONGEST_CAPTION = 1999;
+const TIME_LIMIT_MS = 60_000;
+/** Wide enough to read what is printed small. A part of a page has its own size from "large". */
+const sizes = { thumbnail: [480, 600], page: [1520, 2000], large: [2400, 3200] } as const;
+
+/** Left, top, width and height as parts of the page. */
+export type PageCrop = readonly [number, number, number, number];
+
+/** A page as the backend has it. */
+export interface SentPage {
+  pageNumber: number;
+  imageId: string;
+}
 
 /**
  * The pages of a lesson's source as pictures. The file opens with the first of them and stays open until the lesson closes; a picture
@@ -23,35 +39,50 @@ export class LessonPdfPages {
 
   constructor(private readonly source: ZibObject) {}
 
-  /** As an address. Nothing for a page that the source doesn't have. */
+  /** As an address. Nothing for a page that the source doesn't have. Small ones have the colours in which the source is read. */
   pictureOf(page: number, size: keyof typeof sizes): Promise<string | undefined> {
-    const key = `${size}:${page}`;
-    let picture = this.pictures.get(key);
-    if (!picture) {
-      picture = this.draw(page, size).catch((error) => {
-        this.pictures.delete(key);
-        throw error;
-      });
-      this.pictures.set(key, picture);
+    const isThemed = size === "thumbnail";
+    const key = isThemed && isDarkMode() ? `${size}:${page}:dark` : `${size}:${page}`;
+    return this.once(key, () => this.draw(page, size, isThemed));
+  }
+
+  /** Part of a page, in the colours of the file. */
+  figure(page: number, crop: PageCrop): Promise<string | undefined> {
+    return this.once(JSON.stringify([page, crop]), async () => {
+      const whole = await this.pictureOf(page, "large");
+      return whole && (await cut(whole, crop));
+    });
+  }
+
+  async wordsOn(page: number): Promise<PageWords[]> {
+    return (await (await this.open())?.wordsOn(page)) ?? [];
+  }
+
+  /** Pages with a drawing that has a name, by which a lesson can speak of it. */
+  async figurePages(pageNumbers: readonly number[]): Promise<{ page: number; figure: string }[]> {
+    const found: { page: number; figure: string }[] = [];
+    try {
+      for (const page of pageNumbers) {
+        if (found.length === MOST_FIGURE_PAGES) break;
+        const caption = figureCaptionOn(linesOfWords(await this.wordsOn(page)));
+        if (caption) found.push({ page, figure: caption.slice(0, LONGEST_CAPTION) });
+      }
+    } catch (error) {
+      failures().report(error, "PDF figure pages failed");
     }
-    return picture;
+    return found;
   }
 
   /** Sends the pages to the backend, and answers the names by which a run has them. */
-  async upload(
-    pageNumbers: readonly number[],
-    signal: AbortSignal,
-  ): Promise<{ pageNumber: number; imageId: string }[]> {
-    const sent: { pageNumber: number; imageId: string }[] = [];
+  async upload(pageNumbers: readonly number[], signal: AbortSignal, pipeline = LESSON_PIPELINE): Promise<SentPage[]> {
+    const sent: SentPage[] = [];
     const wanted = pageNumbers.slice(0, MOST_PAGES);
     for (let from = 0; from < wanted.length; from += AT_ONCE) {
       const group = await Promise.all(
         wanted.slice(from, from + AT_ONCE).map(async (pageNumber) => {
-          const address = await this.pictureOf(pageNumber, "page").catch((error) => {
-            // The outline tells the run what the page says.
-            failures().report(error, "PDF page render failed");
-          });
-          const imageId = address && (await uploadPipelineImage(LESSON_PIPELINE, address, pageNumber, signal));
+          // The outline tells the run what the page says.
+          const address = await this.pictureOf(pageNumber, "page").catch(() => undefined);
+          const imageId = address && (await uploadPipelineImage(pipeline, address, pageNumber, signal));
           return imageId ? [{ pageNumber, imageId }] : [];
         }),
       );
@@ -70,13 +101,46 @@ export class LessonPdfPages {
     );
   }
 
-  private async draw(page: number, size: keyof typeof sizes): Promise<string | undefined> {
-    const pages = await this.open();
-    const [width, height] = sizes[size];
-    return pages?.pictureOf(page, width, height, QUALITY);
+  private once(key: string, make: () => Promise<string | undefined>): Promise<string | undefined> {
+    let picture = this.pictures.get(key);
+    if (!picture) {
+      picture = make().catch((error) => {
+        this.pictures.delete(key);
+        throw error;
+      });
+      this.pictures.set(key, picture);
+    }
+    return picture;
   }
 
-  private open(): Promise<PagePictures | undefined> {
+  private async draw(page: number, size: keyof typeof sizes, isThemed: boolean): Promise<string | undefined> {
+    const pages = await this.open();
+    const [width, height] = sizes[size];
+    const startedAt = performance.now();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let timedOut = false;
+    try {
+      const late = new Promise<never>((_, reject) => {
+        timer = setTimeout(() => {
+          timedOut = true;
+          reject(new Error(translate("Could not render PDF page {{page, number}} in time.", { page })));
+        }, TIME_LIMIT_MS);
+      });
+      return await Promise.race([pages?.pictureOf(page, width, height, QUALITY, { isThemed }), late]);
+    } catch (error) {
+      // What was on its way when the lesson closed is no failure.
+      if (!this.isClosed) {
+        const facts = { page, timedOut, width, height, elapsedMs: Math.round(performance.now() - startedAt) };
+        addPersistedLog("interactive_learn", "Lesson PDF page render failed", facts);
+        failures().report(error, "PDF page render failed");
+      }
+      throw error;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  private async open(): Promise<PagePictures | undefined> {
     if (this.isClosed) throw new DOMException(translate("The lesson PDF has been closed."), "AbortError");
     this.opening ??= pagePictures()
       .open(this.source)
@@ -85,5 +149,17 @@ export class LessonPdfPages {
         throw error;
       });
     return this.opening;
+  }
+}
+
+async function cut(address: string, [left, top, width, height]: PageCrop): Promise<string> {
+  const page = await createImageBitmap(await (await fetch(address)).blob());
+  try {
+    const [w, h] = [width * page.width, height * page.height].map((side) => Math.max(1, Math.round(side)));
+    const canvas = new OffscreenCanvas(w!, h!);
+    canvas.getContext("2d")!.drawImage(page, left * page.width, top * page.height, w!, h!, 0, 0, w!, h!);
+    return await toDataUrl(await canvas.convertToBlob({ type: "image/jpeg", quality: QUALITY }));
+  } finally {
+    page.close();
   }
 }

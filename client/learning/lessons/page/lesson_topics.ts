@@ -2,6 +2,13 @@ import { getHeaderLevel, getLearnPdfOutlineBulletText, titleOfHeader } from "#cl
 import { skippedBulletsOf } from "#client/learning/state/topic_tree.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 
+/** A section before this one that the student has learnt. */
+export interface KnownSection {
+  sectionId: string;
+  title: string;
+  outlineText: readonly string[];
+}
+
 /** Part of a section that can be left out of its lesson. */
 export interface LessonTopic {
   /** The title. A second one of the same name has that of the heading above it in front. */
@@ -9,16 +16,22 @@ export interface LessonTopic {
   title: string;
   /** Of the section's outline. */
   lines: readonly string[];
-  /** How much of it the plan leaves out already. */
+  /** How much of it the plan leaves out, or earlier sections have taught. */
   coverage: "none" | "partly" | "known";
+  /** Those that have. */
+  sources: readonly Pick<KnownSection, "sectionId" | "title">[];
 }
 
 /** The headings of the outline that have something of their own to say, or its bullets where it has no headings. */
-export function buildLessonTopics(section: Pick<LearnPdfSection, "outlineText" | "topicProgressTree">): LessonTopic[] {
+export function buildLessonTopics(
+  section: Pick<LearnPdfSection, "outlineText" | "topicProgressTree">,
+  knownSections: readonly KnownSection[] = [],
+): LessonTopic[] {
   const { outlineText } = section;
   const skipped = skippedBulletsOf(section);
+  const known = knownSections.map((each) => ({ ...each, bullets: new Set(each.outlineText.flatMap(plainBullet)) }));
   const hasHeadings = outlineText.some((line) => getHeaderLevel(line.trim()) > 0);
-  const topics: { path: string[]; lines: string[]; bullets: number[] }[] = [];
+  const topics: { path: string[]; lines: string[]; bullets: { number: number; line: string }[] }[] = [];
   let path: string[] = [];
   let number = 0;
   for (const line of outlineText) {
@@ -27,7 +40,7 @@ export function buildLessonTopics(section: Pick<LearnPdfSection, "outlineText" |
     if (level > 0) path = [...path.slice(0, level - 1), titleOfHeader(line)];
     if (level > 0 || (!hasHeadings && bullet)) topics.push({ path: bullet ? [bullet] : path, lines: [], bullets: [] });
     topics.at(-1)?.lines.push(line);
-    if (bullet) topics.at(-1)?.bullets.push(++number);
+    if (bullet) topics.at(-1)?.bullets.push({ number: ++number, line });
   }
   const keys = new Set<string>();
   return topics
@@ -36,8 +49,25 @@ export function buildLessonTopics(section: Pick<LearnPdfSection, "outlineText" |
       const title = topic.path.at(-1)!;
       const key = keys.has(title) ? topic.path.slice(-2).join(" › ") : title;
       keys.add(key);
-      const known = topic.bullets.filter((each) => skipped.has(each)).length;
-      const coverage = known === 0 ? "none" : known === topic.bullets.length ? "known" : "partly";
-      return { key, title, lines: topic.lines, coverage };
+      const teaches = ({ bullets }: (typeof known)[number], line: string) =>
+        plainBullet(line).some((each) => bullets.has(each));
+      const isKnown = (bullet: (typeof topic.bullets)[number]) =>
+        skipped.has(bullet.number) || known.some((each) => teaches(each, bullet.line));
+      const count = topic.bullets.filter(isKnown).length;
+      const sources = known
+        .filter((each) => topic.bullets.some(({ line }) => teaches(each, line)))
+        .map(({ sectionId, title: name }) => ({ sectionId, title: name }));
+      const coverage = count === 0 ? "none" : count === topic.bullets.length ? "known" : "partly";
+      return { key, title, lines: topic.lines, coverage, sources };
     });
+}
+
+/** Without its signs. None for what is no bullet. */
+function plainBullet(line: string): string[] {
+  const bullet = getLearnPdfOutlineBulletText(line);
+  const text = bullet
+    ?.toLowerCase()
+    .match(/[\p{L}\p{N}]+/gu)
+    ?.join(" ");
+  return text ? [text] : [];
 }

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { parseIfJson } from "#libs/shared/http_request.ts";
+import { LessonReviewAnswers } from "../review/review_answers.ts";
 import { InteractiveLearnLessonRun } from "../run/lesson_run.ts";
 import { type LessonSettings, type LessonSource, loadLessonSource } from "../run/lesson_source.ts";
 import { InteractiveLearnLessonStorage } from "../saved/lesson_storage.ts";
@@ -12,23 +13,36 @@ const noSettings: LessonSettings = { simpleEnglish: false, skippedLines: [] };
 
 /** A lesson while it is on screen. */
 export class OpenedLesson {
+  readonly reviews: LessonReviewAnswers;
+
   private constructor(
     readonly source: LessonSource,
     readonly storage: InteractiveLearnLessonStorage,
     readonly run: InteractiveLearnLessonRun,
     readonly pages: LessonPdfPages,
     readonly lessonKey: string,
-  ) {}
+  ) {
+    this.reviews = new LessonReviewAnswers(source);
+  }
 
   static async open(knowledgeBaseId: string, zibId: string, sectionId: string): Promise<OpenedLesson> {
     const source = await loadLessonSource(knowledgeBaseId, zibId, sectionId);
     const storage = await InteractiveLearnLessonStorage.open(source.zib, sectionId);
     const lessonKey = getLessonKey({ knowledgeBaseId, zibId, sectionId });
     const pages = new LessonPdfPages(source.zib);
-    const upload = async (signal: AbortSignal) => ({
-      pdfPages: await pages.upload(source.section.pageNumbers ?? [], signal),
-      occlusionPages: [],
-    });
+    const upload = async (signal: AbortSignal) => {
+      const { pageNumbers = [] } = source.section;
+      const [pdfPages, figures] = await Promise.all([
+        pages.upload(pageNumbers, signal),
+        pages.figurePages(pageNumbers),
+      ]);
+      const figurePages = figures.flatMap(({ page, figure }) => {
+        const sent = pdfPages.find(({ pageNumber }) => pageNumber === page);
+        return sent ? [{ page, figure, imageId: sent.imageId }] : [];
+      });
+      const hasFigure = new Set(figurePages.map(({ page }) => page));
+      return { pdfPages, figurePages, occlusionPages: pdfPages.filter(({ pageNumber }) => hasFigure.has(pageNumber)) };
+    };
     const run = new InteractiveLearnLessonRun({ source, storage, settings: readSettings(storage), lessonKey, upload });
     await run.open();
     return new OpenedLesson(source, storage, run, pages, lessonKey);

@@ -1,4 +1,4 @@
-import { type ReactElement, useRef, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -7,9 +7,11 @@ import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { CalloutBox } from "#client/ui/controls/banner.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { OptionCard } from "#client/ui/controls/radio.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { BookFilledIcon, DrawingPenIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { type LessonPreferences, lessonPreferences } from "../player/lesson_settings.ts";
 import { callForLesson, LessonFocus } from "../run/lesson_calls.ts";
@@ -29,8 +31,14 @@ interface LessonSetUpProps {
 
 /** What comes before a lesson: its wording, and what the student knows already. */
 export function LessonSetUp({ source, lessonKey, settings, error, onStart }: LessonSetUpProps): ReactElement {
-  const { section } = source;
-  const [topics] = useState(() => buildLessonTopics(section));
+  const { section, sections } = source;
+  const [topics] = useState(() => {
+    const before = sections.slice(0, sections.indexOf(section));
+    return buildLessonTopics(
+      section,
+      before.filter(({ progress }) => progress.hasLearned),
+    );
+  });
   const [skipped, setSkipped] = useState(
     () =>
       new Set(
@@ -64,6 +72,7 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart }: Les
       )}
       {canWrite ? (
         <>
+          <FormatChoice />
           <section>
             <h2 className="mb-2 font-semibold text-md">{translate("Wording")}</h2>
             <SegmentedControl<LessonPreferences["wording"]>
@@ -91,8 +100,8 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart }: Les
             <section>
               <h2 className="mb-2 font-semibold text-md">{translate("What it covers")}</h2>
               <ul className="flex flex-col gap-1.5">
-                {topics.map(({ key, title }) => (
-                  <li key={key}>
+                {topics.map(({ key, title, sources }) => (
+                  <li key={key} className="flex flex-wrap items-center gap-2">
                     <Checkbox
                       label={title}
                       checked={!skipped.has(key)}
@@ -103,6 +112,15 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart }: Les
                         setSkipped(next);
                       }}
                     />
+                    {sources.map(({ sectionId, title: sectionName }) => (
+                      <span
+                        key={sectionId}
+                        title={sectionName}
+                        className="max-w-72 truncate rounded-full px-2 py-0.5 text-sm zq-clr-background-tertiary zq-clr-content-secondary"
+                      >
+                        {translate("Earlier in this source: {{sectionName}}", { sectionName })}
+                      </span>
+                    ))}
                   </li>
                 ))}
               </ul>
@@ -127,6 +145,44 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart }: Les
   );
 }
 
+const formats = [
+  {
+    value: "whiteboard",
+    Icon: DrawingPenIcon,
+    title: () => translate("On a whiteboard"),
+    note: () => translate("A tutor draws and explains. You can stop it at any time."),
+  },
+  {
+    value: "read",
+    Icon: BookFilledIcon,
+    title: () => translate("To read"),
+    note: () => translate("Page by page, as quickly as you like."),
+  },
+] as const;
+
+/** It can be changed during the lesson too. */
+function FormatChoice(): ReactElement {
+  const format = useReactive(() => lessonPreferences.get("format"), [], "lessonFormat");
+  return (
+    <section aria-label={translate("How the lesson is shown")} className="flex flex-col gap-2">
+      {formats.map(({ value, Icon, title, note }) => (
+        <OptionCard
+          key={value}
+          isSelected={format === value}
+          onSelect={() => lessonPreferences.set("format", value)}
+          title={
+            <span className="flex items-center gap-2">
+              <Icon size={18} className="zq-clr-content-secondary" />
+              {title()}
+            </span>
+          }
+          subtitle={note()}
+        />
+      ))}
+    </section>
+  );
+}
+
 /** In the student's own words what they know. A second note takes the place of the first. */
 function PriorKnowledgeNote({
   source,
@@ -141,18 +197,22 @@ function PriorKnowledgeNote({
   const [check, setCheck] = useState<{ isRunning?: boolean; error?: string; missing?: readonly string[] }>({});
   /** Before the last note. */
   const before = useRef<ReadonlySet<string>>(undefined);
+  const request = useRef<AbortController>(undefined);
+  useEffect(() => () => request.current?.abort(), []);
   const send = async () => {
     if (!note.trim() || check.isRunning) return;
     before.current ??= skipped;
     setCheck({ isRunning: true });
+    const { signal } = (request.current = new AbortController());
     try {
       const topics = buildLessonTopics(source.section).map(({ key, title }) => ({ key, title, pages: [] }));
       const languageSpec = Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage());
       const args = { topics, note, languageSpec };
-      const focus = await callForLesson("lessonFocus", { source, lessonKey, args, result: LessonFocus });
+      const focus = await callForLesson("lessonFocus", { source, lessonKey, args, result: LessonFocus, signal });
       onSkip(new Set([...before.current, ...focus.skip].filter((key) => !focus.focus.includes(key))));
       setCheck({ missing: focus.missing });
     } catch (error) {
+      if (signal.aborted) return;
       failures().report(error, "Prior knowledge note update failed");
       setCheck({ error: getLessonErrorMessage(error) });
     }
@@ -178,9 +238,23 @@ function PriorKnowledgeNote({
             : undefined
         }
       />
-      <Button type="submit" size="small" isLoading={check.isRunning} disabled={!note.trim()}>
-        {translate("Leave that out")}
-      </Button>
+      <div className="flex gap-2">
+        <Button type="submit" size="small" isLoading={check.isRunning} disabled={!note.trim()}>
+          {translate("Leave that out")}
+        </Button>
+        {check.isRunning && (
+          <Button
+            kind="quiet"
+            size="small"
+            onClick={() => {
+              request.current?.abort();
+              setCheck({});
+            }}
+          >
+            {translate("Cancel")}
+          </Button>
+        )}
+      </div>
     </form>
   );
 }

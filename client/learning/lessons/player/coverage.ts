@@ -1,4 +1,7 @@
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
+import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
+import type { PageItem } from "../page/page_items.ts";
+import { fieldsOfCard } from "../slides/card_fields.ts";
 import { getSlideCoverageSection } from "./lesson_flow.ts";
 
 /** Pages that stand together in the recap of a section. */
@@ -37,4 +40,59 @@ export function groupCoveragePages(
 export function sectionsToRecap(slides: readonly LessonSlide[]): number[] {
   const taught = slides.filter(({ sourcePageNumbers = [] }) => sourcePageNumbers.length > 0);
   return [...new Set(taught.flatMap((slide) => getSlideCoverageSection(slide) ?? []))];
+}
+
+/** One point of a page, and the slides that have taught it. None: a gap. */
+export interface CoveredItem extends PageItem {
+  slideKeys: readonly string[];
+}
+
+/** So many of a point's words a slide must have said. */
+const COVERS = 0.6;
+
+/** By the words that they share: a model tells the pages of a slide, not the lines. */
+export function coverPage(page: number, items: readonly PageItem[], slides: readonly LessonSlide[]): CoveredItem[] {
+  const taught = slides
+    .filter(({ kind, sourcePageNumbers = [] }) => kind !== "check" && sourcePageNumbers.includes(page))
+    .map((slide) => ({ key: getLessonSlideKey(slide), words: wordsOf(textOfSlide(slide)) }));
+  return items.map((item) => {
+    const sought = [...wordsOf(item.text)];
+    const covers = ({ words }: (typeof taught)[number]) =>
+      sought.filter((word) => words.has(word)).length >= COVERS * sought.length;
+    return { ...item, slideKeys: taught.filter(covers).map(({ key }) => key) };
+  });
+}
+
+function textOfSlide({ title, markdown, inlineCardData, occlusionFigure }: LessonSlide): string {
+  const { prose, framing, after, structure } = inlineCardData ?? {};
+  const items = structure?.items.flatMap(({ name, details }) => [name, details]) ?? [];
+  const questions = fieldsOfCard(inlineCardData).flatMap(({ question, answer }) => [question, answer]);
+  const labels = occlusionFigure?.labels.map(({ label }) => label) ?? [];
+  return [title, markdown, prose, framing, after, ...items, ...questions, ...labels].join(" ");
+}
+
+/** Those that say something, without their endings. */
+const wordsOf = (text: string) =>
+  new Set((text.toLowerCase().match(/[\p{L}\p{N}]{4,}|\d+/gu) ?? []).map((word) => word.replace(/s$/, "")));
+
+/** Slides that were put into a PDF step by step: each page has all that the one before it had. */
+export function buildGroupsOf(pages: readonly { page: number; items: readonly PageItem[] }[]): number[][] {
+  const groups: number[][] = [];
+  for (const [i, { page, items }] of pages.entries()) {
+    const before = pages[i - 1];
+    const isNext = before && before.page === page - 1 && before.items.length > 0 && items.length > before.items.length;
+    if (isNext && before.items.every(({ text }, place) => items[place].text === text)) groups.at(-1)!.push(page);
+    else groups.push([page]);
+  }
+  return groups.filter((group) => group.length > 1);
+}
+
+/** "3, 5–7" */
+export function shortPageList(pages: readonly number[]): string {
+  const runs: number[][] = [];
+  for (const page of [...new Set(pages)].sort((a, b) => a - b)) {
+    if (runs.at(-1)?.at(-1) === page - 1) runs.at(-1)!.push(page);
+    else runs.push([page]);
+  }
+  return runs.map((run) => (run.length > 1 ? `${run[0]}–${run.at(-1)}` : String(run[0]))).join(", ");
 }

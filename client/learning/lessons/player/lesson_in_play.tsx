@@ -3,6 +3,7 @@ import type { InteractiveLearnLesson, LessonSlide } from "#client/records/lesson
 import type { LessonProgress } from "#client/records/lessons/lesson_zib.ts";
 import { getCompletionKey } from "#client/records/lessons/slide_keys.ts";
 import type { LessonPdfPages } from "../page/lesson_pdf_pages.ts";
+import type { LessonReviewAnswers } from "../review/review_answers.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 import type { LessonSessionStats } from "./session_stats.ts";
 
@@ -12,6 +13,7 @@ export interface LessonInPlay {
   /** Names it to the backend. */
   lessonKey: string;
   pages: LessonPdfPages;
+  reviews: LessonReviewAnswers;
   lesson: InteractiveLearnLesson;
   /** Nothing more comes by itself. */
   isFinished: boolean;
@@ -74,3 +76,6 @@ export function useTakeNext(isActive: boolean, takeNext: TakeNext): void {
     };
   });
 }
+
+/** In the lesson's bar: where the student's own words stand. Nothing outside of a lesson; null until it is there. */
+export const WordsPlaceContext = createContext<HTMLElement | null | undefined>(undefined);

@@ -19,6 +19,7 @@ import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { Env } from "#libs/shared/env.ts";
 import { showLessonErrorToast } from "../run/lesson_errors.ts";
 import { hasExercise } from "../slides/exercises.tsx";
+import { SkippedParts } from "../slides/skipped_parts.tsx";
 import { LessonSlideView } from "../slides/slide_view.tsx";
 import { NarrationBar, useNarration } from "../whiteboard/narration_bar.tsx";
 import { videoScriptOf } from "../whiteboard/stops.ts";
@@ -32,12 +33,20 @@ import {
   nextIndex,
   withSkipped,
 } from "./lesson_flow.ts";
-import { GoOnContext, type LessonInPlay, NextContext, useLessonInPlay, withCompleted } from "./lesson_in_play.tsx";
+import {
+  GoOnContext,
+  type LessonInPlay,
+  NextContext,
+  useLessonInPlay,
+  WordsPlaceContext,
+  withCompleted,
+} from "./lesson_in_play.tsx";
 import { type LessonFormat, lessonPreferences } from "./lesson_settings.ts";
 import { playLessonSound } from "./lesson_sounds.ts";
 import { LessonPhoneDots } from "./phone_dots.tsx";
 import { issueReportOptions } from "./report_content.ts";
 import { useLessonContextForTutor } from "./use_lesson_context.ts";
+import { useSwipe } from "./use_swipe.ts";
 
 const LessonWhiteboardView = lazyComponent(
   async () => (await import("../whiteboard/whiteboard_view.tsx")).LessonWhiteboardView,
@@ -78,6 +87,11 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const takeNext = useRef<(() => boolean) | undefined>(undefined);
   const isFinishing = useRef(false);
   const page = useRef<HTMLDivElement>(null);
+  const [isShowingSkipped, setShowingSkipped] = useState(false);
+  const [wordsPlace, setWordsPlace] = useState<HTMLElement | null>(null);
+
+  // To say something in one's own words needs all the room.
+  const isBoard = format === "whiteboard" && slide !== undefined && slide.kind !== "repeat-back";
 
   const select = (next: number) => {
     const key = slides[next] && getLessonSlideKey(slides[next]);
@@ -138,10 +152,19 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     return () => removeEventListener("keydown", listen);
   }, [press]);
 
+  // On a board, fingers move the board.
+  useSwipe(page, (direction) => {
+    if (!isBoard) (direction === "next" ? next : back)();
+  });
+
   const isLast = slide?.kind === "lesson-complete";
   const isWaiting = !isFinished && index === slides.length - 1;
+  const skippedSlides = slides.filter((each) => skippedSlideIds.includes(getLessonSlideKey(each)));
   const options: MenuEntry[] = [
     ...(slide && isLessonSlideSkippable(slide) ? [{ label: translate("Skip this page"), action: skip }] : []),
+    ...(skippedSlides.length > 0
+      ? [{ label: translate("Skipped parts…"), action: () => setShowingSkipped(true) }]
+      : []),
     ...menu,
     ...issueReportOptions(inPlay, index),
   ];
@@ -168,6 +191,15 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
             <IconButton icon={SidebarMoreIcon} label={translate("More")} />
           </Menu>
         </InLessonBar>
+        {isShowingSkipped && (
+          <SkippedParts
+            slides={skippedSlides}
+            onClose={() => setShowingSkipped(false)}
+            onRestore={(keys) =>
+              setProgress((before) => keys.reduce((each, key) => withSkipped(lesson, each, key, false), before))
+            }
+          />
+        )}
         <div className="flex h-full flex-col">
           {Env.mobile.mode.isPhone && <LessonPhoneDots slides={slides} activeIndex={index} progress={progress} />}
           <ProgressBar
@@ -196,7 +228,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
               }
             />
           )}
-          {format === "whiteboard" && slide ? (
+          {isBoard ? (
             <div ref={page} className="min-h-0 flex-1">
               <Suspense>
                 <LessonWhiteboardView slides={slides} index={index} {...narration} />
@@ -204,8 +236,10 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
             </div>
           ) : (
             <div ref={page} className="min-h-0 flex-1 overflow-y-auto" data-test="Interactive Learn Page">
-              <div className="mx-auto max-w-[720px] px-6 py-12">
-                {slide && <LessonSlideView key={getLessonSlideKey(slide)} slide={slide} isActive />}
+              <div className="mx-auto flex min-h-full max-w-[720px] flex-col px-6 pt-12 pb-4">
+                <WordsPlaceContext value={wordsPlace}>
+                  {slide && <LessonSlideView key={getLessonSlideKey(slide)} slide={slide} isActive />}
+                </WordsPlaceContext>
               </div>
             </div>
           )}
@@ -213,7 +247,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
             <Button kind="quiet" disabled={index === 0} onClick={back}>
               {translate("Back")}
             </Button>
-            {format === "whiteboard" ? <NarrationBar {...narration} /> : <span className="flex-1" />}
+            {isBoard ? <NarrationBar {...narration} /> : <div ref={setWordsPlace} className="flex min-w-0 flex-1" />}
             {hasTutor && (
               <Button
                 kind="quiet"

@@ -11,9 +11,17 @@ export interface LessonPreferences {
   /** Of the tutor on the whiteboard. */
   speed: number;
   isVoiceOff: boolean;
+  /** Knows what reviews are for. */
+  hasSeenReviews: boolean;
 }
 
-const defaults: LessonPreferences = { format: "whiteboard", wording: "technical", speed: 1, isVoiceOff: false };
+const defaults: LessonPreferences = {
+  format: "whiteboard",
+  wording: "technical",
+  speed: 1,
+  isVoiceOff: false,
+  hasSeenReviews: false,
+};
 
 const stored = createNestedSetting<unknown>({ key: "interactiveLearnPreferences", syncType: SettingSyncType.Sync });
 

@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import { readLesson } from "#client/records/lessons/lesson.ts";
 import { smallestLesson } from "#client/records/lessons/test_lesson.ts";
-import { groupCoveragePages } from "./coverage.ts";
 import {
   describeBoardColumns,
   describeLessonSlidesOverview,
@@ -50,18 +49,4 @@ test("What the student is to do is told by the first exercise there is", () => {
   expect(describeYourTurnActivity({ ...slide, specialist })).toMatch(/Question: How long \(in m\)$/);
   expect(describeYourTurnActivity(slide)).toBeUndefined();
   expect(stripMarkTags('a <MARK class="x">b\nc</mark> d')).toBe("a b\nc d");
-});
-
-test.each([
-  [[1, 2, 3, 4, 5, 6], [2, 5], "", [], ["1", "2t", "3,4", "5t", "6"]],
-  [[3, 4], [4], "", [[3, 4]], ["3,4tb"]],
-  [[1, 2], [], "2", [], ["1", "2"]],
-])("The pages %j of which %j were taught stand together as they belong", (pages, taught, other, builds, expected) => {
-  const runs = groupCoveragePages(
-    pages,
-    new Set<number>(taught),
-    (page) => (other.includes(String(page)) ? "b" : "a"),
-    builds,
-  );
-  expect(runs.map((run) => `${run.pages}${run.taught ? "t" : ""}${run.build ? "b" : ""}`)).toEqual(expected);
 });

@@ -3,7 +3,7 @@ import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import type { LessonProgress } from "#client/records/lessons/lesson_zib.ts";
 import { isLessonStopDone, stopsOf } from "../whiteboard/stops.ts";
 
-/** The way through the lesson on a small screen: a dot for each stop, the present one in the middle. */
+/** The way through the lesson on a small screen: a dot for each stop, in groups as they belong together, the present one in the middle. */
 export function LessonPhoneDots({
   slides,
   activeIndex,
@@ -19,7 +19,8 @@ export function LessonPhoneDots({
   const [completed, skipped] = [new Set(progress.completedSlideKeys), new Set(progress.skippedSlideIds)];
   return (
     <div aria-hidden className="flex shrink-0 items-center gap-1.5 overflow-hidden px-4 py-2">
-      {stopsOf(slides).map((stop) => {
+      {stopsOf(slides).map((stop, i, stops) => {
+        const isNewGroup = i > 0 && slides[stop.index].section !== slides[stops[i - 1].index].section;
         const isCurrent = stop.memberIndexes.includes(activeIndex);
         const isDone = isLessonStopDone(stop, slides, completed, skipped);
         const look = isCurrent
@@ -29,7 +30,7 @@ export function LessonPhoneDots({
           <span
             key={stop.index}
             ref={isCurrent ? current : undefined}
-            className={`h-1.5 shrink-0 rounded-full ${look}`}
+            className={`h-1.5 shrink-0 rounded-full ${look} ${isNewGroup ? "ms-3" : ""}`}
           />
         );
       })}

@@ -3,11 +3,12 @@ import { translate } from "#client/runtime/translate.ts";
 import { issueReports } from "#client/ui/needs.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { describeLessonForSupport } from "../run/lesson_debug.ts";
 import type { LessonInPlay } from "./lesson_in_play.tsx";
 import { describeSlidesForTutor } from "./lesson_text_for_tutor.ts";
 
 /** What can be wrong with a lesson. Nothing where nobody reads reports. */
-export function issueReportOptions({ lesson, source }: LessonInPlay, index: number): MenuEntry[] {
+export function issueReportOptions({ lesson, lessonKey, source }: LessonInPlay, index: number): MenuEntry[] {
   const { open } = issueReports();
   if (!open) return [];
   const reasons = [
@@ -23,8 +24,11 @@ export function issueReportOptions({ lesson, source }: LessonInPlay, index: numb
     open({
       anchor: "lesson",
       pdfZib: source.zib,
-      enclosed: [translate("Lesson slides and questions")],
-      prepare: () => `${JSON.stringify(facts)}\n\n${describeSlidesForTutor(slides)}`,
+      enclosed: [translate("Debug info"), translate("Lesson slides and questions")],
+      prepare: async () =>
+        [JSON.stringify(facts), await describeLessonForSupport(lessonKey, runId), describeSlidesForTutor(slides)].join(
+          "\n\n",
+        ),
     }).catch((error) => toast.error(translate("Could not report the issue: {{error}}", { error: messageOf(error) })));
   };
   return [

@@ -51,9 +51,9 @@ function Section({ source, storage, lessonKey }: Opened & { lessonKey: string })
   const outline = stored ? (parseIfJson(stored) as FeynmanOutline) : emptyOutline;
   return (
     <div className="h-full overflow-y-auto">
-      <div className="mx-auto max-w-[720px] px-6 py-12">
-        <h1 className="mb-8 font-bold text-3xl">{source.section.title}</h1>
+      <div className="mx-auto flex min-h-full max-w-[720px] flex-col px-6 pt-12">
         <FeynmanOutlineWorkspace
+          title={source.section.title}
           source={source}
           lessonKey={lessonKey}
           points={[]}

@@ -1,10 +1,10 @@
-import { openAIChatWithPrompt } from "#client/ai_agent/opening.ts";
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { callForLesson, RepeatBackEdits, RepeatBackGrades, RepeatBackPlan } from "../run/lesson_calls.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
@@ -13,118 +13,256 @@ import {
   applyGrades,
   applyOutlineEdits,
   type FeynmanOutline,
+  type FeynmanOutlineNode,
+  isOpenQuestion,
+  isQuestion,
   isVisibleBullet,
   routeFeynmanUtterance,
   takeUnwrittenSpeech,
 } from "./outline.ts";
+import { isSilenceReport } from "./tutor_reply.ts";
 
 /** So much the writer takes at once. */
 const BUDGET = 4000;
 
-export interface WorkspaceParts {
+/** Who answers the student's own questions. */
+export interface SectionTutor {
+  /** Resolves to what it said. */
+  ask(question: string, context: string): Promise<string>;
+  stopSpeaking(): void;
+}
+
+interface WalkParts {
   source: LessonSource;
   lessonKey: string;
   /** What is to be said, where the lesson has it already. */
   points: readonly string[];
+  /** Nobody where the source is private, or without a server. */
+  tutor?: SectionTutor;
   read(): FeynmanOutline;
   change(next: (outline: FeynmanOutline) => FeynmanOutline): void;
-  signal: AbortSignal;
+  /** There is nothing more to say here. */
+  onGoOn(): void;
+}
+
+export interface WalkState {
+  /** The open question that is being asked, "next" when there is none left. Absent before the first check. */
+  step?: string;
+  /** What Zibby says. */
+  line: string;
+  /** The tutor's last answer, until the student goes on. */
+  answer?: string;
+  /** How many requests are on their way. */
+  requests: number;
 }
 
 const hasBackend = () => Tracker.nonreactive(() => enableAIFeatures(AiFeature.LearnPDF));
 const languageSpec = () => Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage());
 
-/** Topics and points of the section. What somebody has begun to say keeps its topics. */
-export async function prepareWorkspace({
-  source,
-  lessonKey,
-  points,
-  read,
-  change,
-  signal,
-}: WorkspaceParts): Promise<void> {
-  const { title, pageNumbers: pages = [], sectionId: section } = source.section;
-  if (read().preparation && !read().preparation!.fallback) return;
-  const targets = points.map((point) => ({ topic: title, point, question: point }));
-  if (!read().preparation) {
-    change((outline) => ({ ...outline, preparation: { topics: [{ title }], targets, fallback: true } }));
-  }
-  if (!hasBackend()) return;
-  const args = { title, section, pages, languageSpec: languageSpec() };
-  const plan = await callForLesson("repeatBackPlan", { source, lessonKey, args, result: RepeatBackPlan, signal }).catch(
-    (error) => {
-      if (!signal.aborted) failures().report(error, "Repeat-back plan failed");
-    },
-  );
-  if (plan && !signal.aborted && read().turns.length === 0) change((outline) => ({ ...outline, preparation: plan }));
-}
+/**
+ * Leads through the explanation of a section: first the student says what they know, then a check finds what is missing or wrong, and
+ * that is asked for piece by piece.
+ */
+export class GuidedWalk {
+  readonly state: ReactiveVar<WalkState>;
+  private readonly view = new AbortController();
+  /** Whatever was asked before is stale once it is another one. */
+  private turn = 0;
+  /** Questions that the student has left behind. */
+  private readonly passed = new Set<string>();
 
-/** Takes what the student has said. A question goes to the tutor; "next" answers "goOn", and is left to the caller. */
-export async function takeUtterance(parts: WorkspaceParts, text: string): Promise<"goOn" | undefined> {
-  const { source, read, change } = parts;
-  const route = routeFeynmanUtterance(text);
-  // Before anything was said there is nothing to go on from.
-  if (route === "goOn" && read().turns.length > 0) return "goOn";
-  // Without a tutor that may hear of the source, all that is said belongs to the explanation.
-  const mayAsk = !isAnyPrivate([source.zib]);
-  if (mayAsk && (route === "question" || !(await explainsMaterial(parts, text)))) {
+  constructor(private readonly parts: WalkParts) {
+    const { title } = parts.source.section;
+    const line = translate("Tell me what you know about “{{title}}”. I am listening.", { title });
+    this.state = new ReactiveVar<WalkState>({ line, requests: 0 }, Object.is, "guidedWalk");
+    if (parts.read().checks > 0) this.goOn();
+  }
+
+  dispose(): void {
+    this.view.abort();
+    this.parts.tutor?.stopSpeaking();
+  }
+
+  /** Topics and points of the section. What somebody has begun to say keeps its topics. */
+  async prepare(): Promise<void> {
+    const { source, lessonKey, points, read, change } = this.parts;
+    const { signal } = this.view;
+    const { title, pageNumbers: pages = [], sectionId: section } = source.section;
+    if (read().preparation && !read().preparation!.fallback) return;
+    if (!read().preparation) {
+      const targets = points.map((point) => ({ topic: title, point, question: point }));
+      change((outline) => ({ ...outline, preparation: { topics: [{ title }], targets, fallback: true } }));
+    }
+    if (!hasBackend()) return;
+    const args = { title, section, pages, languageSpec: languageSpec() };
+    const given = { source, lessonKey, args, result: RepeatBackPlan, signal };
+    const plan = await callForLesson("repeatBackPlan", given).catch((error) => {
+      if (!signal.aborted) failures().report(error, "Repeat-back plan failed");
+    });
+    if (plan && !signal.aborted && read().turns.length === 0) change((outline) => ({ ...outline, preparation: plan }));
+  }
+
+  /** Takes what the student has said: a part of the explanation, a question, or that they want to go on. */
+  async say(text: string): Promise<void> {
+    const turn = ++this.turn;
+    const { step } = this.state.getNonReactive();
+    if (step === undefined) return this.explain(text);
+    const route = routeFeynmanUtterance(text);
+    if (route === "goOn") return this.goOn();
+    if (route === "question") return this.ask(text);
+    const isExplaining = await this.explainsMaterial(text);
+    if (this.turn !== turn || isExplaining) {
+      if (this.turn === turn) this.update({ answer: undefined });
+      await this.explain(text, step);
+      if (step === "next") this.goOn();
+      else if (this.turn === turn && hasBackend())
+        await this.check().catch((error) => failures().report(error, "Repeat-back check"));
+      return;
+    }
+    await this.ask(text);
+  }
+
+  /** To the next open question, and from the last one out of here. */
+  goOn(): void {
+    const { step } = this.state.getNonReactive();
+    if (step && step !== "next") this.passed.add(step);
+    if (step === "next") this.parts.onGoOn();
+    else this.askNextQuestion();
+  }
+
+  /** The student would rather answer this one. */
+  askQuestion(id: string): void {
+    const question = this.parts.read().nodes.find((node) => node.id === id);
+    if (!question) return;
+    this.turn++;
+    this.passed.delete(id);
+    this.update({ step: id, line: this.lineFor(question), answer: undefined });
+  }
+
+  /** Marks what was said. Rejects when nobody can. */
+  async check(): Promise<void> {
+    const { source, lessonKey, read, change } = this.parts;
+    const { signal } = this.view;
+    const { nodes, preparation } = read();
+    const args = {
+      nodes: nodes.filter(isVisibleBullet),
+      targets: preparation?.targets ?? [],
+      pages: source.section.pageNumbers,
+    };
+    const given = { source, lessonKey, args, result: RepeatBackGrades, signal };
+    const grades = await this.counted(() => callForLesson("repeatBackGrade", given));
+    change((outline) => applyGrades(outline, grades, currentTimeMs()));
+    this.askNextQuestion();
+  }
+
+  private askNextQuestion(): void {
+    const open = this.parts.read().nodes.filter((node) => isOpenQuestion(node) && !this.passed.has(node.id));
+    const { step: before } = this.state.getNonReactive();
+    const question = open.find(({ id }) => id === before) ?? open[0];
+    this.turn++;
+    this.update({
+      step: question?.id ?? "next",
+      line: question?.text ?? translate("That is all I wanted to hear. Say “continue” to go on, or ask me a question."),
+      answer: undefined,
+    });
+  }
+
+  /** With what was wrong, where it asks for that again. */
+  private lineFor(question: FeynmanOutlineNode): string {
+    const fixed = isQuestion(question) && this.parts.read().nodes.find(({ id }) => id === question.fixFor);
+    const explanation = (fixed && isVisibleBullet(fixed) && fixed.explanation) || "";
+    return `${explanation} ${question.text}`.trim();
+  }
+
+  private update(changes: Partial<WalkState>): void {
+    if (!this.view.signal.aborted) this.state.set({ ...this.state.getNonReactive(), ...changes });
+  }
+
+  private async counted<T>(run: () => Promise<T>): Promise<T> {
+    this.update({ requests: this.state.getNonReactive().requests + 1 });
+    try {
+      return await run();
+    } finally {
+      this.update({ requests: this.state.getNonReactive().requests - 1 });
+    }
+  }
+
+  private async explain(text: string, step?: string): Promise<void> {
+    this.parts.change((outline) => addTurn(outline, text));
+    await this.writeSpeech(step === "next" ? undefined : step);
+  }
+
+  /** Without somebody who could answer, all that is said belongs to the explanation. */
+  private async explainsMaterial(message: string): Promise<boolean> {
+    const { source, read, tutor } = this.parts;
+    if (!tutor || !Tracker.nonreactive(() => enableAIFeatures(AiFeature.FeynmanMode))) return true;
+    const { signal } = this.view;
+    const topics = (read().preparation?.topics ?? []).map(({ title }) => title).join("\n");
+    const { line: zibbyLine } = this.state.getNonReactive();
+    try {
+      const { answers } = await this.counted(() =>
+        runAIDecisionCallAsync({
+          ...{ promptName: "feynman_ask_or_explain", feature: AiFeature.FeynmanMode, about: [source.zib], signal },
+          args: { title: source.section.title, topics, zibbyLine, message },
+        }),
+      );
+      return (answers.explains_material?.noul ?? 1) >= 0.5;
+    } catch (error) {
+      if (!signal.aborted) failures().report(error, "Feynman ask-or-explain check failed");
+      return true;
+    }
+  }
+
+  private async ask(question: string): Promise<void> {
+    const { source, read, tutor } = this.parts;
+    if (!tutor) {
+      this.update({ line: translate("Say “continue” to go on, or ask me a question.") });
+      return;
+    }
+    const { turn } = this;
+    const { step, line } = this.state.getNonReactive();
     const notes = read()
       .nodes.filter(isVisibleBullet)
-      .map(({ text: said, mark }) => `- ${said}${mark ? ` (${mark})` : ""}`);
-    const context = `I am explaining the section “${source.section.title}” in my own words. So far I have said:\n${notes.join("\n")}`;
-    openAIChatWithPrompt({ prompt: `${context}\n\n${text}`, submitImmediately: true });
-    return undefined;
+      .map(({ text, mark }) => `- ${text}${mark ? ` (${mark})` : ""}`);
+    const asked = read().nodes.find(({ id }) => id === step)?.text ?? step;
+    const context = [
+      `The student explains the section “${source.section.title}” in their own words, and has a question.`,
+      `Current step: ${asked}`,
+      `You have just said: ${line}`,
+      `What the student has said so far:\n${notes.join("\n")}`,
+    ];
+    try {
+      const reply = await this.counted(() => tutor.ask(question, context.join("\n\n")));
+      if (this.turn !== turn) tutor.stopSpeaking();
+      else if (reply.trim() && !isSilenceReport(reply)) this.update({ answer: reply });
+    } catch (error) {
+      failures().report(error, "Feynman tutor question failed");
+      const line = translate("I could not answer that just now. Ask again, or say “continue”.");
+      if (this.turn === turn) this.update({ line });
+    }
   }
-  change((outline) => addTurn(outline, text));
-  await writeSpeech(parts);
-}
 
-async function explainsMaterial({ source, read, signal }: WorkspaceParts, message: string): Promise<boolean> {
-  if (!Tracker.nonreactive(() => enableAIFeatures(AiFeature.FeynmanMode))) return true;
-  const { title } = source.section;
-  const topics = (read().preparation?.topics ?? []).map((topic) => topic.title).join("\n");
-  try {
-    const { answers } = await runAIDecisionCallAsync({
-      ...{ promptName: "feynman_ask_or_explain", feature: AiFeature.FeynmanMode, about: [source.zib], signal },
-      args: { title, topics, zibbyLine: "", message },
-    });
-    return (answers.explains_material?.noul ?? 1) >= 0.5;
-  } catch (error) {
-    if (!signal.aborted) failures().report(error, "Feynman ask-or-explain check failed");
-    return true;
-  }
-}
-
-/** Makes bullets of what was said. Without the backend's writer each turn is one. */
-async function writeSpeech({ source, lessonKey, read, change, signal }: WorkspaceParts): Promise<void> {
-  while (!signal.aborted) {
-    const { newSpeech, previousSpeech, ...place } = takeUnwrittenSpeech(read(), BUDGET);
-    if (!newSpeech) return;
-    // Said meanwhile, it would be written twice.
-    change((outline) => ({ ...outline, ...place }));
-    const { nodes, preparation } = read();
-    const args = { newSpeech, previousSpeech, nodes, topics: preparation?.topics ?? [] };
-    const plain = { add: [{ topic: preparation?.topics.length === 1 ? 1 : 0, text: newSpeech }], remove: [], edit: [] };
-    const edits = hasBackend()
-      ? await callForLesson("repeatBackWrite", { source, lessonKey, args, result: RepeatBackEdits, signal }).catch(
-          (error) => {
+  /** Makes bullets of what was said. Without the backend's writer each turn is one. */
+  private async writeSpeech(under: string | undefined): Promise<void> {
+    const { source, lessonKey, read, change } = this.parts;
+    const { signal } = this.view;
+    while (!signal.aborted) {
+      const { newSpeech, previousSpeech, ...place } = takeUnwrittenSpeech(read(), BUDGET);
+      if (!newSpeech) return;
+      // Said meanwhile, it would be written twice.
+      change((outline) => ({ ...outline, ...place }));
+      const { nodes, preparation } = read();
+      const args = { newSpeech, previousSpeech, nodes, topics: preparation?.topics ?? [], asked: under };
+      const topic = preparation?.topics.length === 1 ? 1 : 0;
+      const plain = { add: [{ topic, under, text: newSpeech }], remove: [], edit: [] };
+      const given = { source, lessonKey, args, result: RepeatBackEdits, signal };
+      const edits = hasBackend()
+        ? await this.counted(() => callForLesson("repeatBackWrite", given)).catch((error) => {
             if (!signal.aborted) failures().report(error, "Writing the outline failed");
             return plain;
-          },
-        )
-      : plain;
-    change((outline) => applyOutlineEdits(outline, edits, currentTimeMs()));
+          })
+        : plain;
+      change((outline) => applyOutlineEdits(outline, edits, currentTimeMs()));
+    }
   }
-}
-
-/** Marks the bullets. Rejects when nobody can. */
-export async function checkOutline({ source, lessonKey, read, change, signal }: WorkspaceParts): Promise<void> {
-  const { nodes, preparation } = read();
-  const args = {
-    nodes: nodes.filter(isVisibleBullet),
-    targets: preparation?.targets ?? [],
-    pages: source.section.pageNumbers,
-  };
-  const grades = await callForLesson("repeatBackGrade", { source, lessonKey, args, result: RepeatBackGrades, signal });
-  change((outline) => applyGrades(outline, grades, currentTimeMs()));
 }

@@ -66,7 +66,7 @@ export interface FeynmanOutline {
   nodes: readonly FeynmanOutlineNode[];
   nextId: number;
   checks: number;
-  /** What the last save has written, by note. */
+  /** What was written by saving it, by note. */
   notes?: { zibId: string; texts: Readonly<Record<string, string>> };
   preparation?: RepeatBackPreparation;
 }
@@ -74,7 +74,8 @@ export interface FeynmanOutline {
 export const emptyOutline: FeynmanOutline = { turns: [], writtenThrough: 0, nodes: [], nextId: 1, checks: 0 };
 
 export const isBullet = (node: FeynmanOutlineNode): node is OutlineBullet => node.kind === "bullet";
-const isQuestion = (node: FeynmanOutlineNode): node is OutlineQuestion => node.kind === "question";
+export const isQuestion = (node: FeynmanOutlineNode): node is OutlineQuestion => node.kind === "question";
+export const isOpenQuestion = (node: FeynmanOutlineNode): node is OutlineQuestion => isQuestion(node) && !node.answered;
 export const isVisibleBullet = (node: FeynmanOutlineNode): node is OutlineBullet => isBullet(node) && !node.hidden;
 const tidy = (text: string) => text.replace(/\s+/g, " ").trim();
 
@@ -178,11 +179,14 @@ export interface GradedBullets {
 /** The marks of a check, and the questions that follow from them. */
 export function applyGrades(outline: FeynmanOutline, { marks, covered }: GradedBullets, now: number): FeynmanOutline {
   const markById = new Map(marks.map((mark) => [mark.id, mark]));
-  const nodes = outline.nodes.map((node): FeynmanOutlineNode => {
+  const marked = outline.nodes.map((node): FeynmanOutlineNode => {
     const given = isVisibleBullet(node) ? markById.get(node.id) : undefined;
-    if (given) return { ...node, ...given, kind: "bullet", retry: false } as OutlineBullet;
-    return isQuestion(node) && node.point && covered.includes(node.point) ? { ...node, answered: true } : node;
+    return given ? ({ ...node, ...given, kind: "bullet", retry: false } as OutlineBullet) : node;
   });
+  const isAnswered = ({ id, point }: OutlineQuestion) =>
+    point !== undefined &&
+    (covered.includes(point) || marked.some((node) => isBullet(node) && node.parent === id && node.mark === "right"));
+  const nodes = marked.map((node) => (isQuestion(node) && isAnswered(node) ? { ...node, answered: true } : node));
   const checked = { ...outline, nodes, checks: outline.checks + 1 };
   return addPointQuestions(addFixQuestions(checked, now), covered, now);
 }

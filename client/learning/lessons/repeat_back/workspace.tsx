@@ -1,263 +1,195 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
-import { sourceReading } from "#client/learning/needs.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { type ReactElement, type ReactNode, useContext, useEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { AiFeature, enableAIFeatures, isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
-import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { isSpeechToTextAvailable, useSpeechToText } from "#client/ui/hooks/use_speech_to_text.ts";
-import { CheckIcon, CloseIcon, QuizQuestionmarkIcon, RecordLectureIcon, StopIcon } from "#client/ui/icons/icons.ts";
+import { QuizQuestionmarkIcon } from "#client/ui/icons/icons.ts";
+import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
+import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
+import { Dialog } from "#client/ui/popups/dialog.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { WordsPlaceContext } from "../player/lesson_in_play.tsx";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 import { saveFeynmanNotes } from "./feynman_notes.ts";
-import {
-  type FeynmanOutline,
-  isVisibleBullet,
-  type OutlineBullet,
-  type OutlineQuestion,
-  retryAlmostBullet,
-  splitHighlightRuns,
-} from "./outline.ts";
-import { checkOutline, prepareWorkspace, takeUtterance, type WorkspaceParts } from "./workspace_actions.ts";
+import { GuidedWalk, type WalkState } from "./guided_walk.ts";
+import { type FeynmanOutline, isVisibleBullet } from "./outline.ts";
+import { OutlineView } from "./outline_view.tsx";
+import { AgentSectionTutor } from "./section_tutor.ts";
+import { SpeechBar } from "./speech_bar.tsx";
 
 interface WorkspaceProps {
+  title: string;
   source: LessonSource;
   lessonKey: string;
   points: readonly string[];
   outline: FeynmanOutline;
   onChange(outline: FeynmanOutline): void;
-  /** Something was said, or it was checked. */
+  /** Something was said. */
   onDone(): void;
   onGoOn(): void;
+  /** Below the outline. */
+  children?: ReactNode;
 }
 
 /** The student explains a section in their own words, and sees it become an outline that a backend checks. */
 export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
-  const { source, outline, onChange, onDone, onGoOn } = props;
-  const [typed, setTyped] = useState("");
-  const [error, setError] = useState<string>();
+  const { title, source, lessonKey, points, outline, onDone } = props;
   const canCheck = useReactive(() => enableAIFeatures(AiFeature.LearnPDF), [], "canCheckOutline");
+  const [error, setError] = useState<string>();
+  /** What the notes say, until something else is said. */
+  const [saved, setSaved] = useState<string>();
+  const latestProps = useLatestRef(props);
   // What comes later builds on what is there by then.
   const latest = useRef(outline);
   latest.current = outline;
-  const save = useLatestRef(onChange);
-  const [view] = useState(() => new AbortController());
-  const change: WorkspaceParts["change"] = (next) => {
+  const change = (next: (outline: FeynmanOutline) => FeynmanOutline) => {
     latest.current = next(latest.current);
-    save.current(latest.current);
+    latestProps.current.onChange(latest.current);
   };
-  const { lessonKey, points } = props;
-  const parts: WorkspaceParts = { source, lessonKey, points, read: () => latest.current, change, signal: view.signal };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each section
+  const [walk] = useState(() => {
+    const hasTutor = Tracker.nonreactive(() => isAiTutorEnabled()) && !isAnyPrivate([source.zib]);
+    return new GuidedWalk({
+      ...{ source, lessonKey, points, read: () => latest.current, change },
+      tutor: hasTutor ? new AgentSectionTutor() : undefined,
+      onGoOn: () => latestProps.current.onGoOn(),
+    });
+  });
   useEffect(() => {
-    void prepareWorkspace(parts);
-    return () => view.abort();
-  }, []);
+    void walk.prepare();
+    return () => walk.dispose();
+  }, [walk]);
+  const state = useReactive(() => walk.state.get(), [walk], "guidedWalk");
 
-  const say = async (text: string) => {
-    if (!text.trim()) return;
-    setTyped("");
-    if ((await takeUtterance(parts, text.trim())) === "goOn") onGoOn();
-    else onDone();
-  };
   const check = useAsyncAction(async () => {
     setError(undefined);
-    await checkOutline(parts).catch((failure) => setError(getLessonErrorMessage(failure)));
+    await walk.check().catch((failure) => setError(getLessonErrorMessage(failure)));
   });
   const keep = useAsyncAction(async () => {
     try {
+      const nodes = JSON.stringify(latest.current.nodes);
       const notes = await saveFeynmanNotes(source.zib, source.section.title, latest.current);
       change((before) => ({ ...before, notes }));
+      setSaved(nodes);
       toast.success(translate("Saved below the source"));
     } catch (failure) {
       failures().report(failure, "Feynman notes save failed");
       toast.error(translate("Your notes could not be saved: {{message}}", { message: messageOf(failure) }));
     }
   });
-  const { topics = [] } = outline.preparation ?? {};
+  const openNotes = async () => {
+    const notes = await getZibCollection(source.zib.owner).findOneAsync(latest.current.notes?.zibId);
+    await notes?.goToZib();
+  };
   const hasSaid = outline.nodes.some(isVisibleBullet);
-  const sections = [
-    ...topics.map(({ title }, i) => ({ topic: i + 1, title })),
-    { topic: 0, title: translate("Other") },
-  ];
   return (
-    <div className="flex flex-col gap-5" data-test="Interactive Learn Repeat Back">
-      {!hasSaid && <p className="text-lg zq-clr-content-secondary">{translate("Explain it in your own words")}</p>}
-      {sections.map(({ topic, title }) => (
-        <Topic key={topic} topic={topic} title={title} outline={outline} source={source} change={change} />
-      ))}
-      {error && <p className="text-(--danger) text-ui">{error}</p>}
-      <form
-        className="flex flex-col gap-2"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void say(typed);
-        }}
-      >
-        <TextArea
-          rows={3}
-          aria-label={translate("Your explanation")}
-          placeholder={translate("Say it as you would to a friend. Enter sends it.")}
-          value={typed}
-          onChange={setTyped}
-          onKeyDown={(event) => {
-            if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
-            event.preventDefault();
-            void say(typed);
-          }}
-        />
-        <div className="flex flex-wrap gap-2">
-          {isSpeechToTextAvailable() && <Microphone onSaid={(text) => void say(text)} onHeard={setTyped} />}
-          {canCheck && (
-            <Button disabled={!hasSaid} isLoading={check.isLoading} onClick={() => void check.run()}>
-              {translate("Check it")}
-            </Button>
-          )}
-          <Button kind="quiet" disabled={!hasSaid} isLoading={keep.isLoading} onClick={() => void keep.run()}>
+    <div className="flex flex-1 flex-col gap-5" data-test="Interactive Learn Repeat Back">
+      <header className="mb-2 flex items-center gap-2">
+        <h1 className="text-balance font-bold text-2xl">{title}</h1>
+        <FeynmanHelpButton />
+        <span className="flex-1" />
+        {outline.notes && saved === JSON.stringify(outline.nodes) ? (
+          <Button kind="quiet" onClick={() => void openNotes()}>
+            {source.section.title}
+          </Button>
+        ) : (
+          <Button disabled={!hasSaid} isLoading={keep.isLoading} onClick={() => void keep.run()}>
             {translate("Save as notes")}
           </Button>
-        </div>
-      </form>
+        )}
+      </header>
+      {!hasSaid && <p className="text-lg zq-clr-content-secondary">{translate("Explain it in your own words")}</p>}
+      <OutlineView
+        outline={outline}
+        source={source}
+        askedId={state.step}
+        change={change}
+        onAsk={(questionId) => walk.askQuestion(questionId)}
+      />
+      {error && <p className="text-(--danger) text-ui">{error}</p>}
+      {hasSaid && canCheck && (
+        <Button className="self-start" isLoading={check.isLoading} onClick={() => void check.run()}>
+          {translate("Check it")}
+        </Button>
+      )}
       {!canCheck && (
         <p className="text-sm zq-clr-content-tertiary">{translate("Checking needs a server, and none is set up.")}</p>
       )}
+      {props.children}
+      <FeynmanTutorLine state={state} />
+      <InWordsPlace>
+        <SpeechBar
+          onSay={(text) => {
+            onDone();
+            void walk.say(text);
+          }}
+        />
+      </InWordsPlace>
     </div>
   );
 }
 
-function Microphone({ onSaid, onHeard }: { onSaid(text: string): void; onHeard(text: string): void }): ReactElement {
-  const [isListening, setListening] = useState(false);
-  useSpeechToText(isListening, {
-    onResults(interim, final) {
-      onHeard(interim);
-      if (final) onSaid(final);
-    },
-    onError: () => setListening(false),
-    onNoSpeech: () => setListening(false),
-  });
+/** In a lesson the words stand in its bar, in the place of the tutor's. */
+function InWordsPlace({ children }: { children: ReactElement }): ReactElement | null {
+  const place = useContext(WordsPlaceContext);
+  if (place === undefined) return <div className="sticky bottom-0 py-3 zq-clr-background-primary">{children}</div>;
+  return place && createPortal(children, place);
+}
+
+/** Zibby says one thing at a time. Its answers to questions stand there too. */
+function FeynmanTutorLine({ state: { line, answer, requests } }: { state: WalkState }): ReactElement {
   return (
-    <Button startEnhancer={isListening ? StopIcon : RecordLectureIcon} onClick={() => setListening(!isListening)}>
-      {isListening ? translate("Stop") : translate("Speak")}
-    </Button>
+    <div className="sticky bottom-4 mt-auto flex items-end gap-2 pt-8" data-test="Interactive Learn Tutor Line">
+      <GraduationCapMascot pose={requests > 0 ? "thinking" : "your-turn"} size={40} decorative className="shrink-0" />
+      <div
+        aria-live="polite"
+        className="max-h-60 max-w-[560px] overflow-y-auto rounded-lg rounded-bl-none border px-4 py-2 text-base shadow-10 zq-clr-background-elevated"
+      >
+        <ReplyView>{answer ?? line}</ReplyView>
+      </div>
+    </div>
   );
 }
 
-interface TopicProps extends Pick<WorkspaceProps, "outline" | "source"> {
-  topic: number;
-  title: string;
-  change: WorkspaceParts["change"];
-}
-
-function Topic({ topic, title, outline, source, change }: TopicProps): ReactElement | null {
-  const bullets = outline.nodes.filter(isVisibleBullet).filter((node) => node.topic === topic);
-  const questions = outline.nodes.filter(
-    (node): node is OutlineQuestion => node.kind === "question" && node.topic === topic && !node.answered,
-  );
-  if (topic === 0 && bullets.length === 0) return null;
-  const skip = ({ id }: OutlineBullet) => {
-    const setHidden = (hidden: boolean) =>
-      change((before) => ({
-        ...before,
-        nodes: before.nodes.map((node) => (node.id === id ? { ...node, hidden } : node)),
-      }));
-    setHidden(true);
-    const action = { label: translate("Undo"), run: () => setHidden(false) };
-    toast.info(translate("Point skipped"), { autoClose: 6000, action });
-  };
+function FeynmanHelpButton(): ReactElement {
+  const [isOpen, setOpen] = useState(false);
+  const label = translate("How to explain in your own words");
   return (
-    <section>
-      <h3 className={`mb-1 font-semibold text-base ${bullets.length === 0 ? "zq-clr-content-tertiary" : ""}`}>
-        {title}
-      </h3>
-      <ul className="flex flex-col gap-1.5">
-        {bullets.map((bullet) => (
-          <li key={bullet.id} className={`flex gap-3 text-base ${bullet.parent?.startsWith("b") ? "ms-6" : ""}`}>
-            <FeynmanBulletMark bullet={bullet} />
-            <div className="min-w-0 flex-1">
-              <FeynmanBulletExplanation bullet={bullet} source={source} />
-            </div>
-            {bullet.mark === "almost" && !bullet.retry && (
-              <Button
-                kind="quiet"
-                size="small"
-                onClick={() => change((before) => retryAlmostBullet(before, bullet.id, currentTimeMs()))}
-              >
-                {translate("Say it again")}
-              </Button>
-            )}
-            <IconButton icon={CloseIcon} size="small" label={translate("Skip")} onClick={() => skip(bullet)} />
-          </li>
-        ))}
-        {questions.map(({ id, text, hint }) => (
-          <li key={id} className="flex gap-3 rounded-md px-3 py-2 text-base zq-clr-background-accent">
-            <QuizQuestionmarkIcon size={18} className="mt-1 shrink-0 zq-clr-content-accent" />
-            <span title={hint}>{text}</span>
-          </li>
-        ))}
-      </ul>
-    </section>
-  );
-}
-
-function FeynmanBulletMark({ bullet: { mark, revised } }: { bullet: OutlineBullet }): ReactElement {
-  if (!mark) {
-    return (
-      <span
-        className={`mt-2.5 size-1.5 shrink-0 rounded-full ${revised ? "bg-(--warning)" : "bg-(--border-control)"}`}
-      />
-    );
-  }
-  const { label, Icon, colour } = {
-    right: { label: translate("Right"), Icon: CheckIcon, colour: "text-(--success)" },
-    almost: { label: translate("Almost"), Icon: CheckIcon, colour: "text-(--warning)" },
-    wrong: { label: translate("Not right"), Icon: CloseIcon, colour: "text-(--danger)" },
-  }[mark];
-  return (
-    <span role="img" aria-label={label} className={`mt-1 shrink-0 ${colour}`}>
-      <Icon size={16} />
-    </span>
-  );
-}
-
-/** What was said, and where it differs, what the source says. */
-function FeynmanBulletExplanation({ bullet, source }: { bullet: OutlineBullet; source: LessonSource }): ReactElement {
-  const { text, fix, explanation, page, wrongParts, rightParts, mark, revised } = bullet;
-  if (!mark || mark === "right") return <span>{text}</span>;
-  const said = splitHighlightRuns(text, wrongParts);
-  const meant = splitHighlightRuns(fix ?? "", rightParts);
-  const show = (runs: typeof said, colour: string) =>
-    runs.map((run, i) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: pieces of one text
-      <span key={i} className={run.isMarked ? `rounded-xs ${colour}` : ""}>
-        {run.text}
-      </span>
-    ));
-  return (
-    <div>
-      <p className="text-sm zq-clr-content-tertiary">{translate("You said")}</p>
-      <p>{show(said, "bg-(--danger-soft)")}</p>
-      {fix && (
-        <>
-          <p className="mt-1 text-sm zq-clr-content-tertiary">{translate("The lecture")}</p>
-          <p>{show(meant, "bg-(--success-soft)")}</p>
-        </>
-      )}
-      {explanation && !revised && <p className="text-ui zq-clr-content-secondary">{explanation}</p>}
-      {page && (
-        <Button
-          size="small"
-          aria-label={translate("Open page {{page, number}}", { page })}
-          onClick={() => void sourceReading().openAtPage(source.zib, page)}
+    <>
+      <IconButton icon={QuizQuestionmarkIcon} label={label} onClick={() => setOpen(true)} />
+      {isOpen && (
+        <Dialog
+          size="sm"
+          title={label}
+          onClose={() => setOpen(false)}
+          footer={
+            <Button kind="primary" onClick={() => setOpen(false)}>
+              {translate("Let's do it")}
+            </Button>
+          }
         >
-          {translate("p. {{page, number}}", { page })}
-        </Button>
+          <ol className="flex list-decimal flex-col gap-2 ps-5 text-base">
+            <li>
+              {translate("Say what you know, as if to a friend who has never heard of it. Order doesn't matter.")}
+            </li>
+            <li>{translate("Have it checked: you see what is right, what is not quite, and what is missing.")}</li>
+            <li>{translate("Answer what Zibby asks, one thing at a time. You can ask back whenever you like.")}</li>
+          </ol>
+          <p className="mt-4 text-ui zq-clr-content-secondary">
+            {translate(
+              "What you can explain in plain words you have understood. Where you get stuck is what to read again.",
+            )}
+          </p>
+        </Dialog>
       )}
-    </div>
+    </>
   );
 }

@@ -1,4 +1,9 @@
-import type { InteractiveLearnLesson, LessonCardCluster, LessonSlide } from "#client/records/lessons/lesson.ts";
+import type {
+  InteractiveLearnLesson,
+  LessonCardCluster,
+  LessonSlide,
+  OcclusionFigure,
+} from "#client/records/lessons/lesson.ts";
 import type { LessonProgress } from "#client/records/lessons/lesson_zib.ts";
 import { getLessonSlideIdeaId, getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { isDoneOrSkipped } from "../player/lesson_flow.ts";
@@ -29,6 +34,14 @@ export function clustersToKeep(lesson: InteractiveLearnLesson, progress: LessonP
       };
       return cluster.questions.length > 0 ? [cluster] : [];
     });
+}
+
+/** Drawings whose labels were asked for. */
+export function figuresToKeep({ slides }: InteractiveLearnLesson, progress: LessonProgress): OcclusionFigure[] {
+  return slides
+    .filter((slide) => slide.kind === "image-occlusion" && isDoneOrSkipped(slide, progress))
+    .filter((slide) => !progress.skippedSlideIds.includes(getLessonSlideKey(slide)))
+    .flatMap(({ occlusionFigure }) => occlusionFigure ?? []);
 }
 
 /** Whether who reads the name of the card knows an answer already. */

@@ -15,14 +15,18 @@ import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/sto
 import { waitForWorkerWrites } from "#client/storage/worker/wait_for_worker_writes.ts";
 import { resolveLearningSourceFileParent } from "../../source_summary/notes_of_source.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
+import { checkClusterTitleGivesAway } from "./card_names.ts";
 import { titleGivesAway } from "./kept_clusters.ts";
 
 const { INTERACTIVE_LEARN_SAVED_CARD: MARK, KEY, VALUE } = ZibFieldKeys;
 /** The lesson writes them by itself: Ctrl+Z is for what somebody has typed. */
 const unseen = { dontAddToUndoRedo: true };
 
+/** How the names of kept figures begin. */
+export const LESSON_FIGURE = "image-occlusion";
+
 const clusterNodeId = (generationId: string, blockId: string) => `cluster:${generationId}:${blockId}`;
-export const questionNodeId = (generationId: string, blockId: string, index: number) =>
+const questionNodeId = (generationId: string, blockId: string, index: number) =>
   `question:${generationId}:${blockId}:${index}`;
 
 /**
@@ -36,20 +40,36 @@ export async function saveLessonCards(
   clusters: readonly LessonCardCluster[],
 ): Promise<void> {
   if (clusters.length === 0) return;
-  const { sectionId } = source.section;
-  await alone(sectionId, async () => {
-    await waitForWorkerWrites();
-    const deck = (await findDeck(source)) ?? (await makeDeck(source));
-    const lines = await deck.childrenZibAsync();
-    for (const cluster of clusters) {
+  // A model may take its time: nobody waits for it within the write.
+  const named = await Promise.all(clusters.map(async (cluster) => ({ cluster, name: await nameFor(source, cluster) })));
+  await changeDeck(source, async (deck, lines) => {
+    for (const { cluster, name } of named) {
       const nodeId = clusterNodeId(generationId, cluster.blockId);
       const saved = lines.find((line) => line[MARK]?.nodeId === nodeId);
-      if (!saved?.[MARK]?.complete) await saveCluster(source, deck, generationId, cluster, saved);
+      if (!saved?.[MARK]?.complete) await saveCluster(source, deck, generationId, { ...cluster, title: name }, saved);
     }
-    await removeStale(lines, sectionId, generationId);
+    await removeStale(lines, source.section.sectionId, generationId);
+  });
+}
+
+/** Changes the deck of the section, which is made where there is none. Only one at a time does, in all windows. */
+export async function changeDeck(
+  source: LessonSource,
+  change: (deck: ZibObject, lines: readonly ZibObject[]) => Promise<void>,
+): Promise<void> {
+  await navigator.locks.request(`lessonCards.${source.section.sectionId}`, async () => {
+    await waitForWorkerWrites();
+    const deck = (await findDeck(source)) ?? (await makeDeck(source));
+    await change(deck, await deck.childrenZibAsync());
     await waitUntilFinishedAllWriteGuarantees("saveLessonCards");
   });
   await makeCardsOfNewLines(source.zib.owner);
+}
+
+/** That of the section where its own tells the answer. */
+async function nameFor(source: LessonSource, cluster: LessonCardCluster): Promise<string> {
+  const isHidden = (await checkClusterTitleGivesAway(source, cluster)) ?? titleGivesAway(cluster);
+  return isHidden ? source.section.title : cluster.title;
 }
 
 /** The note of one question, once it is there. */
@@ -64,9 +84,6 @@ export async function findSavedClusterQuestionZib(
   const questions = (await cluster?.childrenZibAsync()) ?? [];
   return questions.find((zib) => zib[MARK]?.nodeId === questionNodeId(generationId, blockId, index));
 }
-
-const alone = <T>(sectionId: string, run: () => Promise<T>): Promise<T> =>
-  navigator.locks.request(`lessonCards.${sectionId}`, run) as Promise<T>;
 
 export async function findDeck({ zib, section }: LessonSource): Promise<ZibObject | undefined> {
   const stored = await learnPdfPageGetSectionById(zib._id, section.sectionId);
@@ -103,14 +120,13 @@ async function saveCluster(
   const { blockId, title, questions } = cluster;
   const { sectionId } = section;
   const mark: SavedLessonCard = { sectionId, nodeId: clusterNodeId(generationId, blockId), cluster: true };
-  const name = titleGivesAway(cluster) ? section.title : title;
   await writeGuarantee("saveLessonCard", { pauseUndoRedo: true }, async () => {
     const zib =
       begun ??
       (await createChildZib(
         deck,
         {
-          [KEY]: richTextOfReply(name),
+          [KEY]: richTextOfReply(title),
           [ZibFieldKeys.APPLIED_POWERUPS]: { [BuiltInPowerupCode.CardCluster]: { v: true } },
           [MARK]: mark,
         },
@@ -137,8 +153,10 @@ export async function contentHashOf(zib: ZibObject): Promise<string> {
 
 async function removeStale(lines: readonly ZibObject[], sectionId: string, generationId: string): Promise<void> {
   for (const line of lines) {
-    const { cluster, generatedContentHash, nodeId = "", sectionId: ofSection } = line[MARK] ?? {};
-    const isOlder = cluster && ofSection === sectionId && !nodeId.startsWith(`cluster:${generationId}:`);
+    const { generatedContentHash, nodeId = "", sectionId: ofSection } = line[MARK] ?? {};
+    const [kind, generation] = nodeId.split(":");
+    const isOfLesson = kind === "cluster" || kind === LESSON_FIGURE;
+    const isOlder = isOfLesson && ofSection === sectionId && generation !== generationId;
     if (!isOlder || generatedContentHash !== (await contentHashOf(line))) continue;
     const notes = [line, ...(await line.allDescendantsAsync())];
     const cards = await Promise.all(notes.map((note) => note.getCards({ includeDisabled: true })));

@@ -14,6 +14,7 @@ import {
   parseLessonRunRecord,
   serializeLessonRunRecord,
 } from "../saved/run_record.ts";
+import type { WaitStage } from "../slides/wait_timer.ts";
 import { getLessonErrorMessage, showLessonErrorToast } from "./lesson_errors.ts";
 import { type LessonSettings, type LessonSource, makeLessonInput, sourceKeyOf } from "./lesson_source.ts";
 
@@ -23,6 +24,8 @@ export const LESSON_PIPELINE = "interactive-learn";
 export interface LessonRunState {
   /** "none": nobody has asked for one yet. */
   status: "none" | "running" | "done" | "failed";
+  /** What is being done before there is a slide. */
+  stage?: WaitStage;
   lesson?: InteractiveLearnLesson;
   /** The same with everything that is not for the page. */
   output?: StoredLesson;
@@ -34,7 +37,7 @@ export interface LessonRunState {
   isBeingReplaced?: boolean;
 }
 
-type PagePictures = Pick<LessonInput, "pdfPages" | "occlusionPages">;
+type PagePictures = Pick<LessonInput, "pdfPages" | "occlusionPages" | "figurePages">;
 
 export interface LessonRunParts {
   source: LessonSource;
@@ -78,7 +81,7 @@ export class InteractiveLearnLessonRun {
     if (completed) return this.publish(completed, { status: "done" });
     const record = this.readRecord();
     if (!record) return;
-    this.state.set({ status: "running" });
+    this.state.set({ status: "running", stage: "plan" });
     await this.follow(record.input, record.runId);
   }
 
@@ -86,12 +89,13 @@ export class InteractiveLearnLessonRun {
   async generate(settings: LessonSettings): Promise<void> {
     const before = this.state.getNonReactive();
     const isReplacing = before.status === "done";
-    this.state.set(isReplacing ? { ...before, isBeingReplaced: true } : { status: "running" });
+    this.state.set(isReplacing ? { ...before, isBeingReplaced: true } : { status: "running", stage: "pages" });
     this.hasContinued = false;
     this.settings = settings;
     try {
       const input = makeLessonInput(this.parts.source, settings, crypto.randomUUID());
       const pictures = await this.upload();
+      this.reachStage("plan");
       await this.follow({ ...input, ...pictures });
     } catch (error) {
       if (!this.closed.signal.aborted) this.fail(error);
@@ -147,12 +151,18 @@ export class InteractiveLearnLessonRun {
           this.publish(lesson!, { status, error: getLessonErrorMessage(error), canContinue: isInterrupted });
         else this.fail(error);
       } else if (hasBegun) this.publish(lesson!, { status });
+      else if (lesson?.generationId) this.reachStage("slides");
       if (status === "done") {
         if (hasBegun) this.saveCompleted(connection);
         else this.fail(new Error(translate("The server has written no slides. Please try again.")));
       }
     });
     connection.start();
+  }
+
+  private reachStage(stage: WaitStage): void {
+    const state = this.state.getNonReactive();
+    if (state.stage && state.stage !== stage) this.state.set({ ...state, stage });
   }
 
   /** Nothing has come. The lesson that was there before stays. */

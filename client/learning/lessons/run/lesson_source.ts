@@ -1,11 +1,12 @@
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { LearnPdfSection, LearnPdfState } from "#client/records/learning_source.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../../state/source_state.ts";
-import { getLessonSourceKey, type LessonInput } from "../saved/run_record.ts";
+import { getLessonSourceKey, type LessonInput, type ThinSourceDetail } from "../saved/run_record.ts";
 
 /** The section that a lesson teaches, within its source. */
 export interface LessonSource {
@@ -13,6 +14,8 @@ export interface LessonSource {
   section: LearnPdfSection;
   /** All that the source has, in their order. */
   sections: readonly LearnPdfSection[];
+  /** It says so little that a lesson has to add what it leaves out. */
+  thinDetail?: ThinSourceDetail;
 }
 
 export async function loadLessonSource(
@@ -23,10 +26,25 @@ export async function loadLessonSource(
   const zib = await getZibCollection(knowledgeBaseId).findOneAsync(zibId);
   if (!zib) throw new Error(translate("The source of this lesson has been removed."));
   const { sections: byId } = await zib.getLearningContent();
-  const sections = getLearnPdfSectionsInDocumentOrder(mergeLearnPdfState(zibId, zib), byId);
+  const state = mergeLearnPdfState(zibId, zib);
+  const sections = getLearnPdfSectionsInDocumentOrder(state, byId);
   const section = sections.find((each) => each.sectionId === sectionId);
   if (!section) throw new Error(translate("The plan of this source has no such section any more."));
-  return { zib, section, sections };
+  const thinDetail = zib.hasPowerup(BuiltInPowerupCode.UploadedFile) ? thinDetailOf(state, sections) : undefined;
+  return { zib, section, sections, thinDetail };
+}
+
+const MOST_PAGES_OF_THIN = 3;
+const FEW_WORDS = 300;
+
+function thinDetailOf(
+  state: LearnPdfState | undefined,
+  sections: readonly LearnPdfSection[],
+): ThinSourceDetail | undefined {
+  const pageCount = Math.max(0, ...sections.flatMap(({ pageNumbers = [] }) => pageNumbers));
+  const { totalWordCount: wordCount } = state ?? {};
+  const isThin = pageCount > 0 && pageCount <= MOST_PAGES_OF_THIN && wordCount !== undefined && wordCount < FEW_WORDS;
+  return isThin ? { pageCount, wordCount } : undefined;
 }
 
 /** What the student has chosen before the lesson is written. */
@@ -39,7 +57,7 @@ export interface LessonSettings {
 
 /** Everything but the pictures of its pages. */
 export function makeLessonInput(
-  { section, sections }: LessonSource,
+  { section, sections, thinDetail }: LessonSource,
   { simpleEnglish, skippedLines }: LessonSettings,
   generationId: string,
 ): LessonInput {
@@ -57,6 +75,7 @@ export function makeLessonInput(
     languageSpec: applySimpleLanguage({ languageSpec, simpleEnglish }),
     pdfPages: [],
     occlusionPages: [],
+    ...(thinDetail && { thinSource: thinDetail }),
   };
 }
 

@@ -2,6 +2,12 @@ import { z } from "zod";
 import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 
+/** Of a source of a page or two with little text. */
+export interface ThinSourceDetail {
+  pageCount: number;
+  wordCount: number;
+}
+
 /** What a run of the backend makes a lesson of. */
 export interface LessonInput {
   generationId: string;
@@ -14,10 +20,12 @@ export interface LessonInput {
   /** What the student has had before. */
   priorSectionsOutline: string;
   languageSpec: string;
+  thinSource?: ThinSourceDetail;
   /** Pictures of the pages, as the backend has named them. */
   pdfPages: readonly { pageNumber: number; imageId: string }[];
   occlusionPages: readonly { pageNumber: number; imageId: string }[];
-  figurePages?: readonly unknown[];
+  /** Those with a drawing that has a name. */
+  figurePages?: readonly { page: number; figure: string; imageId: string }[];
   rangePages?: readonly unknown[];
   /** The run goes on with this lesson instead of writing one. */
   seedCompletedLesson?: unknown;
@@ -35,12 +43,13 @@ export function getLessonSourceKey(
   source: { zibId: string; sectionId: string },
   input: Pick<
     LessonInput,
-    "sectionTitle" | "pageNumbers" | "lessonOutlineText" | "priorSectionsOutline" | "languageSpec"
+    "sectionTitle" | "pageNumbers" | "lessonOutlineText" | "priorSectionsOutline" | "languageSpec" | "thinSource"
   >,
 ): string {
   const { sectionTitle, pageNumbers, lessonOutlineText, priorSectionsOutline, languageSpec } = input;
   const facts = [sectionTitle, pageNumbers, lessonOutlineText, priorSectionsOutline, languageSpec];
-  return JSON.stringify([source.zibId, source.sectionId, ...facts]);
+  const detail = input.thinSource ? `detail:${JSON.stringify(input.thinSource)}` : "";
+  return JSON.stringify([source.zibId, source.sectionId, ...facts]) + detail;
 }
 
 const hashOf = (sourceKey: string) => murmurHash3(sourceKey).toString(36);

@@ -114,15 +114,23 @@ export function AnswerField(props: AnswerFieldProps): ReactElement {
 export function AnswerResult({
   result: { studentAnswer, verdict = "incorrect", text },
   correctAnswer,
+  onOverride,
 }: {
   result: LessonFieldResult;
   correctAnswer: string;
+  /** The student knows better than the grader. */
+  onOverride?(): void;
 }): ReactElement {
   return (
     <GradeVerdict verdict={verdict}>
       {studentAnswer && verdict !== "correct" && <p className="zq-clr-content-secondary">{studentAnswer}</p>}
       <LessonText inline>{correctAnswer}</LessonText>
       {text && <p className="mt-1 text-ui zq-clr-content-secondary">{text}</p>}
+      {onOverride && studentAnswer && verdict !== "correct" && (
+        <Button kind="quiet" size="small" className="-ms-2 mt-1" onClick={onOverride}>
+          {translate("I had it right")}
+        </Button>
+      )}
     </GradeVerdict>
   );
 }

@@ -7,7 +7,7 @@ import { useActivity, useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { AnswerField, AnswerResult, type LessonFieldResult } from "./answer_field.tsx";
 import { fieldsOfCard } from "./card_fields.ts";
 import { LessonText } from "./lesson_text.tsx";
-import { QuestionHint } from "./question_hint.tsx";
+import { QuestionTools } from "./question_tools.tsx";
 
 /** A card of a lesson being asked, one question after the other. */
 export interface LessonCardTest {
@@ -124,7 +124,13 @@ export function LessonCardTestView({
       </h3>
       {result ? (
         <div className="flex flex-col gap-3">
-          <AnswerResult result={result} correctAnswer={activeField.answer} />
+          <AnswerResult
+            result={result}
+            correctAnswer={activeField.answer}
+            onOverride={() =>
+              test.recordResult(activeField.id, { ...result, isRight: true, verdict: "correct", text: undefined })
+            }
+          />
           {hasMore && (
             <Button className="self-start" data-autofocus onClick={test.next}>
               {translate("Next question")}
@@ -141,8 +147,8 @@ export function LessonCardTestView({
         />
       )}
       {!result && (
-        <div className="mt-3 flex flex-wrap items-end justify-between gap-2">
-          <QuestionHint key={activeField.id} question={activeField.question} correctAnswer={activeField.answer} />
+        <div className="mt-3 flex flex-col gap-1">
+          <QuestionTools key={activeField.id} question={activeField.question} correctAnswer={activeField.answer} />
           {canSkip && <NotNeeded test={test} field={activeField} />}
         </div>
       )}

@@ -5,7 +5,6 @@ import { CheckIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { explainWrongMcqOption } from "./explain_option.ts";
 import { LessonText } from "./lesson_text.tsx";
-import { QuestionHint } from "./question_hint.tsx";
 
 const letterOf = (index: number) => String.fromCharCode(65 + index);
 
@@ -62,16 +61,7 @@ export function ChoiceQuestion({
           );
         })}
       </ul>
-      {isAnswered ? (
-        <Explanation check={check} chosen={chosen} />
-      ) : (
-        <QuestionHint
-          question={check.question}
-          options={check.options}
-          correctAnswer={check.options[check.correctIndex]}
-          explanation={check.explanation}
-        />
-      )}
+      {isAnswered && <Explanation check={check} chosen={chosen} />}
     </>
   );
 }

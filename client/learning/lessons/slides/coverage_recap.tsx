@@ -1,37 +1,63 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useRef, useState } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { groupCoveragePages } from "../player/coverage.ts";
+import { trackClick } from "#client/settings/usage/click_counts.ts";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { type PageItem, readPdfPageItems } from "../page/page_items.ts";
+import { buildGroupsOf, type CoveredItem, coverPage, groupCoveragePages, shortPageList } from "../player/coverage.ts";
 import { getSlideCoverageSection } from "../player/lesson_flow.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { colourOf } from "./item_colours.ts";
 import { PageTile } from "./source_pages.tsx";
 
-/** The pages that a part of the lesson has taught. A slide's name lights up its pages. */
+const teaches = new Set<LessonSlide["kind"]>(["background-knowledge", "inline-card", "image-occlusion"]);
+
+/** The pages that a part of the lesson has taught, point by point. A slide's name lights up what it was made of. */
 export function PdfCoverageRecapSlide({ slide }: { slide: LessonSlide }): ReactElement {
-  const { lesson, source } = useLessonInPlay();
+  const { lesson, pages: pdf, source } = useLessonInPlay();
   const [chosen, setChosen] = useState<string>();
+  const place = useRef<HTMLDivElement>(null);
   const slides = lesson.slides.filter((each) => getSlideCoverageSection(each) === slide.pdfCoverageSection);
-  const taughtBy = slides.filter(({ kind }) => kind !== "check");
-  const pagesOf = ({ sourcePageNumbers = [] }: LessonSlide) => sourcePageNumbers;
-  const taught = new Set(taughtBy.flatMap(pagesOf));
+  const taughtBy = slides.filter(({ kind }) => teaches.has(kind));
+  const taught = new Set(taughtBy.flatMap(({ sourcePageNumbers = [] }) => sourcePageNumbers));
   const [first, last] = [Math.min(...taught), Math.max(...taught)];
-  const all = [...new Set([...(source.section.pageNumbers ?? []), ...taught])].sort((a, b) => a - b);
-  const runs = groupCoveragePages(
-    all.filter((page) => page >= first && page <= last),
-    taught,
-    () => "page",
-    [],
-  );
-  const chosenIndex = taughtBy.findIndex((each) => getLessonSlideKey(each) === chosen);
-  const lit = chosenIndex < 0 ? [] : pagesOf(taughtBy[chosenIndex]);
+  const shownPages = [...new Set([...(source.section.pageNumbers ?? []), ...taught])]
+    .filter((page) => page >= first && page <= last)
+    .sort((a, b) => a - b);
+  const read = useAsync(async () => {
+    try {
+      const words = await Promise.all(shownPages.map((page) => pdf.wordsOn(page)));
+      return shownPages.map((page, i) => ({ page, items: readPdfPageItems(words[i]) }));
+    } catch (error) {
+      failures().report(error, "Reading the pages of a recap failed");
+      return [];
+    }
+  }, [pdf, shownPages.join()]);
+  const itemsByPage = new Map<number, PageItem[]>(read?.map(({ page, items }) => [page, items]));
+  const kindOf = (page: number) => (itemsByPage.get(page)?.length === 0 ? "picture" : "text");
+  const runs = groupCoveragePages(shownPages, taught, kindOf, buildGroupsOf(read ?? []));
+  const colourOfSlide = (key: string | undefined) => {
+    const index = taughtBy.findIndex((each) => getLessonSlideKey(each) === key);
+    return index < 0 ? undefined : colourOf(index);
+  };
+  const lit = taughtBy.find((each) => getLessonSlideKey(each) === chosen);
+  const choose = (key: string) => {
+    setChosen(key === chosen ? undefined : key);
+    if (key === chosen) return;
+    const pages = taughtBy.find((each) => getLessonSlideKey(each) === key)?.sourcePageNumbers ?? [];
+    const regions = [...(place.current?.querySelectorAll<HTMLElement>("[data-coverage-slides]") ?? [])];
+    const region = regions.find((each) => each.dataset.coverageSlides!.split("\n").includes(key));
+    const tile = place.current?.querySelector(`[data-coverage-page="${pages[0]}"]`);
+    (region ?? tile)?.scrollIntoView({ block: "center", behavior: "smooth" });
+  };
   return (
-    <div className="flex flex-col gap-6">
+    <div ref={place} className="flex flex-col gap-6">
       <div className="flex flex-wrap gap-2">
-        {taughtBy.map((each, i) => {
+        {taughtBy.map((each) => {
           const key = getLessonSlideKey(each);
-          const pages = pagesOf(each);
+          const { sourcePageNumbers: pages = [] } = each;
           return (
             <button
               key={key}
@@ -39,33 +65,83 @@ export function PdfCoverageRecapSlide({ slide }: { slide: LessonSlide }): ReactE
               aria-pressed={key === chosen}
               title={
                 pages.length > 0
-                  ? translate("Covered on p. {{pages}}", { pages: pages.join(", ") })
+                  ? translate("Covered on p. {{pages}}", { pages: shortPageList(pages) })
                   : translate("Extra info added to make this idea clearer")
               }
-              onClick={() => setChosen(key === chosen ? undefined : key)}
+              onClick={trackClick(
+                "activity",
+                "PdfCoverageRecapSlide",
+                "Interactive Learn PDF Coverage Slide Chip",
+                () => choose(key),
+              )}
               className="flex items-center gap-2 rounded-full border px-3 py-1 text-ui aria-pressed:zq-clr-background-accent"
             >
-              <span className="size-2.5 rounded-[3px]" style={{ background: colourOf(i).ink }} />
+              <span className="size-2.5 rounded-[3px]" style={{ background: colourOfSlide(key)?.ink }} />
               {each.title}
             </button>
           );
         })}
       </div>
       <div className="flex flex-wrap gap-3">
-        {runs.map(({ pages, taught: isTaught }) =>
+        {runs.map(({ pages, taught: isTaught, build }) =>
           isTaught ? (
-            pages.map((page) => (
-              <PageTile key={page} page={page} ringColor={lit.includes(page) ? colourOf(chosenIndex).ink : undefined} />
+            // The last page of a build has all of it.
+            (build ? pages.slice(-1) : pages).map((page) => (
+              <span key={page} data-coverage-page={page}>
+                <PageTile
+                  isLarge
+                  page={page}
+                  label={build ? translate("p. {{pages}}", { pages: shortPageList(pages) }) : undefined}
+                  ringColor={lit?.sourcePageNumbers?.includes(page) ? colourOfSlide(chosen)?.ink : undefined}
+                  overlay={
+                    <CoverageOverlay
+                      items={coverPage(page, itemsByPage.get(page) ?? [], taughtBy)}
+                      chosen={chosen}
+                      colourOfSlide={colourOfSlide}
+                    />
+                  }
+                />
+              </span>
             ))
           ) : (
             <span key={pages[0]} className="self-center text-sm zq-clr-content-tertiary">
-              {translate("p. {{pages}}: not covered by any slide", {
-                pages: pages.length > 1 ? `${pages[0]}–${pages.at(-1)}` : String(pages[0]),
-              })}
+              {translate("p. {{pages}}: not covered by any slide", { pages: shortPageList(pages) })}
             </span>
           ),
         )}
       </div>
     </div>
   );
+}
+
+/** Over the picture of a page: each point in the colour of its slide, and a dashed line around what none has taught. */
+function CoverageOverlay({
+  items,
+  chosen,
+  colourOfSlide,
+}: {
+  items: readonly CoveredItem[];
+  chosen: string | undefined;
+  colourOfSlide(key: string): { ink: string } | undefined;
+}): ReactElement[] {
+  const percent = (part: number) => `${100 * part}%`;
+  return items.flatMap(({ rects, slideKeys, text }) => {
+    const isLit = !chosen || slideKeys.includes(chosen);
+    const colour = colourOfSlide(chosen && isLit ? chosen : slideKeys[0])?.ink;
+    return rects.map(([left, top, width, height], i) => (
+      <span
+        key={`${text}${left}${top}`}
+        data-coverage-slides={i === 0 && slideKeys.length > 0 ? slideKeys.join("\n") : undefined}
+        title={slideKeys.length > 0 ? undefined : translate("Not covered by any slide")}
+        className={`absolute rounded-xs ${slideKeys.length > 0 ? "" : "border border-(--border-strong) border-dashed"}`}
+        style={{
+          left: percent(left),
+          top: percent(top),
+          width: percent(width),
+          height: percent(height),
+          background: colour && `color-mix(in srgb, ${colour} ${isLit ? 30 : 8}%, transparent)`,
+        }}
+      />
+    ));
+  });
 }

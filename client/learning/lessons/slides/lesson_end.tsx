@@ -1,12 +1,14 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useEffect } from "react";
+import type { LessonCardCluster } from "#client/records/lessons/lesson.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { FlashcardFilledIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { openLessonSection } from "../open_lesson.ts";
-import { useLessonInPlay } from "../player/lesson_in_play.tsx";
-import { clustersToKeep } from "../review/kept_clusters.ts";
+import { useActivity, useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { summarizeSavedLessonCards } from "../review/card_names.ts";
+import { clustersToKeep, figuresToKeep } from "../review/kept_clusters.ts";
 import { findDeck } from "../review/saved_cards.ts";
 
 /** What the student has done, and what may come next. */
@@ -14,7 +16,10 @@ export function LessonEnd(): ReactElement {
   const { lesson, progress, source, stats } = useLessonInPlay();
   const { sections, section, zib } = source;
   const nextSection = sections[sections.indexOf(section) + 1];
-  const cardCount = clustersToKeep(lesson, progress).reduce((sum, { questions }) => sum + questions.length, 0);
+  const clusters = clustersToKeep(lesson, progress);
+  const figures = figuresToKeep(lesson, progress);
+  const cardCount = [...clusters.map(({ questions }) => questions), ...figures.map(({ labels }) => labels)].flat()
+    .length;
   const deck = useAsync(() => findDeck(source), [source, cardCount, progress.ended]);
   const minutes = Math.max(1, Math.round(stats.activeMs / 60_000));
   const facts = [
@@ -33,6 +38,7 @@ export function LessonEnd(): ReactElement {
           </div>
         ))}
       </dl>
+      {progress.ended && <WhatToRemember clusters={clusters} />}
       {progress.ended && (
         <div className="flex gap-2">
           {deck && cardCount > 0 && (
@@ -49,4 +55,48 @@ export function LessonEnd(): ReactElement {
       )}
     </div>
   );
+}
+
+/** A line for each card, written once. Without a server there are none. */
+function WhatToRemember({ clusters }: { clusters: readonly LessonCardCluster[] }): ReactElement | null {
+  const { source } = useLessonInPlay();
+  const [summaries, setSummaries] = useActivity<Readonly<Record<string, string>> | null>("card-summaries", null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the lesson has ended
+  useEffect(() => {
+    if (summaries) return;
+    let isLatest = true;
+    void summarizeSavedLessonCards(source, clusters).then((written) => {
+      if (isLatest && written.size > 0) setSummaries(Object.fromEntries(written));
+    });
+    return () => {
+      isLatest = false;
+    };
+  }, []);
+  const written = clusters.flatMap(({ blockId }) => summaries?.[blockId] ?? []);
+  if (written.length === 0) return null;
+  return (
+    <section>
+      <h2 className="mb-1 font-semibold text-base">{translate("What to remember")}</h2>
+      <ul className="flex list-disc flex-col gap-1 ps-5 text-base">
+        {written.map((summary) => (
+          <li key={summary}>
+            <WithMarks>{summary}</WithMarks>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+/** Between two "==" stand the words that matter. */
+function WithMarks({ children }: { children: string }): ReactElement[] {
+  return children.split("==").map((piece, place) => {
+    const key = `${place}`;
+    if (place % 2 === 0) return <span key={key}>{piece}</span>;
+    return (
+      <mark key={key} className="rounded-xs bg-(--mark-yellow) px-0.5 text-inherit">
+        {piece}
+      </mark>
+    );
+  });
 }

@@ -1,74 +1,138 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useState } from "react";
 import type { LessonSlide, OcclusionFigure } from "#client/records/lessons/lesson.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { useCompletion, useLessonInPlay } from "../player/lesson_in_play.tsx";
-import { type LessonCardTest, LessonCardTestView, useLessonCardTest } from "./card_test.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useActivity, useCompletion, useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { labelFieldId } from "../review/review_answers.ts";
+import { LessonCardTestView, useLessonCardTest } from "./card_test.tsx";
+import { LessonText } from "./lesson_text.tsx";
+import { GradeVerdict } from "./verdict.tsx";
 
-const fieldIdOf = ({ id }: OcclusionFigure, label: number) => `${id}:review:${label}`;
+interface OcclusionProps {
+  slide: LessonSlide;
+  figure: OcclusionFigure;
+  isActive: boolean;
+}
 
-/** Part of a page whose labels are covered. The student names them one after the other. */
-export function ImageOcclusion({ slide, isActive }: { slide: LessonSlide; isActive: boolean }): ReactElement | null {
-  const figure = slide.occlusionFigure;
+/** Part of a page whose labels are covered. The student finds the place of each; a wrong one tells its name, and can be tried again. */
+export function ImageOcclusion({ slide, figure }: Omit<OcclusionProps, "isActive">): ReactElement {
   const { complete } = useCompletion(slide);
-  const cardFields = (figure?.labels ?? []).map(({ label }, i) => ({
-    id: fieldIdOf(figure!, i),
+  const { noteActivity } = useLessonInPlay();
+  /** By label, whether it was found at once. */
+  const [found, setFound] = useActivity<Readonly<Record<number, boolean>>>(`occlusion:${slide.blockId}`, {});
+  const [mistake, setMistake] = useState<{ asked: number; chosen: number }>();
+  const { labels } = figure;
+  const asked = labels.findIndex((_, i) => found[i] === undefined);
+  const wrong = mistake?.asked === asked ? mistake.chosen : undefined;
+  const choose = (chosen: number) => {
+    if (labels[chosen].label !== labels[asked].label) {
+      setMistake({ asked, chosen });
+      return;
+    }
+    const next = { ...found, [asked]: wrong === undefined };
+    noteActivity({ isRight: next[asked] });
+    setFound(next);
+    if (labels.every((_, i) => next[i] !== undefined)) complete();
+  };
+  return (
+    <div className="flex flex-col gap-4" data-test="Interactive Learn Occlusion">
+      {asked >= 0 ? (
+        <h2 className="font-semibold text-lg">
+          <LessonText inline>{translate("Where is “{{label}}”?", { label: labels[asked].label })}</LessonText>
+        </h2>
+      ) : (
+        <GradeVerdict verdict="correct">
+          {translate("{{right, number}} of {{count, number}} at the first try", {
+            right: Object.values(found).filter(Boolean).length,
+            count: labels.length,
+          })}
+        </GradeVerdict>
+      )}
+      <CoveredFigure
+        figure={figure}
+        isCovered={(i) => asked >= 0 && found[i] === undefined}
+        wrong={wrong}
+        onChoose={asked >= 0 ? choose : undefined}
+      />
+      {wrong !== undefined && <OcclusionTryAgainNotice chosenPartName={labels[wrong].label} />}
+    </div>
+  );
+}
+
+function OcclusionTryAgainNotice({ chosenPartName: name }: { chosenPartName: string }): ReactElement {
+  return (
+    <div role="status" className="rounded-md border border-(--danger)/40 bg-(--danger-soft) px-4 py-3 text-base">
+      <p className="font-semibold text-(--danger) text-ui">{translate("Not quite")}</p>
+      {name ? translate("{{name}} is outlined in red on the image. Try again.", { name }) : translate("Try again.")}
+    </div>
+  );
+}
+
+/** Asks for the names, as practice will. */
+export function FigureReview({ slide, figure, isActive }: OcclusionProps): ReactElement {
+  const { lesson, reviews } = useLessonInPlay();
+  const { complete } = useCompletion(slide);
+  const cardFields = figure.labels.map(({ label }, i) => ({
+    id: labelFieldId(figure, i),
     question: translate("What is under the blue cover?"),
     answer: label,
   }));
   const test = useLessonCardTest({
-    storageKey: `occlusion:${slide.blockId}`,
+    storageKey: `review:${slide.blockId}`,
     data: { cardFields },
     startsAtOnce: true,
     onDone: complete,
+    onResult: (fieldId, result) => void reviews.add({ generationId: lesson.generationId, slide, fieldId, result }),
   });
-  if (!figure) return null;
+  const idOf = (i: number) => labelFieldId(figure, i);
   return (
     <>
-      <CoveredFigure figure={figure} test={test} />
-      <LessonCardTestView test={test} isActive={isActive} />
+      <CoveredFigure
+        figure={figure}
+        isCovered={(i) => !test.resultsByFieldId[idOf(i)]}
+        asked={figure.labels.findIndex((_, i) => idOf(i) === test.activeField?.id)}
+      />
+      <LessonCardTestView test={test} isActive={isActive} canSkip />
     </>
   );
 }
 
-function CoveredFigure({ figure, test }: { figure: OcclusionFigure; test: LessonCardTest }): ReactElement | null {
+function CoveredFigure({
+  figure,
+  isCovered,
+  asked,
+  wrong,
+  onChoose,
+}: {
+  figure: OcclusionFigure;
+  isCovered(label: number): boolean;
+  asked?: number;
+  /** It was taken for another one. */
+  wrong?: number;
+  onChoose?(label: number): void;
+}): ReactElement | null {
   const { pages } = useLessonInPlay();
-  const [picture, setPicture] = useState<{ address: string; ratio: number }>();
-  useEffect(() => {
-    let isLatest = true;
-    const load = async () => {
-      const image = new Image();
-      image.src = (await pages.pictureOf(figure.page, "page")) ?? "";
-      await image.decode();
-      if (isLatest) setPicture({ address: image.src, ratio: image.naturalWidth / image.naturalHeight });
-    };
-    // Without its page the questions make no sense, but the lesson goes on.
-    load().catch(() => {});
-    return () => {
-      isLatest = false;
-    };
-  }, [pages, figure.page]);
+  const { page, crop, labels } = figure;
+  // Without its page the questions make no sense, but the lesson goes on.
+  const picture = useAsync(() => pages.figure(page, crop).catch(() => undefined), [pages, figure]);
   if (!picture) return null;
-  const [left, top, width, height] = figure.crop;
+  const [left, top, width, height] = crop;
   const percent = (part: number) => `${100 * part}%`;
   return (
-    <div
-      className="relative w-full overflow-hidden rounded-md border"
-      style={{ aspectRatio: (picture.ratio * width) / height }}
-    >
-      <img
-        src={picture.address}
-        alt=""
-        className="absolute max-w-none"
-        style={{ width: percent(1 / width), left: percent(-left / width), top: percent(-top / height) }}
-      />
-      {figure.labels.map(({ label, rect: [x, y, w, h] }, i) => {
-        const id = fieldIdOf(figure, i);
-        if (test.resultsByFieldId[id]) return null;
-        const isAsked = test.activeField?.id === id;
+    <div className="relative overflow-hidden rounded-md border">
+      <img src={picture} alt="" className="block w-full" />
+      {labels.map(({ rect: [x, y, w, h] }, i) => {
+        if (!isCovered(i)) return null;
+        const look = i === asked ? "bg-(--content-accent)" : "bg-(--border-strong)";
         return (
-          <span
-            key={`${label}${id}`}
-            className={`absolute rounded-xs ${isAsked ? "bg-(--content-accent)" : "bg-(--border-strong)"}`}
+          <button
+            // biome-ignore lint/suspicious/noArrayIndexKey: labels keep their places
+            key={i}
+            type="button"
+            disabled={!onChoose}
+            aria-label={translate("Covered part {{place, number}}", { place: i + 1 })}
+            onClick={() => onChoose?.(i)}
+            className={`absolute rounded-xs enabled:hover:bg-(--content-accent) ${look} ${i === wrong ? "outline-3 outline-(--danger)" : ""}`}
             style={{
               left: percent((x - left) / width),
               top: percent((y - top) / height),

@@ -11,11 +11,13 @@ import { AnswerField, AnswerResult, type LessonFieldResult } from "./answer_fiel
 import { ChoiceQuestion } from "./choice_question.tsx";
 import { Comparison } from "./comparison.tsx";
 import { LessonText } from "./lesson_text.tsx";
+import { QuestionTools } from "./question_tools.tsx";
 import { GradeVerdict } from "./verdict.tsx";
 
 /** The question of a slide. It waits: the lesson goes on without an answer too. */
 export function LessonQuestion({ slide, isActive }: { slide: LessonSlide; isActive: boolean }): ReactElement | null {
   const { check } = slide;
+  const { isDone } = useCompletion(slide);
   if (!check) return null;
   // Another question at the same place has another state.
   const key = getLessonCheckKey(slide);
@@ -29,8 +31,34 @@ export function LessonQuestion({ slide, isActive }: { slide: LessonSlide; isActi
         <LessonText inline>{questionOf(check).replaceAll("___", " \\_\\_\\_\\_\\_ ")}</LessonText>
       </h2>
       <Answer slide={slide} check={check} activityKey={`check:${key}`} isActive={isActive} />
+      {!isDone && check.type !== "thought_experiment" && (
+        <QuestionTools
+          question={questionOf(check)}
+          options={check.type === "multiple_choice" ? check.options : undefined}
+          correctAnswer={answerOf(check)}
+          explanation={check.explanation}
+        />
+      )}
     </section>
   );
+}
+
+/** For the tutor, which must not tell it. */
+function answerOf(check: LessonCheck): string {
+  switch (check.type) {
+    case "multiple_choice":
+      return check.options[check.correctIndex];
+    case "classify_examples":
+      return check.examples.map(({ text, category }) => `${text}: ${check.categories[category]}`).join("\n");
+    case "arrange_steps":
+      return check.steps.join("\n");
+    case "application_response":
+      return check.referenceAnswer;
+    case "thought_experiment":
+      return check.lens;
+    default:
+      return check.answer;
+  }
 }
 
 interface AnswerProps<Type extends LessonCheck["type"] = LessonCheck["type"]> {

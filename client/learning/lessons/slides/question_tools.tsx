@@ -1,17 +1,23 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { type ReactElement, Suspense, useEffect, useRef, useState } from "react";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { Button } from "#client/ui/controls/button.tsx";
-import { HintOutlineIcon } from "#client/ui/icons/icons.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { CloseIcon, HintOutlineIcon, LabsFlaskIcon, MathIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
+import { Menu } from "#client/ui/popups/menu.tsx";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
+import { Calculator } from "../tools/calculator.tsx";
 import { LessonText } from "./lesson_text.tsx";
 
-/** Asks the tutor for help that doesn't tell the answer. Each press gives another hint. */
-export function QuestionHint({
+const PeriodicTable = lazyComponent(async () => (await import("../tools/periodic_table.tsx")).PeriodicTable, null);
+
+/** What a question is about, and what helps with it: a hint that doesn't tell the answer, a calculator, a periodic table. */
+export function QuestionTools({
   question,
   options = [],
   correctAnswer,
@@ -21,14 +27,14 @@ export function QuestionHint({
   options?: readonly string[];
   correctAnswer: string;
   explanation?: string;
-}): ReactElement | null {
+}): ReactElement {
   const { source, trigger } = useLessonInPlay();
   const [hints, setHints] = useState<readonly string[]>([]);
   const [state, setState] = useState<{ text?: string; error?: string; isRunning?: boolean }>({});
   const request = useRef<AbortController>(undefined);
   useEffect(() => () => request.current?.abort(), []);
-  // Without a backend nobody helps.
-  if (!trigger) return null;
+  const [tool, setTool] = useState<"calculator" | "table">();
+  const hasNumbers = /\d/.test([question, correctAnswer, ...options].join());
   const ask = async () => {
     const { signal } = (request.current = new AbortController());
     setState({ isRunning: true });
@@ -54,21 +60,56 @@ export function QuestionHint({
     }
   };
   return (
-    <div className="flex flex-col items-start gap-2">
+    <div className="flex flex-col gap-2">
       {(state.text || state.error) && (
-        <div aria-live="polite" className="w-full rounded-md px-4 py-3 text-base zq-clr-background-tertiary">
-          {state.error ?? <LessonText isGrowing={state.isRunning}>{state.text ?? ""}</LessonText>}
+        <div
+          aria-live="polite"
+          className="flex items-start gap-3 rounded-md px-4 py-3 text-base zq-clr-background-tertiary"
+        >
+          <GraduationCapMascot decorative size={28} className="shrink-0" />
+          <div className="min-w-0 flex-1">
+            {state.error ? (
+              <p className="text-(--danger)">{state.error}</p>
+            ) : (
+              <LessonText isGrowing={state.isRunning}>{state.text ?? ""}</LessonText>
+            )}
+          </div>
+          <IconButton size="small" icon={CloseIcon} label={translate("Hide hint")} onClick={() => setState({})} />
         </div>
       )}
-      <Button
-        kind="quiet"
-        size="small"
-        startEnhancer={HintOutlineIcon}
-        isLoading={state.isRunning}
-        onClick={() => void ask()}
-      >
-        {hints.length > 0 ? translate("Another hint") : translate("Hint")}
-      </Button>
+      {tool === "calculator" && <Calculator onClose={() => setTool(undefined)} />}
+      {tool === "table" && (
+        <Suspense>
+          <PeriodicTable onClose={() => setTool(undefined)} />
+        </Suspense>
+      )}
+      <div className="flex items-center justify-between">
+        {/* Without a backend nobody helps. */}
+        {trigger ? (
+          <Button
+            kind="quiet"
+            size="small"
+            startEnhancer={HintOutlineIcon}
+            isLoading={state.isRunning}
+            onClick={() => void ask()}
+          >
+            {hints.length > 0 ? translate("Another hint") : translate("Hint")}
+          </Button>
+        ) : (
+          <span />
+        )}
+        <Menu
+          placement="top-end"
+          options={[
+            ...(hasNumbers
+              ? [{ label: translate("Calculator"), artwork: MathIcon, action: () => setTool("calculator") }]
+              : []),
+            { label: translate("Periodic table"), artwork: LabsFlaskIcon, action: () => setTool("table") },
+          ]}
+        >
+          <IconButton size="small" icon={SidebarMoreIcon} label={translate("More")} />
+        </Menu>
+      </div>
     </div>
   );
 }

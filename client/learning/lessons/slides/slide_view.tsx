@@ -2,22 +2,27 @@ import type { ReactElement, ReactNode } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { SafeSvgView } from "#client/ui/safe_svg/safe_svg_view.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { getLessonSlideVisualStatus } from "../player/lesson_flow.ts";
 import { useActivity, useCompletion, useGoOn, useLessonInPlay, useTakeNext } from "../player/lesson_in_play.tsx";
+import { lessonPreferences } from "../player/lesson_settings.ts";
+import { KnowledgeCards } from "../repeat_back/knowledge_cards.tsx";
 import { emptyOutline, type FeynmanOutline } from "../repeat_back/outline.ts";
 import { FeynmanOutlineWorkspace } from "../repeat_back/workspace.tsx";
-import { recordReviewResult } from "../review/first_repetition.ts";
 import { BackgroundTerms } from "./background_terms.tsx";
 import { InlineCardContent } from "./card_content.tsx";
 import { LessonCardTestView, useLessonCardTest } from "./card_test.tsx";
 import { PdfCoverageRecapSlide } from "./coverage_recap.tsx";
 import { ConfusionAnswer, hasExercise, SlideExercise } from "./exercises.tsx";
+import { LessonCardReviewIntro, LessonExplainer } from "./explainer.tsx";
 import { LessonEnd } from "./lesson_end.tsx";
 import { LessonText } from "./lesson_text.tsx";
-import { ImageOcclusion } from "./occlusion.tsx";
+import { FigureReview, ImageOcclusion } from "./occlusion.tsx";
 import { LessonQuestion } from "./question.tsx";
-import { SourcePages } from "./source_pages.tsx";
+import { SkippedTag } from "./skipped_tag.tsx";
+import { SlideFigure } from "./slide_figure.tsx";
+import { SlideVideo } from "./slide_video.tsx";
+import { SourcePages, SourcePlace } from "./source_pages.tsx";
 import { WritingPlaceholder } from "./writing_placeholder.tsx";
 
 export interface SlideProps {
@@ -26,16 +31,19 @@ export interface SlideProps {
   isActive: boolean;
 }
 
+const hasOwnTitle: readonly LessonSlide["kind"][] = ["check", "repeat-back", "repeat-back-intro"];
+
 /** A slide as a page to read, with what the student does on it. */
 export function LessonSlideView({ slide, isActive }: SlideProps): ReactElement {
-  const { isFinished, lesson } = useLessonInPlay();
+  const { isFinished, lesson, source } = useLessonInPlay();
   const status = getLessonSlideVisualStatus(slide, lesson.figureRequestsByBlockId, {
     mainVisualsSettled: isFinished,
     showTextBeforeDiagrams: true,
   });
   return (
-    <article className="flex flex-col gap-6" data-test="Interactive Learn Slide" data-kind={slide.kind}>
-      {slide.kind !== "check" && (
+    <article className="flex flex-1 flex-col gap-6" data-test="Interactive Learn Slide" data-kind={slide.kind}>
+      <SkippedTag slide={slide} />
+      {!hasOwnTitle.includes(slide.kind) && (
         <header>
           <h1 className={`text-balance font-bold ${slide.kind === "intro" ? "text-3xl" : "text-2xl"}`}>
             <LessonText inline>{slide.title}</LessonText>
@@ -43,20 +51,18 @@ export function LessonSlideView({ slide, isActive }: SlideProps): ReactElement {
         </header>
       )}
       {status === "writing" ? (
-        <WritingPlaceholder label={translate("Writing this page…")} />
+        <WritingPlaceholder label={translate("Writing this page…")} stage="slides" />
+      ) : slide.kind === "repeat-back-intro" ? (
+        <LessonExplainer title={slide.title} markdown={slide.markdown} pose="your-turn" />
       ) : (
         <>
           <LessonText className="text-base" isGrowing={slide.isStreaming}>
             {slide.markdown}
           </LessonText>
-          {slide.svg && !slide.isStreaming && (
-            <SafeSvgView
-              markup={slide.svg}
-              label={slide.title}
-              className="max-h-[360px] rounded-lg border p-4 zq-clr-background-primary"
-            />
-          )}
+          {!slide.isStreaming && <SlideFigure slide={slide} />}
+          {slide.kind !== "check" && <SlideVideo slide={slide} />}
           <SlideActivity slide={slide} isActive={isActive} />
+          {slide.kind === "intro" && <SourcePlace source={source} />}
           {slide.kind !== "check" && <SourcePages pages={slide.sourcePageNumbers ?? []} />}
         </>
       )}
@@ -72,9 +78,9 @@ export function SlideActivity({ slide, isActive }: SlideProps): ReactNode {
     case "inline-card":
       return <InlineCard slide={slide} isActive={isActive} />;
     case "inline-card-review":
-      return <CardReview slide={slide} isActive={isActive} />;
+      return <Review slide={slide} isActive={isActive} />;
     case "image-occlusion":
-      return <ImageOcclusion slide={slide} isActive={isActive} />;
+      return slide.occlusionFigure && <ImageOcclusion slide={slide} figure={slide.occlusionFigure} />;
     case "repeat-back":
       return <OwnWords slide={slide} isActive={isActive} />;
     case "background-knowledge":
@@ -114,20 +120,23 @@ function InlineCard({ slide, isActive }: SlideProps): ReactElement {
   );
 }
 
+function Review({ slide, isActive }: SlideProps): ReactElement {
+  const isKnown = useReactive(() => lessonPreferences.get("hasSeenReviews"), [], "hasSeenReviews");
+  if (!isKnown) return <LessonCardReviewIntro onStart={() => lessonPreferences.set("hasSeenReviews", true)} />;
+  if (!slide.occlusionFigure) return <CardReview slide={slide} isActive={isActive} />;
+  return <FigureReview slide={slide} figure={slide.occlusionFigure} isActive={isActive} />;
+}
+
 /** Asks once more what an earlier slide has taught. */
 function CardReview({ slide, isActive }: SlideProps): ReactElement {
-  const { lesson, source } = useLessonInPlay();
+  const { lesson, reviews } = useLessonInPlay();
   const { complete } = useCompletion(slide);
-  const { cardBlockId } = slide.inlineCardData ?? {};
   const test = useLessonCardTest({
     storageKey: `review:${slide.blockId}`,
     data: slide.inlineCardData,
     startsAtOnce: true,
     onDone: complete,
-    onResult(fieldId, result) {
-      const card = cardBlockId && { generationId: lesson.generationId, blockId: cardBlockId, fieldId };
-      if (card) void recordReviewResult(source, card, result);
-    },
+    onResult: (fieldId, result) => void reviews.add({ generationId: lesson.generationId, slide, fieldId, result }),
   });
   return <LessonCardTestView test={test} isActive={isActive} canSkip />;
 }
@@ -139,6 +148,7 @@ function OwnWords({ slide }: SlideProps): ReactElement {
   const goOn = useGoOn();
   return (
     <FeynmanOutlineWorkspace
+      title={slide.title}
       source={source}
       lessonKey={lessonKey}
       points={slide.repeatBackData?.points.map(({ text }) => text) ?? []}
@@ -146,6 +156,8 @@ function OwnWords({ slide }: SlideProps): ReactElement {
       onChange={setOutline}
       onDone={complete}
       onGoOn={goOn}
-    />
+    >
+      <KnowledgeCards slide={slide} />
+    </FeynmanOutlineWorkspace>
   );
 }

@@ -1,9 +1,12 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import { sourceReading } from "#client/learning/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { Dialog } from "#client/ui/popups/dialog.tsx";
+import { getSourceLocationLabel, jumpToSourceLocation, locateSection } from "../page/source_location.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import type { LessonSource } from "../run/lesson_source.ts";
 
 /** From which pages of the source the slide teaches. */
 export function SourcePages({ pages }: { pages: readonly number[] }): ReactElement | null {
@@ -17,8 +20,18 @@ export function SourcePages({ pages }: { pages: readonly number[] }): ReactEleme
   );
 }
 
+interface PageTileProps {
+  page: number;
+  isLarge?: boolean;
+  ringColor?: string;
+  /** In place of its number. */
+  label?: string;
+  /** Over its picture, also when that is large. */
+  overlay?: ReactNode;
+}
+
 /** A page as a small picture. A press shows it large. */
-export function PageTile({ page, ringColor }: { page: number; ringColor?: string }): ReactElement | null {
+export function PageTile({ page, isLarge, ringColor, label, overlay }: PageTileProps): ReactElement | null {
   const [tile, picture] = usePagePicture(page, "thumbnail");
   const [isOpen, setOpen] = useState(false);
   // A source without pages.
@@ -31,23 +44,30 @@ export function PageTile({ page, ringColor }: { page: number; ringColor?: string
         aria-label={translate("Open PDF page {{page, number}}", { page })}
         onClick={() => setOpen(true)}
         style={ringColor ? { outline: `3px solid ${ringColor}` } : undefined}
-        className="relative h-28 overflow-hidden rounded-md border zq-clr-background-tertiary hover:zq-clr-border-accent"
+        className={`relative overflow-hidden rounded-md border zq-clr-background-tertiary hover:zq-clr-border-accent ${isLarge ? "h-64" : "h-28"}`}
       >
         {picture ? (
-          <img src={picture} alt="" className="h-full w-auto" />
+          <>
+            <img src={picture} alt="" className="h-full w-auto" />
+            {overlay}
+          </>
         ) : (
           <span className="block aspect-3/4 h-full animate-shimmer" />
         )}
         <span className="absolute right-1 bottom-1 rounded-xs px-1 text-xs zq-clr-background-elevated">
-          {translate("p. {{page, number}}", { page })}
+          {label ?? translate("p. {{page, number}}", { page })}
         </span>
       </button>
-      {isOpen && <PageZoom page={page} onClose={() => setOpen(false)} />}
+      {isOpen && <PageZoom page={page} overlay={overlay} onClose={() => setOpen(false)} />}
     </>
   );
 }
 
-function PageZoom({ page, onClose }: { page: number; onClose(): void }): ReactElement {
+function PageZoom({
+  page,
+  overlay,
+  onClose,
+}: Pick<PageTileProps, "page" | "overlay"> & { onClose(): void }): ReactElement {
   const { source } = useLessonInPlay();
   const [place, picture] = usePagePicture(page, "page");
   return (
@@ -67,7 +87,12 @@ function PageZoom({ page, onClose }: { page: number; onClose(): void }): ReactEl
       }
     >
       <div ref={place} className="min-h-60">
-        {picture && <img src={picture} alt="" className="mx-auto w-[760px] max-w-full" />}
+        {picture && (
+          <div className="relative mx-auto w-[760px] max-w-full">
+            <img src={picture} alt="" className="w-full" />
+            {overlay}
+          </div>
+        )}
       </div>
     </Dialog>
   );
@@ -98,4 +123,15 @@ function usePagePicture(page: number, size: "thumbnail" | "page") {
     };
   }, [pages, page, size]);
   return [place, picture] as const;
+}
+
+/** For a source without pages: where the section stands in it. A press leads there. */
+export function SourcePlace({ source }: { source: LessonSource }): ReactElement | null {
+  const location = useAsync(() => locateSection(source).catch(() => undefined), [source]);
+  if (!location) return null;
+  return (
+    <Button size="small" className="self-start" onClick={() => void jumpToSourceLocation(source, location)}>
+      <span className="max-w-80 truncate">{getSourceLocationLabel(location)}</span>
+    </Button>
+  );
 }

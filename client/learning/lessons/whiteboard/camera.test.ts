@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { fitCameraToRect, wheelZoomFactor, zoomAbout } from "./camera.ts";
+import { afterCameraEvent, fitCameraToRect, wheelZoomFactor, zoomAbout } from "./camera.ts";
 import { annotationRect } from "./lesson_whiteboard.ts";
 import type { Rect } from "./rectangles.ts";
 
@@ -30,4 +30,18 @@ test.each([
   ["mark", rect(6, 22, 108, 28)],
 ])("A mark of the kind %s lies around its item", (style, place) => {
   expect(annotationRect(style, rect(10, 20, 100, 30))).toEqual(place);
+});
+
+const following = { isFollowing: true };
+const atFirst = { shownKey: "first", isFollowing: false };
+test.each([
+  [atFirst, { type: "follow" }, { state: following, pan: "tutor" }],
+  [atFirst, { type: "show", key: "latest" }, { state: following, pan: "tutor" }],
+  [following, { type: "show", key: "first" }, { state: atFirst, pan: "shown" }],
+  [atFirst, { type: "moved" }, { state: atFirst }],
+  [following, { type: "moved" }, { state: { isFollowing: false } }],
+  [following, { type: "settled", key: "first" }, { state: atFirst }],
+  [atFirst, { type: "settled", key: "latest" }, { state: { isFollowing: false } }],
+] as const)("From %j, %j leads to %j", (state, event, expected) => {
+  expect(afterCameraEvent(state, event, "latest")).toEqual(expected);
 });

@@ -14,6 +14,39 @@ export interface Viewport {
   bottomInset: number;
 }
 
+/** Whom the camera follows: the tutor, or the board that somebody wants to see. */
+export interface WhiteboardCameraState {
+  shownKey?: string;
+  isFollowing: boolean;
+}
+
+export type WhiteboardCameraEvent =
+  | { type: "follow" }
+  | { type: "show"; key: string }
+  /** By hand. */
+  | { type: "moved" }
+  /** The hand has come to rest at this board. */
+  | { type: "settled"; key: string };
+
+/** `pan` says where the camera then goes. The latest board is the one at which the tutor is. */
+export function afterCameraEvent(
+  state: WhiteboardCameraState,
+  event: WhiteboardCameraEvent,
+  latestKey: string | undefined,
+): { state: WhiteboardCameraState; pan?: "tutor" | "shown" } {
+  const following = { state: { isFollowing: true }, pan: "tutor" } as const;
+  switch (event.type) {
+    case "follow":
+      return following;
+    case "show":
+      return event.key === latestKey ? following : { state: { shownKey: event.key, isFollowing: false }, pan: "shown" };
+    case "moved":
+      return { state: { ...state, isFollowing: false } };
+    case "settled":
+      return { state: { shownKey: event.key === latestKey ? undefined : event.key, isFollowing: false } };
+  }
+}
+
 const MIN_ZOOM = 0.2;
 const MAX_ZOOM = 3;
 const within = (zoom: number) => Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, zoom));

@@ -10,6 +10,7 @@ import {
   revealFigureParts,
   revealRestOfFigure,
 } from "./figure_drawing.ts";
+import { isLabelMentioned } from "./figure_labels.ts";
 import { fillNote, writeNote } from "./handwriting.ts";
 import { joined, type Rect, rectWithin } from "./rectangles.ts";
 
@@ -80,6 +81,7 @@ export class LessonWhiteboard {
     else if (type === "picture") await this.picture(action.name ?? "");
     else if (type === "annotate" && id) this.annotate(id, style, animate);
     else if (type === "highlight") for (const each of ids) this.highlight(each, animate);
+    else if (type === "mention") this.mention(action.text ?? "", animate);
     else if (type === "hide" || type === "show") {
       for (const each of ids) {
         const host = each === "figure" ? this.placeFigure() : this.findSvgHost(each);
@@ -211,6 +213,16 @@ export class LessonWhiteboard {
       { filter: ["none", glow, "none"] },
       { duration: 700, iterations: 2, easing: "ease-in-out" },
     );
+  }
+
+  /** The labels of the figure that the tutor speaks of. */
+  private mention(sentence: string, animate: boolean): void {
+    for (const label of this.figureHost?.querySelectorAll("text[data-v]") ?? []) {
+      const text = [...(label.querySelectorAll("tspan").length > 0 ? label.children : [label])]
+        .map(({ textContent }) => textContent)
+        .join(" ");
+      if (isLabelMentioned(text, sentence)) this.highlight(label.getAttribute("data-v")!, animate);
+    }
   }
 
   private placeFigure(): HTMLElement | undefined {

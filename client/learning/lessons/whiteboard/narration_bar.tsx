@@ -4,6 +4,7 @@ import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { VideoScrubBar } from "#client/ui/controls/scrub_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   AudioMutedIcon,
@@ -82,17 +83,27 @@ export function NarrationBar({
       >
         <Icon size={16} />
       </button>
-      <p
-        className="min-w-0 flex-1 truncate ps-4 text-base zq-clr-content-tertiary"
-        data-test="Interactive Learn Caption"
-      >
-        {status !== "done" && (
-          <>
-            <span className="zq-clr-content-primary">{characters.slice(0, said).join("")}</span>
-            {characters.slice(said).join("")}
-          </>
+      <div className="group relative min-w-0 flex-1 self-stretch ps-4">
+        <p className="flex h-full items-center text-base zq-clr-content-tertiary" data-test="Interactive Learn Caption">
+          {status !== "done" && (
+            <span className="truncate">
+              <span className="zq-clr-content-primary">{characters.slice(0, said).join("")}</span>
+              {characters.slice(said).join("")}
+            </span>
+          )}
+        </p>
+        {clock.length > 0 && (
+          <div className="absolute inset-x-4 bottom-0 opacity-0 focus-within:opacity-100 group-hover:opacity-100">
+            <VideoScrubBar
+              small
+              fraction={spoken / clock.length}
+              seekableFraction={1}
+              onScrub={(fraction) => clock.scrub(fraction)}
+              onSeek={(fraction) => clock.release(fraction)}
+            />
+          </div>
         )}
-      </p>
+      </div>
       {lessonVoice().speak && (
         <IconButton
           icon={isVoiceOff ? AudioMutedIcon : TextToSpeechIcon}

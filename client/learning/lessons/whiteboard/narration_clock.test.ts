@@ -35,6 +35,23 @@ test("A place within a word is the beginning of that word", () => {
   clock.dispose();
 });
 
+test.each([
+  ["speaks on where it is let go", "playing", 0.3, { status: "playing", spoken: 12 }],
+  ["stays paused", "paused", 0.3, { status: "paused", spoken: 12 }],
+  ["begins again after its end", "done", 0.3, { status: "playing", spoken: 12 }],
+  ["is over when it is let go at the end", "playing", 1, { status: "done", spoken: 52 }],
+] as const)("Held by hand, the narration %s", (_, before, fraction, expected) => {
+  const { clock, state } = start();
+  if (before === "done") clock.finish();
+  if (before === "paused") clock.pause();
+  clock.scrub(0.9);
+  vi.advanceTimersByTime(1000);
+  expect(state()).toEqual({ status: "paused", spoken: 47 });
+  clock.release(fraction);
+  expect(state()).toEqual(expected);
+  clock.dispose();
+});
+
 test("A voice sets the pace; when it fails, the words go on without it", () => {
   let options: Parameters<Speak>[1] | undefined;
   const said: string[] = [];

@@ -51,6 +51,8 @@ export class NarrationClock {
   private timer?: ReturnType<typeof setInterval>;
   private voice?: { speech: SpokenText; beat: number; hasStarted: boolean };
   private hasNoVoice = false;
+  /** While somebody holds the place: whether it then speaks on. */
+  private goesOn?: boolean;
 
   constructor(
     readonly beats: readonly WhiteboardBeat[],
@@ -120,6 +122,30 @@ export class NarrationClock {
     this.state.set({ status: status === "done" ? "paused" : status, spoken: place });
     if (status === "playing") this.sayOn();
     return place;
+  }
+
+  /** While somebody holds its place, from 0 to 1, it is silent there. */
+  scrub(fraction: number): void {
+    const { status } = this.state.getNonReactive();
+    this.goesOn ??= status !== "paused";
+    this.pause();
+    this.silence();
+    const spoken = Math.round(fraction * this.length);
+    this.moveTo(spoken);
+    this.state.set({ status: "paused", spoken });
+  }
+
+  /** Let go there: it does what it did before, and what was over begins again. */
+  release(fraction: number): void {
+    const goesOn = this.goesOn ?? this.state.getNonReactive().status !== "paused";
+    this.goesOn = undefined;
+    if (Math.round(fraction * this.length) >= this.length) {
+      this.finish();
+      return;
+    }
+    this.pause();
+    this.seek(fraction * this.length);
+    if (goesOn) this.play();
   }
 
   setSpeed(speed: number): void {

@@ -3,6 +3,7 @@ import { readLesson } from "#client/records/lessons/lesson.ts";
 import { getCompletionKey, getLessonSlideKey, getReadSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { lessonWithCards } from "#client/records/lessons/test_lesson.ts";
 import { pupilOffset } from "#client/ui/mascot/graduation_cap_mascot.tsx";
+import { isLabelMentioned } from "./figure_labels.ts";
 import { beatsOf, isLessonStopDone, stopsOf } from "./stops.ts";
 
 const { lesson } = readLesson(lessonWithCards)!;
@@ -34,6 +35,17 @@ test("The tutor reads a slide for which nobody has written its words", () => {
   const slide = { ...slides[0], markdown: "# A cell\n- is **small** and [alive](https://a.example)" };
   expect(beatsOf(lesson, slide)[0].say).toBe("A cell is small and alive");
   expect(beatsOf(lesson, { ...slide, markdown: "" })).toEqual([]);
+});
+
+test.each([
+  ["contract", "A contraction begins", true],
+  ["Sodium ions", "The ion of sodium leaves", true],
+  ["Stage 2", "In the second stage", false],
+  ["Stage 2", "Stage 2 follows", true],
+  ["cat", "A car stops", false],
+  ["a b", "a b", false],
+])("The label %s in “%s”: %s", (label, sentence, isThere) => {
+  expect(isLabelMentioned(label, sentence)).toBe(isThere);
 });
 
 test("The eyes look at the pointer", () => {

@@ -53,8 +53,14 @@ export function beatsOf(lesson: InteractiveLearnLesson, slide: LessonSlide): rea
   const say = plainText(slide.markdown);
   if (!say) return [];
   const write = { action: { type: "write", text: say }, at: "", source: "the slide" };
-  const figure = { action: { type: "figure" }, at: "", source: "the slide" };
-  return [{ say, actions: slide.svg ? [write, figure] : [write] }];
+  if (!slide.svg) return [{ say, actions: [write] }];
+  const figure = { action: { type: "show", ids: ["figure"] }, at: "", source: "the slide" };
+  const mentions = say.split(/(?<=[.!?])\s+/).map((sentence) => ({
+    action: { type: "mention", text: sentence },
+    at: sentence.split(" ").slice(0, 6).join(" "),
+    source: "the slide",
+  }));
+  return [{ say, actions: [write, figure, ...mentions] }];
 }
 
 const plainText = (markdown: string) =>

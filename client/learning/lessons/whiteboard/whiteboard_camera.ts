@@ -1,7 +1,10 @@
 import {
+  afterCameraEvent,
   between,
   fitCameraToRect,
   type Viewport,
+  type WhiteboardCameraEvent,
+  type WhiteboardCameraState,
   type WhiteboardCameraView,
   wheelZoomFactor,
   zoomAbout,
@@ -13,6 +16,10 @@ const FOLLOW_MS = 650;
 const SMALLEST_FOR_STUDENT = 0.6;
 /** A twitch of the hand takes nothing over. */
 const TAKES_OVER_PX = 8;
+/** A press without more than this is one on what lies there. */
+const PRESS_PX = 4;
+const AT_REST_MS = 150;
+const SWIPE_ENDS_MS = 250;
 
 interface Pointer {
   x: number;
@@ -20,18 +27,23 @@ interface Pointer {
 }
 
 /**
- * Moves the surface of the whiteboard in its window. It follows the tutor until somebody takes it over by wheel, drag or pinch, and
- * again after `follow`.
+ * Moves the surface of the whiteboard in its window. It follows the tutor until somebody takes it over by wheel, drag or pinch, or
+ * presses on an earlier board, and again after `follow`. Boards are the elements of the surface with a `data-board-key`.
  */
 export class WhiteboardCamera {
   private view: WhiteboardCameraView = { x: 0, y: 0, zoom: 1 };
+  private state: WhiteboardCameraState = { isFollowing: true };
   private readonly listening = new AbortController();
   private readonly pointers = new Map<number, Pointer>();
   private frame = 0;
+  /** How far the hand has moved it since it followed, and since the last press. */
   private motion = 0;
-  private isFollowing = true;
-  /** The board of the present stop, and what was drawn there last. */
-  private column?: Rect;
+  private pressed?: { target: Element; motion: number };
+  private swipe = { sideways: 0, hasZoomed: false };
+  private restTimer?: ReturnType<typeof setTimeout>;
+  private swipeTimer?: ReturnType<typeof setTimeout>;
+  /** The board at which the tutor is, and what was drawn there last. */
+  private latestKey?: string;
   private last?: { item: Rect; blocks: readonly Rect[]; isForStudent: boolean };
 
   constructor(
@@ -44,9 +56,9 @@ export class WhiteboardCamera {
     viewport.addEventListener("pointerdown", (event) => this.press(event), { signal });
     viewport.addEventListener("pointermove", (event) => this.drag(event), { signal });
     for (const end of ["pointerup", "pointercancel"] as const) {
-      viewport.addEventListener(end, ({ pointerId }) => this.pointers.delete(pointerId), { signal });
+      viewport.addEventListener(end, ({ pointerId }) => this.letGo(pointerId), { signal });
     }
-    const resizes = new ResizeObserver(() => this.isFollowing && this.panToTutor(0));
+    const resizes = new ResizeObserver(() => this.state.isFollowing && this.panToTutor(0));
     resizes.observe(viewport);
     signal.addEventListener("abort", () => resizes.disconnect());
   }
@@ -54,14 +66,15 @@ export class WhiteboardCamera {
   dispose(): void {
     this.listening.abort();
     cancelAnimationFrame(this.frame);
+    clearTimeout(this.restTimer);
+    clearTimeout(this.swipeTimer);
   }
 
   /** The tutor has come to another board. */
-  showColumn(column: Rect, isAtOnce: boolean): void {
-    this.column = column;
+  comeTo(key: string, isAtOnce: boolean): void {
+    this.latestKey = key;
     this.last = undefined;
-    this.setFollowing(true);
-    this.panToTutor(isAtOnce ? 0 : FOLLOW_MS);
+    this.tell({ type: "follow" }, isAtOnce ? 0 : FOLLOW_MS);
   }
 
   /** Both in places of the surface. For what the student is to do the camera steps back, so that the drawing stays in view. */
@@ -69,36 +82,72 @@ export class WhiteboardCamera {
     // While a question stands there, it stays in view with all that is drawn.
     if (!isForStudent && this.last?.isForStudent) return;
     this.last = { item, blocks, isForStudent };
-    if (this.isFollowing) this.panToTutor(FOLLOW_MS);
+    if (this.state.isFollowing) this.panToTutor(FOLLOW_MS);
   }
 
   follow(): void {
-    this.setFollowing(true);
-    this.panToTutor(FOLLOW_MS);
+    this.tell({ type: "follow" });
+  }
+
+  private tell(event: WhiteboardCameraEvent, durationMs = FOLLOW_MS): void {
+    if (event.type !== "moved") {
+      clearTimeout(this.restTimer);
+      clearTimeout(this.swipeTimer);
+      this.swipe = { sideways: 0, hasZoomed: false };
+    }
+    const { state, pan } = afterCameraEvent(this.state, event, this.latestKey);
+    const hasChanged = state.isFollowing !== this.state.isFollowing;
+    this.state = state;
+    if (state.isFollowing) this.motion = 0;
+    if (hasChanged) this.onFollowingChange(state.isFollowing);
+    if (pan === "tutor") this.panToTutor(durationMs);
+    const shown = pan === "shown" && this.boardOf(state.shownKey);
+    if (shown && this.viewport.clientWidth > 0) this.moveTo(this.framingOf(shown), durationMs);
+  }
+
+  private boards(): { key: string | undefined; rect: Rect }[] {
+    return [...this.surface.querySelectorAll<HTMLElement>("[data-board-key]")].map((board) => {
+      const { offsetLeft: x, offsetTop: y, offsetWidth: width, offsetHeight: height } = board;
+      return { key: board.dataset.boardKey, rect: { x, y, width, height } };
+    });
+  }
+
+  private boardOf = (key: string | undefined): Rect | undefined =>
+    key === undefined ? undefined : this.boards().find((board) => board.key === key)?.rect;
+
+  /** The one in the middle of the window. */
+  private nearestKey(): string | undefined {
+    const middle = (this.viewport.clientWidth / 2 - this.view.x) / this.view.zoom;
+    const distance = ({ x, width }: Rect) => Math.abs(x + width / 2 - middle);
+    return this.boards().sort((a, b) => distance(a.rect) - distance(b.rect))[0]?.key;
+  }
+
+  /** All of its width, from its top. */
+  private framingOf({ x, y, width }: Rect): WhiteboardCameraView {
+    const room = this.viewport.clientWidth;
+    const zoom = Math.min(1, (room - 2 * MARGIN) / width);
+    return { x: Math.max(MARGIN, (room - width * zoom) / 2) - x * zoom, y: MARGIN - y * zoom, zoom };
   }
 
   private panToTutor(durationMs: number): void {
     const { clientWidth: width, clientHeight: height } = this.viewport;
-    if (!this.column || width === 0) return;
-    const zoom = Math.min(1, (width - 2 * MARGIN) / this.column.width);
-    const framed = {
-      x: Math.max(MARGIN, (width - this.column.width * zoom) / 2) - this.column.x * zoom,
-      y: MARGIN - this.column.y * zoom,
-      zoom,
-    };
+    const board = this.boardOf(this.latestKey);
+    if (!board || width === 0) return;
+    const framed = this.framingOf(board);
     const viewport = { width, height, bottomInset: 0 };
-    this.moveTo(this.last ? this.withLast(framed, viewport, this.last) : framed, durationMs);
+    this.moveTo(this.last ? this.withLast(board, framed, viewport, this.last) : framed, durationMs);
   }
 
   private withLast(
+    board: Rect,
     framed: WhiteboardCameraView,
     viewport: Viewport,
     { item, blocks, isForStudent }: NonNullable<WhiteboardCamera["last"]>,
   ): WhiteboardCameraView {
     const minimumZoom = isForStudent ? Math.min(framed.zoom, SMALLEST_FOR_STUDENT) : framed.zoom;
     const fitted = fitCameraToRect(framed, item, blocks, viewport, minimumZoom, MARGIN);
-    if (!this.column || fitted.zoom === framed.zoom) return { ...fitted, x: framed.x };
-    return { ...fitted, x: (viewport.width - this.column.width * fitted.zoom) / 2 - this.column.x * fitted.zoom };
+    if (fitted.zoom === framed.zoom) return { ...fitted, x: framed.x };
+    return { ...fitted, x: (viewport.width - board.width * fitted.zoom) / 2 - board.x * fitted.zoom };
   }
 
   private moveTo(target: WhiteboardCameraView, durationMs: number): void {
@@ -123,18 +172,30 @@ export class WhiteboardCamera {
     this.surface.style.transform = `translate(${view.x}px, ${view.y}px) scale(${view.zoom})`;
   }
 
-  private setFollowing(isFollowing: boolean): void {
-    this.motion = 0;
-    if (this.isFollowing === isFollowing) return;
-    this.isFollowing = isFollowing;
-    this.onFollowingChange(isFollowing);
-  }
-
   private moveByHand(view: WhiteboardCameraView, distance: number): void {
     cancelAnimationFrame(this.frame);
     this.motion += distance;
+    if (this.pressed) this.pressed.motion += distance;
     this.show(view);
-    if (this.motion > TAKES_OVER_PX) this.setFollowing(false);
+    if (this.motion > TAKES_OVER_PX && this.state.isFollowing) this.tell({ type: "moved" });
+  }
+
+  private rest(): void {
+    const key = this.nearestKey();
+    if (!this.state.isFollowing && this.pointers.size === 0 && key) this.tell({ type: "settled", key });
+  }
+
+  /** Whoever has pushed another board into the middle sees all of it. Within a board, and from near, it stays where it is. */
+  private endSwipe(before: string | undefined): void {
+    const key = this.nearestKey();
+    const board = this.boardOf(key);
+    const isFromFar = board && Math.abs(this.view.zoom - this.framingOf(board).zoom) < 0.05;
+    if (key && key !== before && isFromFar) this.tell({ type: "show", key });
+    else this.rest();
+  }
+
+  private get shownKey(): string | undefined {
+    return this.state.shownKey ?? this.latestKey;
   }
 
   private turnWheel(event: WheelEvent): void {
@@ -149,14 +210,33 @@ export class WhiteboardCamera {
       ? zoomAbout(this.view, wheelZoomFactor(event), event.clientX - left, event.clientY - top)
       : { x: x - deltaX, y: y - deltaY, zoom };
     this.moveByHand(view, distance);
+    if (isZoom) this.swipe.hasZoomed = true;
+    else this.swipe.sideways += Math.abs(deltaX);
+    const before = this.shownKey;
+    clearTimeout(this.restTimer);
+    clearTimeout(this.swipeTimer);
+    const { hasZoomed, sideways } = this.swipe;
+    if (hasZoomed || sideways <= TAKES_OVER_PX) this.restTimer = setTimeout(() => this.rest(), AT_REST_MS);
+    else this.swipeTimer = setTimeout(() => this.endSwipe(before), SWIPE_ENDS_MS);
   }
 
   private press(event: PointerEvent): void {
     const target = event.target as Element;
     const isUsed = target.closest("[data-whiteboard-card], button, a, input, textarea");
     if (event.button !== 0 || isUsed) return;
+    cancelAnimationFrame(this.frame);
     this.pointers.set(event.pointerId, { x: event.clientX, y: event.clientY });
+    this.pressed = { target, motion: 0 };
     this.viewport.setPointerCapture(event.pointerId);
+  }
+
+  private letGo(pointerId: number): void {
+    if (!this.pointers.delete(pointerId) || this.pointers.size > 0 || !this.pressed) return;
+    const { target, motion } = this.pressed;
+    this.pressed = undefined;
+    const key = target.closest<HTMLElement>("[data-board-key]")?.dataset.boardKey;
+    if (motion > PRESS_PX) this.endSwipe(this.shownKey);
+    else if (key && key !== this.shownKey) this.tell({ type: "show", key });
   }
 
   private drag({ pointerId, clientX: x, clientY: y }: PointerEvent): void {

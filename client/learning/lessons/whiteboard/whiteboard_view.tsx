@@ -6,12 +6,15 @@ import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { Env } from "#libs/shared/env.ts";
 import { getLessonSlideVisualStatus } from "../player/lesson_flow.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { SkippedTag } from "../slides/skipped_tag.tsx";
 import { SlideActivity } from "../slides/slide_view.tsx";
 import { WritingPlaceholder } from "../slides/writing_placeholder.tsx";
 import { BoardColumn } from "./board_column.tsx";
 import type { NarrationClock } from "./narration_clock.ts";
+import { PhoneActivity } from "./phone_activity.tsx";
 import { beatsOf, stopsOf } from "./stops.ts";
 import { WhiteboardCamera } from "./whiteboard_camera.ts";
 
@@ -68,8 +71,7 @@ export function LessonWhiteboardView({
   const isFirst = useRef(true);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the camera moves when there is another board, or another width
   useEffect(() => {
-    const { offsetLeft: x, offsetTop: y, offsetWidth: width, offsetHeight: height } = active.current!;
-    camera.current!.showColumn({ x, y, width, height }, isFirst.current);
+    camera.current!.comeTo(active.current!.dataset.boardKey!, isFirst.current);
     isFirst.current = false;
   }, [place, isNarrow, boardWidth]);
 
@@ -90,11 +92,12 @@ export function LessonWhiteboardView({
             <div
               key={getLessonSlideKey(head)}
               ref={isActive ? active : undefined}
+              data-board-key={getLessonSlideKey(head)}
               data-test={`Interactive Learn Whiteboard Column ${stops.indexOf(stop) + 1}`}
             >
               {status === "writing" ? (
                 <div style={{ width: boardWidth }}>
-                  <WritingPlaceholder label={translate("Writing this page…")} />
+                  <WritingPlaceholder label={translate("Writing this page…")} stage="slides" />
                 </div>
               ) : (
                 <BoardColumn
@@ -114,7 +117,13 @@ export function LessonWhiteboardView({
                     if (isActive) camera.current!.onItemAdded(onSurface(item), blocks.map(onSurface), isForStudent);
                   }}
                 >
-                  {isActive && <SlideActivity key={getLessonSlideKey(slides[index])} slide={slides[index]} isActive />}
+                  <SkippedTag slide={isActive ? slides[index] : head} />
+                  {isActive &&
+                    (Env.mobile.mode.isPhone ? (
+                      <PhoneActivity key={getLessonSlideKey(slides[index])} slide={slides[index]} />
+                    ) : (
+                      <SlideActivity key={getLessonSlideKey(slides[index])} slide={slides[index]} isActive />
+                    ))}
                 </BoardColumn>
               )}
             </div>

@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { buildLessonTopics } from "./lesson_topics.ts";
+
+const outlineText = [
+  "# Cells",
+  "## Parts",
+  "- Nucleus holds DNA",
+  "- A wall",
+  "## Size",
+  "- Very small",
+  "# Plants",
+  "## Parts",
+  "- Leaves",
+];
+
+test("Topics are the headings that say something; a second one of the same name has its group in front", () => {
+  const known = { sectionId: "s1", title: "Before", outlineText: ["- nucleus holds DNA!", "- very small"] };
+  const topics = buildLessonTopics({ outlineText }, [known]);
+  expect(topics.map(({ key, coverage, sources }) => [key, coverage, sources.length])).toEqual([
+    ["Parts", "partly", 1],
+    ["Size", "known", 1],
+    ["Plants › Parts", "none", 0],
+  ]);
+  expect(topics[0].lines).toEqual(outlineText.slice(1, 4));
+});
+
+test("Without headings each bullet is one", () => {
+  expect(buildLessonTopics({ outlineText: ["- a", "- b"] }).map(({ title }) => title)).toEqual(["a", "b"]);
+});

@@ -1,0 +1,94 @@
+import { getFileTextForSourceFile } from "#client/learning/source_text/source_text.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { minutesAndSeconds } from "#client/runtime/durations.ts";
+import { failures } from "#client/runtime/needs.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { sourceReading } from "../../needs.ts";
+import { getLearnPdfOutlineBulletText } from "../../outline/outline_lines.ts";
+import { sourceOnScreen } from "../../source_summary/needs.ts";
+import type { LessonSource } from "../run/lesson_source.ts";
+
+const { AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;
+
+/** Where a section stands in a source that has no pages. */
+export type LessonSourceLocation =
+  | { kind: "time"; startMs: number; endMs: number }
+  | { kind: "heading"; heading: string; lastHeading?: string }
+  | { kind: "notes"; firstBullet: string; bulletCount: number; zibId: string };
+
+/** Nothing for a PDF, or when the place can't be told. */
+export async function locateSection({ zib, section }: LessonSource): Promise<LessonSourceLocation | undefined> {
+  if (zib.hasPowerup(UploadedFile)) return undefined;
+  if (zib.hasPowerup(AudioRecording) || zib.hasPowerup(Video)) {
+    const options = { htmlMode: "readable", includePageNumbers: false, includeAudioTimestamps: true } as const;
+    return findTimes(await getFileTextForSourceFile(zib, options), section.outlineText);
+  }
+  const bullets = section.outlineText.flatMap((line) => getLearnPdfOutlineBulletText(line) ?? []);
+  const [heading = section.title] = section.headers;
+  if (zib.hasPowerup(Link)) {
+    const lastHeading = section.headers.at(-1);
+    return { kind: "heading", heading, ...(lastHeading && lastHeading !== heading && { lastHeading }) };
+  }
+  const [zibId = zib._id] = section.sourceZibIds ?? [];
+  return bullets.length > 0
+    ? { kind: "notes", firstBullet: bullets[0], bulletCount: bullets.length, zibId }
+    : undefined;
+}
+
+const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{N}]{5,}/gu));
+const LEAST_SHARED = 2;
+
+/** When a recording speaks of an outline, by the moments that share most words with its lines. */
+export function findTimes(transcript: string, outline: readonly string[]): LessonSourceLocation | undefined {
+  const moments = [
+    ...transcript.matchAll(/\[?\b(?:(\d{1,2}):)?(\d{1,2}):(\d{2})\b\]?([^[]*?)(?=\[?\b\d{1,2}:\d{2}|$)/gs),
+  ].map(([, hours = "0", minutes, seconds, text]) => ({
+    at: ((Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds)) * 1000,
+    words: wordsOf(text),
+  }));
+  const found = outline.flatMap((line) => {
+    const sought = [...wordsOf(line)];
+    const shared = moments.map(({ words }) => sought.filter((word) => words.has(word)).length);
+    const most = Math.max(0, ...shared);
+    return most >= LEAST_SHARED ? [shared.indexOf(most)] : [];
+  });
+  if (found.length === 0) return undefined;
+  const last = Math.max(...found);
+  return {
+    kind: "time",
+    startMs: moments[Math.min(...found)].at,
+    endMs: moments[last + 1]?.at ?? moments[last].at,
+  };
+}
+
+export function getSourceLocationLabel(location: LessonSourceLocation): string {
+  switch (location.kind) {
+    case "time": {
+      const [start, end] = [location.startMs, location.endMs].map((ms) => minutesAndSeconds(Math.floor(ms / 1000)));
+      return start === end ? start : `${start}–${end}`;
+    }
+    case "heading":
+      return location.lastHeading ? `${location.heading} – ${location.lastHeading}` : location.heading;
+    case "notes": {
+      const { firstBullet, bulletCount: count } = location;
+      return count > 1 ? translate("{{firstBullet}} · {{count, number}} bullets", { firstBullet, count }) : firstBullet;
+    }
+  }
+}
+
+/** Shows the place in the source itself. */
+export async function jumpToSourceLocation({ zib }: LessonSource, location: LessonSourceLocation): Promise<void> {
+  try {
+    if (location.kind === "time") {
+      const { playFrom } = sourceReading();
+      if (playFrom) await playFrom(zib, location.startMs);
+      else await zib.zoomIntoZib();
+    } else if (location.kind === "heading") {
+      await zib.zoomIntoZib();
+      await sourceOnScreen().showSentence(zib, location.heading);
+    } else await (await getZibCollection(zib.owner).findOneAsync(location.zibId))?.goToZib();
+  } catch (error) {
+    failures().report(error, "Source location jump failed");
+  }
+}

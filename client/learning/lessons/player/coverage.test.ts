@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import type { LessonSlide } from "#client/records/lessons/lesson.ts";
+import { buildGroupsOf, coverPage, groupCoveragePages, shortPageList } from "./coverage.ts";
+
+const items = (...texts: string[]) => texts.map((text) => ({ text, rects: [] }));
+
+test.each([
+  [[1, 2, 3, 4, 5, 6], [2, 5], "", [], ["1", "2t", "3,4", "5t", "6"]],
+  [[3, 4], [4], "", [[3, 4]], ["3,4tb"]],
+  [[1, 2], [], "2", [], ["1", "2"]],
+])("The pages %j of which %j were taught stand together as they belong", (pages, taught, other, builds, expected) => {
+  const runs = groupCoveragePages(
+    pages,
+    new Set<number>(taught),
+    (page) => (other.includes(String(page)) ? "b" : "a"),
+    builds,
+  );
+  expect(runs.map((run) => `${run.pages}${run.taught ? "t" : ""}${run.build ? "b" : ""}`)).toEqual(expected);
+});
+
+test("A point is covered by the slide that has said most of its words", () => {
+  const slide = {
+    kind: "inline-card",
+    blockId: "a",
+    title: "The pump",
+    markdown: "It moves three sodium ions out of the cell.",
+    sourcePageNumbers: [2],
+  } as LessonSlide;
+  const covered = (page: number) =>
+    coverPage(page, items("Pumps move 3 sodium ions", "Sodium ions leave the cell", "Costs one ATP"), [slide]).map(
+      ({ slideKeys }) => slideKeys.length,
+    );
+  expect(covered(2)).toEqual([1, 1, 0]);
+  expect(covered(3)).toEqual([0, 0, 0]);
+});
+
+test("Pages that say all of the page before them, and more, are one build", () => {
+  const pages = [
+    { page: 1, items: items("a") },
+    { page: 2, items: items("a", "b") },
+    { page: 3, items: items("a", "b", "c") },
+    { page: 4, items: items("d") },
+    { page: 6, items: items("d", "e") },
+  ];
+  expect(buildGroupsOf(pages)).toEqual([[1, 2, 3]]);
+  expect(shortPageList([7, 3, 6, 5, 5])).toBe("3, 5–7");
+});

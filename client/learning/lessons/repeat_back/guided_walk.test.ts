@@ -1,0 +1,79 @@
+import { expect, test, vi } from "vitest";
+import type { LessonSource } from "../run/lesson_source.ts";
+import { GuidedWalk } from "./guided_walk.ts";
+import { applyGrades, applyOutlineEdits, emptyOutline, type FeynmanOutline } from "./outline.ts";
+import { isSilenceReport } from "./tutor_reply.ts";
+
+const preparation = {
+  topics: [{ title: "Nucleus" }],
+  targets: ["What does it hold?", "Where is it?"].map((question) => ({ topic: "Nucleus", point: question, question })),
+};
+const said = applyOutlineEdits(
+  { ...emptyOutline, preparation },
+  { add: [{ topic: 1, text: "It is round" }], remove: [], edit: [] },
+  1,
+);
+
+function begin(before: FeynmanOutline) {
+  let outline = before;
+  const answers: ((reply: string) => void)[] = [];
+  const tutor = {
+    ask: vi.fn(() => new Promise<string>((resolve) => answers.push(resolve))),
+    stopSpeaking: vi.fn(),
+  };
+  const onGoOn = vi.fn();
+  const walk = new GuidedWalk({
+    source: { zib: {}, section: { title: "The cell" } } as unknown as LessonSource,
+    ...{ lessonKey: "", points: [], tutor, onGoOn },
+    read: () => outline,
+    change: (next) => void (outline = next(outline)),
+  });
+  const state = () => walk.state.getNonReactive();
+  return { walk, state, tutor, onGoOn, answer: (reply: string) => answers.at(-1)!(reply), outline: () => outline };
+}
+
+test("Before a check, all that is said belongs to the explanation", async () => {
+  const { walk, tutor, outline } = begin(said);
+  await walk.say("What is a nucleus?");
+  expect(outline().nodes.at(-1)).toMatchObject({ kind: "bullet", text: "What is a nucleus?" });
+  expect(tutor.ask).not.toHaveBeenCalled();
+});
+
+test("After it the student answers, asks back, or goes on; only answers become lines", async () => {
+  const { walk, state, tutor, onGoOn, answer, outline } = begin(
+    applyGrades(said, { marks: [{ id: "b1", mark: "right" }], covered: [] }, 2),
+  );
+  const { nodes } = outline();
+  expect(state()).toMatchObject({ step: "q2", line: "What does it hold?" });
+
+  const asking = walk.say("What is a nucleus?");
+  answer("The middle of a cell.");
+  await asking;
+  expect(state()).toMatchObject({ step: "q2", answer: "The middle of a cell.", requests: 0 });
+
+  const late = walk.say("How large is it?");
+  await walk.say("ok, next");
+  answer("Small.");
+  await late;
+  expect(tutor.stopSpeaking).toHaveBeenCalled();
+  expect(state()).toMatchObject({ step: "q3", line: "Where is it?", answer: undefined });
+  expect(outline().nodes).toBe(nodes);
+
+  await walk.say("In the middle");
+  expect(outline().nodes.at(-1)).toMatchObject({ text: "In the middle", parent: "q3" });
+  await walk.say("let's go on");
+  expect([state().step, onGoOn.mock.calls.length]).toEqual(["next", 0]);
+  await walk.say("continue");
+  expect(onGoOn).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ["(waits for the student)", true],
+  ["[no response]", true],
+  ["... silence ...", true],
+  ["Silence is what you hear in space.", false],
+  ["(see page 3)", false],
+  ["…", false],
+])("%s tells only that nothing is said: %s", (reply, isOne) => {
+  expect(isSilenceReport(reply)).toBe(isOne);
+});

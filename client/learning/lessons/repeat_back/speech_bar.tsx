@@ -1,0 +1,85 @@
+import { type ReactElement, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { isSpeechToTextAvailable, useSpeechToText } from "#client/ui/hooks/use_speech_to_text.ts";
+import { KeyboardV2Icon, RecordLectureIcon, StopIcon } from "#client/ui/icons/icons.ts";
+
+/** Where the student speaks, or writes. What is heard stands there until it is a line of the outline. */
+export function SpeechBar({ onSay }: { onSay(text: string): void }): ReactElement {
+  const [canSpeak] = useState(() => isSpeechToTextAvailable());
+  const [isTyping, setTyping] = useState(!canSpeak);
+  const [isListening, setListening] = useState(false);
+  const [typed, setTyped] = useState("");
+  const [heard, setHeard] = useState({ certain: "", uncertain: "" });
+  useSpeechToText(isListening, {
+    onResults(uncertain, certain) {
+      setHeard({ certain, uncertain });
+      if (certain.trim()) onSay(certain.trim());
+    },
+    onError: () => setListening(false),
+    onNoSpeech: () => setListening(false),
+  });
+  return (
+    <div className="flex min-w-0 flex-1 items-center gap-3">
+      {canSpeak && (
+        <button
+          type="button"
+          aria-label={isListening ? translate("Stop") : translate("Speak")}
+          aria-pressed={isListening}
+          onClick={() => {
+            setListening(!isListening);
+            setTyping(false);
+          }}
+          className={`grid size-9 shrink-0 place-items-center rounded-full bg-(--content-accent) zq-clr-content-on-accent ${isListening ? "ring-4 ring-(--background-accent)" : ""}`}
+        >
+          {isListening ? <StopIcon size={16} /> : <RecordLectureIcon size={16} />}
+        </button>
+      )}
+      {isTyping ? (
+        <form
+          className="min-w-0 flex-1"
+          onSubmit={(event) => {
+            event.preventDefault();
+            if (!typed.trim()) return;
+            onSay(typed.trim());
+            setTyped("");
+          }}
+        >
+          <TextField
+            size="large"
+            autoFocus
+            aria-label={translate("Your explanation")}
+            placeholder={translate("Say it as you would to a friend. Enter sends it.")}
+            value={typed}
+            onChange={setTyped}
+          />
+        </form>
+      ) : (
+        <p aria-live="polite" className="min-w-0 flex-1 truncate text-base zq-clr-content-tertiary">
+          {heard.certain || heard.uncertain ? (
+            <>
+              <span className="zq-clr-content-primary">{heard.certain}</span> {heard.uncertain}
+            </>
+          ) : isListening ? (
+            translate("I am listening…")
+          ) : (
+            translate("Press the microphone and explain it in your own words")
+          )}
+        </p>
+      )}
+      {canSpeak && !isTyping && (
+        <Button
+          kind="quiet"
+          startEnhancer={KeyboardV2Icon}
+          onClick={() => {
+            setListening(false);
+            setTyping(true);
+          }}
+        >
+          {translate("Type")}
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,86 @@
+import { type ReactElement, Suspense, useState } from "react";
+import type { LessonSlide } from "#client/records/lessons/lesson.ts";
+import { failures } from "#client/runtime/needs.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CalloutBox } from "#client/ui/controls/banner.tsx";
+import { Button } from "#client/ui/controls/button.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { TenSecondProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { PlayFilledIcon } from "#client/ui/icons/icons.ts";
+import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { getLessonErrorMessage } from "../run/lesson_errors.ts";
+import { videoScriptOf } from "../whiteboard/stops.ts";
+
+const DrawnVideo = lazyComponent(async () => (await import("../whiteboard/drawn_video.tsx")).DrawnVideo);
+
+/** So long it takes as a rule until it is written. */
+const EXPECTED_SECONDS = 45;
+
+/**
+ * On a page to read: the tutor's explanation of it, drawn and spoken. Nothing while nobody makes one. A slide that is an example worked
+ * through has its summary in place of a video that could not be made.
+ */
+export function SlideVideo({ slide }: { slide: LessonSlide }): ReactElement | null {
+  const { lesson, isFinished, trigger } = useLessonInPlay();
+  const [isOpen, setOpen] = useState(false);
+  const [isRetrying, setRetrying] = useState(false);
+  const [retryError, setRetryError] = useState<string>();
+  const { blockId, inlineCardData } = slide;
+  const example = inlineCardData?.workedExampleVideo;
+  const script = videoScriptOf(lesson, slide);
+  const retry = async () => {
+    setRetrying(true);
+    setRetryError(undefined);
+    try {
+      await trigger!("video", { blockId });
+    } catch (error) {
+      failures().report(error, "Video retry failed");
+      setRetryError(getLessonErrorMessage(error));
+    }
+    setRetrying(false);
+  };
+  if (script && script.beats.length > 0) {
+    return isOpen ? (
+      <Suspense>
+        <DrawnVideo slide={slide} />
+      </Suspense>
+    ) : (
+      <Button startEnhancer={PlayFilledIcon} className="self-start" onClick={() => setOpen(true)}>
+        {translate("Watch the explanation")}
+      </Button>
+    );
+  }
+  const isMissing = isFinished && (example !== undefined || script !== undefined);
+  if (isRetrying || (!isFinished && script && script.status !== "error")) {
+    return (
+      <div role="status" className="flex flex-col gap-2 rounded-md px-4 py-3 zq-clr-background-tertiary">
+        <p className="font-semibold text-ui">{translate("Preparing the video explanation…")}</p>
+        <p className="text-ui zq-clr-content-secondary">{translate("You can read the slide in the meantime.")}</p>
+        <TenSecondProgressBar noWrapper seconds={EXPECTED_SECONDS} />
+      </div>
+    );
+  }
+  if (example?.summary && isMissing) {
+    return (
+      <div className="flex flex-col gap-1">
+        {script?.status === "error" && (
+          <p className="text-ui zq-clr-content-secondary">
+            {translate("The video could not be made, so here is a short summary.")}
+          </p>
+        )}
+        <p className="text-lg">{example.summary}</p>
+      </div>
+    );
+  }
+  if (script?.status !== "error") return null;
+  return (
+    <CalloutBox theme="error" label={translate("Could not make the video for this slide")}>
+      <p>{retryError ?? script.error}</p>
+      {trigger && (
+        <Button size="small" className="mt-2" data-test="Interactive Learn Retry Video" onClick={() => void retry()}>
+          {translate("Try again")}
+        </Button>
+      )}
+    </CalloutBox>
+  );
+}

@@ -1,0 +1,43 @@
+import "@fontsource/patrick-hand/latin-400.css";
+import "@fontsource/patrick-hand/latin-ext-400.css";
+import "./whiteboard.css";
+import { type ReactElement, useEffect, useRef } from "react";
+import type { LessonSlide } from "#client/records/lessons/lesson.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { DrawnSlide } from "./drawn_slide.ts";
+import { scheduleActions } from "./narration.ts";
+import { NarrationBar, useNarration } from "./narration_bar.tsx";
+import { beatsOf } from "./stops.ts";
+
+/** The board of one slide within a page, with what is said to it. */
+export function DrawnVideo({ slide }: { slide: LessonSlide }): ReactElement {
+  const inPlay = useLessonInPlay();
+  const board = useRef<HTMLDivElement>(null);
+  const narration = useNarration(inPlay, slide, { isOn: true, isKnown: false });
+  const { clock, speed } = narration;
+  const drawn = useRef<DrawnSlide>(undefined);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the clock is another one when the slide is
+  useEffect(() => {
+    const actions = scheduleActions(beatsOf(inPlay.lesson, slide));
+    const own = new DrawnSlide(board.current!, { title: slide.title, figureSvg: slide.svg }, actions, () => {});
+    drawn.current = own;
+    const following = Tracker.autorun(() => {
+      const { status, spoken } = clock.state.get();
+      if (status === "done") own.finish(true);
+      else own.showUpTo(spoken, true);
+    }, "DrawnVideo");
+    return () => following.stop();
+  }, [clock]);
+  useEffect(() => drawn.current?.setSpeed(speed));
+  return (
+    <section className="overflow-hidden rounded-lg border" data-test="Interactive Learn Slide Video">
+      <div className="interactive-learn-whiteboard px-8 py-6">
+        <div ref={board} className="relative min-h-60" />
+      </div>
+      <div className="flex h-14 items-center gap-2 border-t ps-4 pe-2 zq-clr-background-primary">
+        <NarrationBar {...narration} />
+      </div>
+    </section>
+  );
+}
