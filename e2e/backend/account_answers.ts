@@ -77,6 +77,9 @@ export function accountAnswers(backend: Accounts): Answers {
       account.getsNews = call.body.subscribed ?? account.getsNews ?? false;
       return { body: { subscribed: account.getsNews } };
     },
+    "/auth/send_login_otp": () => ({ body: {} }),
+    "/auth/send_download_link_email": () => ({ body: {} }),
+    "/auth/send_import_email": () => ({ body: {} }),
     "/auth/google/disconnect_google_account": disconnect("google"),
     "/auth/apple/disconnect_apple_account": disconnect("apple"),
     "/auth/invalidate_other_sessions"(call) {

@@ -12,7 +12,8 @@ export interface PhoneOnboardingSelectionState {
   readonly currentGpa?: number | null;
   readonly goalGpa?: number | null;
   readonly selectedStudyReminders?: StudyReminderSchedule;
-  readonly uploadedPdfZibId?: string | null;
+  /** It may still be read in when the last page is left. Nothing when that fails. */
+  readonly uploadedPdfZibId?: Promise<string | undefined>;
 }
 
 export interface UsageRecord {
@@ -30,9 +31,9 @@ export interface OnboardingStep {
   readonly routingState: PhoneOnboardingRoutingState;
   readonly selectionState: PhoneOnboardingSelectionState;
   updateSelectionState(answers: Partial<PhoneOnboardingSelectionState>): void;
-  /** These go on from this page only: pressed twice, they still lead to the next one. */
-  advanceOnboardingPage(): void;
-  jumpOnboardingPages(numPages: number): void;
+  /** These go on from this page only: pressed twice, they still lead to the next one. After the last page, leaving takes a moment. */
+  advanceOnboardingPage(): Promise<void> | undefined;
+  jumpOnboardingPages(numPages: number): Promise<void> | undefined;
   startOnboardingFlow(flow: string): void;
   recordOnboardingPageSeen(record: UsageRecord): void;
   recordOnboardingButtonClick(record: UsageRecord): void;

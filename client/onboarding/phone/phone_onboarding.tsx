@@ -42,15 +42,17 @@ export function PhoneOnboarding({ definition, onFinish, onRemind }: PhoneOnboard
     if (isLeaving.current) return;
     isLeaving.current = true;
     const { selectedStudyReminders: reminders, uploadedPdfZibId } = selectionState;
-    const pdf = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(uploadedPdfZibId ?? undefined);
+    // Who skips doesn't want to wait for it.
+    const pdfId = how === "COMPLETED" ? await uploadedPdfZibId : undefined;
+    const pdf = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(pdfId);
     await onFinish(how);
-    if (reminders?.days.length) await onRemind(reminders);
     if (pdf) await pdf.zoomIntoZib();
     else pages().open("MobileHome", {});
+    if (reminders?.days.length) await onRemind(reminders);
   };
   const goTo = (next: PhoneOnboardingRoutingState | undefined) => {
-    if (next) setTrail((before) => (before.at(-1) === routingState ? [...before, next] : before));
-    else void leave("COMPLETED");
+    if (!next) return leave("COMPLETED");
+    setTrail((before) => (before.at(-1) === routingState ? [...before, next] : before));
   };
   const record = (generalEvent: string | undefined, { specificTrackable, ...given }: UsageRecord) => {
     const where = { page: getOnboardingPageKey({ ...page, ...routingState }), flow, flowProgress };
@@ -65,7 +67,7 @@ export function PhoneOnboarding({ definition, onFinish, onRemind }: PhoneOnboard
     updateSelectionState: (answers) => setSelectionState((before) => ({ ...before, ...answers })),
     advanceOnboardingPage: () => jump(1),
     jumpOnboardingPages: jump,
-    startOnboardingFlow: (key) => goTo(firstPageOf(key)),
+    startOnboardingFlow: (key) => void goTo(firstPageOf(key)),
     recordOnboardingPageSeen: (given) => record(definition.generalEvents?.seen, given),
     recordOnboardingButtonClick: (given) => record(definition.generalEvents?.clicked, given),
     recordUsage: (event) => void recordUsage(event),

@@ -60,7 +60,7 @@ export function OnboardingCanvas(): ReactElement {
   );
 }
 
-const nothing = () => {};
+const nothing = () => undefined;
 
 function previewOf(routingState: PhoneOnboardingRoutingState): OnboardingStep {
   return {

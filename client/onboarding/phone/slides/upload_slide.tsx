@@ -18,14 +18,9 @@ export function UploadPdfSlide(): ReactElement {
   const take = async ([file]: readonly File[]) => {
     if (!file || isPreview) return;
     setState({ name: file.name, isMade: false });
-    try {
-      const source = await importedFileKinds.of(file)?.makeSource(file);
-      if (source) updateSelectionState({ uploadedPdfZibId: source._id });
-      setState({ name: source ? file.name : "", isMade: source !== undefined });
-    } catch (error) {
-      setState({ name: "", isMade: false });
-      toast.error(messageOf(error));
-    }
+    const uploadedPdfZibId = makeSource(file);
+    updateSelectionState({ uploadedPdfZibId });
+    setState((await uploadedPdfZibId) ? { name: file.name, isMade: true } : { name: "", isMade: false });
   };
   return (
     <div className="flex flex-col gap-3">
@@ -50,4 +45,12 @@ export function UploadPdfSlide(): ReactElement {
       </div>
     </div>
   );
+}
+
+async function makeSource(file: File): Promise<string | undefined> {
+  try {
+    return (await importedFileKinds.of(file)?.makeSource(file))?._id;
+  } catch (error) {
+    toast.error(messageOf(error));
+  }
 }
