@@ -27,6 +27,8 @@ export interface PracticeExam {
   savedStudyDeckMetadata?: { studyDeckId: string; source?: string };
   /** Taken over from a file with questions: it counts for no section. */
   fromQuestionPdf?: boolean;
+  /** The file of questions on passages that it was taken over from, as it stands now. */
+  questionSetJson?: string;
   /** Of the outline on which the questions were written, by the number of the bullet. */
   bulletKeysByNumber?: Record<string, string>;
   sourcePageNumbersByBulletNumber?: Record<string, number[]>;
@@ -67,6 +69,8 @@ export interface PracticeExamQuestion extends GeneratedQuizQuestion {
   removedByCourseRule?: boolean;
   courseRuleReplacement?: boolean;
   savedStudyDeckBuiltInQuestionId?: string;
+  /** In the file that it was taken over from. */
+  bankQuestionId?: string;
 
   /** `a-<index>-correct`, `a-<index>-wrong-<n>` or `DONT_KNOW_ANSWER_ID`. */
   selectedAnswerId?: string;

@@ -49,8 +49,38 @@ export const quizTexts: Record<string, unknown> = {
   session_quiz_results_recap: '{"line":"You know your water."}',
 };
 
-/** A quiz in the style of an exam: questions on one case, each as it is written. */
-export function examStyleSteps({ questionCount, sourceText }: Record<string, any>): OutputOperation[][] {
+const PASSAGE = "Ice floats on water because its density is lower. Most other matter sinks when it freezes.";
+
+/** Two questions on a passage, then a sentence with blanks, and so on. */
+const passageQuestion = (n: number) => {
+  const shared = { type: "multiple_choice", outlineBulletNumbers: [1] };
+  return n % 3 === 2
+    ? {
+        ...{ ...shared, question: `The density of ice ${n + 1} is ____ than that of ____.` },
+        ...{ correct_answer: "lower, water", wrong_answers: ["higher, water"] },
+        examAnswer: {
+          format: "cloze",
+          blanks: [
+            { options: ["higher", "lower"], answer: 1 },
+            { options: ["water", "iron"], answer: 0 },
+          ],
+        },
+      }
+    : {
+        ...{ ...shared, question: `What does passage ${Math.floor(n / 3) + 1} say of part ${n + 1}?` },
+        ...{ correct_answer: "It floats", wrong_answers: ["It sinks", "It burns", "It is red"] },
+        questionSet: { id: `passage ${Math.floor(n / 3)}`, kind: "passage", position: n % 3, stimulus: PASSAGE },
+        evidence: "its density is lower",
+      };
+};
+
+/** A quiz in the style of an exam: questions on one case, or on passages, each as it is written. */
+export function examStyleSteps({ questionCount, setStructure, sourceText }: Record<string, any>): OutputOperation[][] {
+  if (setStructure === "passage_sets") {
+    return Array.from({ length: questionCount }, (_, n) => [
+      { op: "set", path: ["questions", n], value: passageQuestion(n) },
+    ]);
+  }
   return Array.from({ length: questionCount }, (_, n) => [
     {
       op: "set",

@@ -66,7 +66,9 @@ function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactEl
     [],
     "visit",
   );
-  const hasLeftSidebar = !hidden.hideLeftSidebar && !inLearningSession && !isReading;
+  // Who takes a test sees nothing but that. The sidebars come back with the bar, as they were.
+  const isAlone = hideTopToolbar;
+  const hasLeftSidebar = !hidden.hideLeftSidebar && !inLearningSession && !isReading && !isAlone;
   // In a small window the left one makes room for as long as the right one is open.
   const makesRoom = isRightOpen && !hidden.hideRightSidebar && !hasRoomForBoth;
   const isLeftShown = hasLeftSidebar && !isCollapsed && !makesRoom;
@@ -98,7 +100,7 @@ function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactEl
         <PluginStatusBar />
         <StudySessionTutorPlace />
       </div>
-      <Suspense>{!hidden.hideRightSidebar && <RightSidebar />}</Suspense>
+      <Suspense>{!hidden.hideRightSidebar && !isAlone && <RightSidebar />}</Suspense>
     </div>
   );
 }

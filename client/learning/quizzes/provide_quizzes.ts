@@ -50,6 +50,18 @@ export function provideQuizzes(): void {
         run: async ({ document }) => (await import("./setup/new_quiz.ts")).startNewQuiz(document!._id),
       },
     },
+    openQuestionSet: {
+      row: {
+        name: "Open Question Set…",
+        category: "AI Tools",
+        quickCode: "qset",
+        when: [],
+        icon: ExamPadFilledIcon,
+        keywords: "question bank passages exam file import mcat",
+        description: "Questions on passages, from a file",
+      },
+      action: { run: async () => (await import("./question_bank/open_question_set.ts")).openQuestionSetFile() },
+    },
     learnByChoices: {
       row: {
         name: "Learn by Multiple Choice",

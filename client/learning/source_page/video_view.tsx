@@ -39,8 +39,8 @@ export function VideoView({ zibId }: SourceViewProps): ReactElement {
         allow="fullscreen; picture-in-picture; encrypted-media"
         referrerPolicy="strict-origin-when-cross-origin"
       />
-      <div className="flex items-baseline gap-4">
-        <h1 className="min-w-0 flex-1 truncate font-semibold text-lg">{shown.title}</h1>
+      <div className="flex flex-wrap items-baseline gap-x-4">
+        <h1 className="min-w-0 truncate font-semibold text-lg">{shown.title}</h1>
         <a className="shrink-0 text-ui" href={shown.address} target="_blank" rel="noreferrer">
           {translate("Watch on YouTube")}
         </a>

@@ -260,7 +260,7 @@ export function withAnswers(exam: PracticeExam, patches: readonly WaitingPatch[]
   if (valid.length === 0) return exam;
   const { completedAt, testSubmittedAt, ...unfinished } = exam;
   const isAnswer = valid.some(
-    ({ patch }) => patch.selectedAnswerId || patch.freeResponseAnswer || patch.answerRevealed,
+    ({ patch }) => patch.selectedAnswerId || patch.freeResponseAnswer || patch.examResponse || patch.answerRevealed,
   );
   return { ...(isAnswer ? unfinished : exam), questions, currentQuestionIndex: valid.at(-1)!.index };
 }
@@ -270,7 +270,7 @@ export function withAnswers(exam: PracticeExam, patches: readonly WaitingPatch[]
  * late. Its grade can still come.
  */
 function stillPossible({ answerLocked, answerRevealed }: PracticeExamQuestion, patch: AnswerPatch): AnswerPatch {
-  const isChoice = "selectedAnswerId" in patch;
+  const isChoice = "selectedAnswerId" in patch || "examResponse" in patch;
   if (!answerRevealed) return answerLocked && isChoice ? {} : patch;
   if (isChoice || "freeResponseAnswer" in patch) return {};
   const { answerRevealed: _, needToUpdateMainMasteryTracking, ...rest } = patch;

@@ -1,8 +1,11 @@
 import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
+import { resultOfCloze } from "../questions/cloze_answer.ts";
 
 /** The user has said something, if only "I don't know". */
-export function isQuestionAnswered({ selectedAnswerId, freeResponseAnswer }: PracticeExamQuestion): boolean {
-  return !!selectedAnswerId || !!freeResponseAnswer?.trim();
+export function isQuestionAnswered(question: PracticeExamQuestion): boolean {
+  const cloze = resultOfCloze(question);
+  if (cloze) return cloze !== "open";
+  return !!question.selectedAnswerId || !!question.freeResponseAnswer?.trim();
 }
 
 /** `skippedBullets`: those of the outline that lie on topics which the user skips. */

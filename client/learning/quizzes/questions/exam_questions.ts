@@ -1,5 +1,6 @@
 import { DONT_KNOW_ANSWER_ID, type PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
+import { resultOfCloze } from "./cloze_answer.ts";
 
 export interface ExamAnswer {
   /** What is stored when it is chosen. */
@@ -60,6 +61,8 @@ export const normalizeAnswerText = (text: string): string => text.trim().toLower
 export type AnswerResult = "open" | "right" | "wrong" | "ungraded";
 
 export function resultOf(question: PracticeExamQuestion, index: number): AnswerResult {
+  const cloze = resultOfCloze(question);
+  if (cloze) return cloze === "open" && question.answerRevealed ? "wrong" : cloze;
   if (question.type === "multiple_choice") {
     const { selectedAnswerId } = question;
     if (!selectedAnswerId) return question.answerRevealed ? "wrong" : "open";

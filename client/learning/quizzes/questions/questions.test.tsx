@@ -1,6 +1,7 @@
 import { renderToStaticMarkup } from "react-dom/server";
 import { expect, test } from "vitest";
 import type { PracticeExamQuestion } from "#client/records/practice_exam.ts";
+import { isQuestionAnswered } from "../exam/exam_progress.ts";
 import { normalizePracticeExamQuestions, resultOf } from "./exam_questions.ts";
 import { plainQuestion } from "./plain_question.ts";
 import { QuestionText, StudentText } from "./question_text.tsx";
@@ -77,4 +78,22 @@ test.each<[string, Partial<PracticeExamQuestion>, string]>([
   ],
 ])("a typed answer: %s", (_, fields, result) => {
   expect(resultOf(typed(fields), 0)).toBe(result);
+});
+
+const blanks = [
+  { options: ["higher", "lower"], answer: 1 },
+  { options: ["water", "iron"], answer: 0 },
+];
+
+test.each<[string, Partial<PracticeExamQuestion>, string]>([
+  ["half of it filled", { examResponse: [1, null] }, "open"],
+  ["all of it right", { examResponse: [1, 0] }, "right"],
+  ["one blank wrong", { examResponse: [1, 1] }, "wrong"],
+  ["given up", { examResponse: [1], answerRevealed: true }, "wrong"],
+  // It is asked with its choices then.
+  ["more blanks than the sentence has", { examAnswer: { format: "cloze", blanks: [...blanks, ...blanks] } }, "open"],
+])("a sentence with blanks: %s", (_, fields, result) => {
+  const question = { ...choice("It is ____ than **____**."), examAnswer: { format: "cloze", blanks }, ...fields };
+  expect(resultOf(question, 0)).toBe(result);
+  expect(isQuestionAnswered(question)).toBe(result !== "open" && !fields.answerRevealed);
 });

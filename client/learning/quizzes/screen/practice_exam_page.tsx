@@ -4,8 +4,10 @@ import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { DONT_KNOW_ANSWER_ID, type PracticeExam, type PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isMcatModerator } from "#client/settings/account/account_facts.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
@@ -40,6 +42,9 @@ import { limitOfMockExam, SessionMockExamTimer } from "../session/mock_exam.tsx"
 import { QuestionSetFrame } from "../session/question_set_frame.tsx";
 import { SessionRecap } from "../session/session_recap.tsx";
 import { TutorAids } from "../session/tutor_aids.tsx";
+import { buildExamSkinForQuiz } from "../skin/exam_skin.ts";
+import { ExamSkinFrame } from "../skin/exam_skin_frame.tsx";
+import { QuestionBankProgressHeader } from "../skin/question_list.tsx";
 import {
   InTopBar,
   useExamAttempt,
@@ -60,6 +65,11 @@ import {
 import { askTutorToExplain } from "./question_context.ts";
 import { QuestionView } from "./question_view.tsx";
 import { PracticeExamResultsScreen, type ProgressUpdateState, SectionMastery } from "./results_screen.tsx";
+
+const QuestionSetTools = lazyComponent(
+  async () => (await import("../question_bank/question_set_tools.tsx")).QuestionSetTools,
+  null,
+);
 
 export interface PracticeExamPageProps {
   examId: string;
@@ -168,6 +178,13 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   // Waiting for grades is no time at the exam.
   const isClockLoaded = useExamClock(attempt, exam, !showsResults && stage !== "grading");
   const hasTutor = useTutorOf(sourceId);
+  const skin = useReactive(
+    () => buildExamSkinForQuiz(exam.generationOptions, examId, isMock),
+    [exam.generationOptions, examId, isMock],
+    "examSkin",
+  );
+  const passageId = skin && `${examId}.${stored[index]!.questionSet?.id ?? index}`;
+  const [framePlace, setFramePlace] = useState<Element | null>(null);
   const gradings = useReactive(() => stored.map((_, i) => attempt.isBeingGraded(i)), [stored, attempt], "OpenExam");
   const question = questions[index]!;
   useTutorContext(exam, question, hasTutor);
@@ -195,6 +212,18 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   };
 
   /** In a guided quiz an answer earns something, or leads to a question that goes into it. */
+  /** Half a sentence is kept too, and counts as open. */
+  const fill = async (examResponse: (number | null)[]) => {
+    if (stored[index]!.answerRevealed || stored[index]!.answerLocked) return;
+    await attempt.answer(index, { examResponse, needToUpdateMainMasteryTracking: true });
+    const filled = resultOf({ ...stored[index]!, examResponse }, index);
+    if (filled === "open") return;
+    recordAnswer();
+    if (mode !== "study") return;
+    await attempt.answer(index, { answerRevealed: true });
+    react(filled === "right");
+  };
+
   const react = (isRight: boolean, answer = "I don't know") => {
     if (!props.isSession) return;
     void recordUsage(isRight ? "LearnPDFQuizAnsweredCorrectly" : "LearnPDFQuizAnsweredIncorrectly");
@@ -416,9 +445,86 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     );
   }
   const { Menu: CourseScopeMenu } = courseScope();
+  const task = (
+    <>
+      <QuestionSetFrame
+        questions={questions}
+        stored={stored}
+        index={index}
+        markedIn={passageId === undefined ? undefined : { passageId, mode }}
+      >
+        <QuestionView
+          passageId={passageId}
+          key={attemptNumberOf(exam)}
+          question={question}
+          stored={stored[index]!}
+          mode={mode}
+          isGrading={!!gradings[index]}
+          progress={
+            skin ? (
+              <QuestionBankProgressHeader order={shown} index={index} />
+            ) : (
+              <div className="mb-4 flex items-center justify-between gap-4 px-9 text-ui zq-clr-content-secondary @max-[560px]:px-1">
+                <div className="flex flex-wrap gap-0.5">
+                  {order.map((i, n) => (
+                    <PracticeExamAnswerDot
+                      key={questions[i]!.id}
+                      label={translate("Question {{number, number}}", { number: n + 1 })}
+                      isCurrent={i === index}
+                      isSkipped={!isShown(i)}
+                      isAnswered={isQuestionDone(stored[i]!, skipped)}
+                      isLoading={!!gradings[i]}
+                      onClick={() => goTo(i)}
+                    />
+                  ))}
+                </div>
+                <span className="shrink-0">
+                  {translate("<current>{{index, number}}</current> of {{total, number}}", {
+                    index: order.indexOf(index) + 1,
+                    total: order.length,
+                    current: (text) => (
+                      <strong key="current" className="font-semibold zq-clr-content-primary">
+                        {text}
+                      </strong>
+                    ),
+                  })}
+                </span>
+              </div>
+            )
+          }
+          topicTitle={topicTitleOf(index)}
+          onSkipTopic={topicTitleOf(index) ? () => void skipTopicOf(index) : undefined}
+          courseMenu={
+            CourseScopeMenu && (
+              <CourseScopeMenu
+                {...{ sourceId, question: question.questionText, answer: question.sampleAnswer, ruleSource: "quiz" }}
+                compact
+                onSkip={() => void leaveOut()}
+              />
+            )
+          }
+          onSelect={select}
+          onFill={(chosen) => void fill(chosen)}
+          onType={(text) => attempt.type(index, text)}
+          onSubmitOrGiveUp={() => void submitOrGiveUp()}
+          onMove={move}
+          onExplain={hasTutor ? () => explain() : undefined}
+          nextLabel={isLast ? translate("Finish") : translate("Next")}
+          onNext={next}
+        />
+      </QuestionSetFrame>
+      {props.isSession && mode === "study" && stored[index]!.answerRevealed && (
+        <TutorAids
+          key={question.id}
+          {...{ exam, question, section, hasTutor }}
+          isMissed={score.results[index] === "wrong"}
+        />
+      )}
+    </>
+  );
   return (
     <div className="@container h-full overflow-y-auto zq-clr-background-secondary">
-      <InTopBar place={props.actionsPlace}>
+      <InTopBar place={props.actionsPlace ?? framePlace}>
         {isMock && isClockLoaded ? (
           <SessionMockExamTimer
             clock={attempt.clock}
@@ -435,68 +541,23 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
         )}
         <Button onClick={() => void finishNow()}>{translate("Finish now")}</Button>
       </InTopBar>
-      <QuestionSetFrame questions={questions} stored={stored} index={index}>
-        <QuestionView
-          canStrikeOut={!!exam.generationOptions.examStyle}
-          key={attemptNumberOf(exam)}
-          question={question}
-          stored={stored[index]!}
-          mode={mode}
-          isGrading={!!gradings[index]}
-          progress={
-            <div className="mb-4 flex items-center justify-between gap-4 px-9 text-ui zq-clr-content-secondary @max-[560px]:px-1">
-              <div className="flex flex-wrap gap-0.5">
-                {order.map((i, n) => (
-                  <PracticeExamAnswerDot
-                    key={questions[i]!.id}
-                    label={translate("Question {{number, number}}", { number: n + 1 })}
-                    isCurrent={i === index}
-                    isSkipped={!isShown(i)}
-                    isAnswered={isQuestionDone(stored[i]!, skipped)}
-                    isLoading={!!gradings[i]}
-                    onClick={() => goTo(i)}
-                  />
-                ))}
-              </div>
-              <span className="shrink-0">
-                {translate("<current>{{index, number}}</current> of {{total, number}}", {
-                  index: order.indexOf(index) + 1,
-                  total: order.length,
-                  current: (text) => (
-                    <strong key="current" className="font-semibold zq-clr-content-primary">
-                      {text}
-                    </strong>
-                  ),
-                })}
-              </span>
-            </div>
+      {skin ? (
+        <ExamSkinFrame
+          {...{ skin, mode, stored, index }}
+          quizKey={examId}
+          order={shown}
+          isDone={isDone}
+          onGoTo={goTo}
+          onPlace={setFramePlace}
+          tools={
+            exam.questionSetJson &&
+            isMcatModerator() && <QuestionSetTools {...{ examId, exam }} stored={stored[index]!} />
           }
-          topicTitle={topicTitleOf(index)}
-          onSkipTopic={topicTitleOf(index) ? () => void skipTopicOf(index) : undefined}
-          courseMenu={
-            CourseScopeMenu && (
-              <CourseScopeMenu
-                {...{ sourceId, question: question.questionText, answer: question.sampleAnswer, ruleSource: "quiz" }}
-                compact
-                onSkip={() => void leaveOut()}
-              />
-            )
-          }
-          onSelect={select}
-          onType={(text) => attempt.type(index, text)}
-          onSubmitOrGiveUp={() => void submitOrGiveUp()}
-          onMove={move}
-          onExplain={hasTutor ? () => explain() : undefined}
-          nextLabel={isLast ? translate("Finish") : translate("Next")}
-          onNext={next}
-        />
-      </QuestionSetFrame>
-      {props.isSession && mode === "study" && stored[index]!.answerRevealed && (
-        <TutorAids
-          key={question.id}
-          {...{ exam, question, section, hasTutor }}
-          isMissed={score.results[index] === "wrong"}
-        />
+        >
+          {task}
+        </ExamSkinFrame>
+      ) : (
+        task
       )}
     </div>
   );

@@ -4,16 +4,19 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { CheckIcon, CloseIcon, StrikethroughSolidIcon } from "#client/ui/icons/icons.ts";
+import { clozeChoicesOf, clozeOf } from "../questions/cloze_answer.ts";
 import { gradeOfAnswer, type NormalizedExamQuestion } from "../questions/exam_questions.ts";
 import { QuestionText } from "../questions/question_text.tsx";
+import { ClozeSentence } from "../skin/cloze_sentence.tsx";
+import { MarkableText } from "../skin/markable_text.tsx";
 import { FreeResponseAnswerBar } from "./free_response_answer_bar.tsx";
 
 interface QuestionViewProps {
   question: NormalizedExamQuestion;
   stored: PracticeExamQuestion;
   mode: "study" | "test";
-  /** As on the screens of some exams: an answer that can't be right can be crossed out. */
-  canStrikeOut?: boolean;
+  /** As on the screens of real exams: words can be marked, and answers that can't be right crossed out. Names its text. */
+  passageId?: string;
   isGrading: boolean;
   /** The dots of all questions. */
   progress: ReactNode;
@@ -22,6 +25,8 @@ interface QuestionViewProps {
   /** "Don't need to know this for my course". */
   courseMenu?: ReactNode;
   onSelect(answerId: string): void;
+  /** Of a sentence with blanks: what is chosen for each. */
+  onFill(chosen: (number | null)[]): void;
   onType(text: string): void;
   onSubmitOrGiveUp(): void;
   onMove(by: 1 | -1): void;
@@ -33,9 +38,11 @@ interface QuestionViewProps {
 
 /** One question as a card, with its options or a field for the answer, and the way on. */
 export function QuestionView(props: QuestionViewProps): ReactElement {
-  const { mode, question, stored } = props;
+  const { mode, passageId, question, stored } = props;
+  const cloze = clozeOf(stored);
+  const text = <QuestionText className="font-semibold text-xl">{question.questionText}</QuestionText>;
   const options = [...question.answers.map(({ id }) => id), DONT_KNOW_ANSWER_ID];
-  const isChoice = question.type === "multiple_choice";
+  const isChoice = question.type === "multiple_choice" && !cloze;
   const [struckIds, setStruckIds] = useState<ReadonlySet<string>>(new Set());
   const strikeOut = (id: string) => {
     const others = new Set(struckIds);
@@ -89,8 +96,21 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
             )}
           </div>
         )}
-        <QuestionText className="font-semibold text-xl">{question.questionText}</QuestionText>
-        {isChoice ? (
+        {cloze ? (
+          <ClozeSentence
+            question={cloze}
+            chosen={clozeChoicesOf(stored)}
+            isRevealed={!!stored.answerRevealed}
+            onChoose={props.onFill}
+          />
+        ) : passageId ? (
+          <MarkableText passageId={passageId} questionId={question.id} mode={mode}>
+            {text}
+          </MarkableText>
+        ) : (
+          text
+        )}
+        {cloze ? null : isChoice ? (
           <div role="radiogroup" aria-label={translate("Answers")} className="-mx-4 mt-6 flex flex-col">
             {question.answers.map(({ id, isCorrect, text }, n) => (
               <AnswerOption
@@ -101,7 +121,7 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
                 isCorrect={isCorrect}
                 onSelect={() => props.onSelect(id)}
                 isStruck={struckIds.has(id)}
-                onStrike={props.canStrikeOut && !stored.answerRevealed ? () => strikeOut(id) : undefined}
+                onStrike={passageId && !stored.answerRevealed ? () => strikeOut(id) : undefined}
               >
                 <QuestionText isOption>{text}</QuestionText>
               </AnswerOption>

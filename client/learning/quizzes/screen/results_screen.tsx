@@ -14,6 +14,7 @@ import { navigateToLearnSummary } from "../../summary/open_summary.ts";
 import type { ExamScore } from "../exam/exam_score.ts";
 import type { ProgressUpdateSummary, TopicResult } from "../exam/finish_attempt.ts";
 import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
+import { KnownSections } from "./known_sections.tsx";
 import { pickResultsMessage } from "./results_message.ts";
 import { QuestionReviewList } from "./review_list.tsx";
 
@@ -111,6 +112,7 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
         {!props.recap && progressUpdateState !== "idle" && (
           <ResultsLearningProgress isLoading={progressUpdateState === "loading"} summary={summary} />
         )}
+        <KnownSections exam={exam} score={score} />
         <QuestionReviewList
           exam={exam}
           questions={props.questions}

@@ -5,9 +5,12 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { CheckIcon, ChevronRightIcon, CloseIcon, MinusIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import type { ExamScore } from "../exam/exam_score.ts";
+import { clozeChoicesOf, clozeOf } from "../questions/cloze_answer.ts";
 import type { AnswerResult, NormalizedExamQuestion } from "../questions/exam_questions.ts";
 import { plainQuestion } from "../questions/plain_question.ts";
 import { QuestionText, StudentText } from "../questions/question_text.tsx";
+import { ClozeSentence } from "../skin/cloze_sentence.tsx";
+import { NumberInPassage } from "../skin/question_list.tsx";
 import { useTutorOf } from "./exam_hooks.tsx";
 import { askTutor, askTutorToExplain } from "./question_context.ts";
 import { OptionMark } from "./question_view.tsx";
@@ -58,6 +61,7 @@ function ReviewedQuestion({ exam, question, result, isOpen, onToggle, ...props }
   const { index } = question;
   const { freeResponseAnswer = "", selectedAnswerId } = exam.questions[index]!;
   const hasTutor = useTutorOf(exam.learnPdfZibId);
+  const cloze = clozeOf(exam.questions[index]!);
   const topicTitle = props.topicTitleOf(index);
   const skip = async () => {
     const question = translate("Skip “{{topic}}”? It won't be asked about any more.", { topic: topicTitle ?? "" });
@@ -76,13 +80,18 @@ function ReviewedQuestion({ exam, question, result, isOpen, onToggle, ...props }
         <span className={`min-w-0 flex-1 truncate ${isOpen ? "font-semibold" : ""}`}>
           {plainQuestion(question.questionText)}
         </span>
+        <NumberInPassage questionSet={exam.questions[index]!.questionSet} />
         {result === "ungraded" && <span className="text-sm zq-clr-content-secondary">{translate("Not graded")}</span>}
         <ChevronRightIcon size={16} className={`transition-transform ${isOpen ? "rotate-90" : "rtl:-scale-x-100"}`} />
       </button>
       {isOpen && (
         <div className="ms-[60px] pt-1 pb-5">
-          <QuestionText className="mb-3 text-base [&_img]:max-h-[250px]">{question.questionText}</QuestionText>
-          {question.type === "multiple_choice" ? (
+          {!cloze && (
+            <QuestionText className="mb-3 text-base [&_img]:max-h-[250px]">{question.questionText}</QuestionText>
+          )}
+          {cloze ? (
+            <ClozeSentence question={cloze} chosen={clozeChoicesOf(exam.questions[index]!)} isRevealed />
+          ) : question.type === "multiple_choice" ? (
             <>
               {selectedAnswerId === DONT_KNOW_ANSWER_ID && (
                 <p className="mb-1 text-ui zq-clr-content-secondary">{translate("Your answer: Don't know")}</p>
