@@ -60,6 +60,8 @@ export const tutorVoice = service<{
   /** Whether lessons are read aloud. Reactive. */
   readsContentAloud(): boolean;
   setReadsContentAloud(reads: boolean): void;
+  /** The microphone that the user has chosen. Nothing for that of the system. */
+  microphoneId(): Promise<string | null>;
 }>("tutorVoice", {
   volume: () => 1,
   setVolume() {},
@@ -67,6 +69,7 @@ export const tutorVoice = service<{
   setRate() {},
   readsContentAloud: () => false,
   setReadsContentAloud() {},
+  microphoneId: async () => null,
 });
 
 /** Where studying begins that a press on a card leads to. What is missing is not offered. */

@@ -36,6 +36,17 @@ test("a spoken question is answered from the notes, and stands in the chat after
       assistantMessage: "It holds the DNA.",
     });
   await page.getByRole("button", { name: "Stop talking" }).waitFor();
+
+  // What is typed meanwhile takes along what was quoted.
+  await page.getByRole("main").getByText("The nucleus holds the DNA.").click({ clickCount: 3 });
+  await page.getByRole("button", { name: "Ask AI" }).click();
+  backend.agent.says("Every cell has one.");
+  await page.getByRole("textbox", { name: "Message" }).fill("Has each cell one?");
+  await page.keyboard.press("Enter");
+  await chat.getByText("Every cell has one.").waitFor();
+  const typed = backend.calls("/ai_agent/voice_reply").at(-1)!.body.exchanges.at(-1);
+  expect(JSON.stringify(typed)).toMatch(/The nucleus holds the DNA.*Has each cell one/);
+
   await page.keyboard.press("Control+j");
   await chat.waitFor({ state: "detached" });
   // The microphone is closed with the chat that shows it.

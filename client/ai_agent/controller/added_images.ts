@@ -34,7 +34,19 @@ export class AddedImages {
   }
 
   clear(): void {
-    for (const image of this.all.getNonReactive()) this.remove(image);
+    releaseImages(this.take());
+  }
+
+  /** The first ones go with a message. Whoever takes them puts them back, or releases them. */
+  take(count = Number.POSITIVE_INFINITY): readonly AddedImage[] {
+    const images = this.all.getNonReactive();
+    this.all.set(images.slice(count));
+    return images.slice(0, count);
+  }
+
+  /** The message was not taken. */
+  putBack(images: readonly AddedImage[]): void {
+    this.all.set([...images, ...this.all.getNonReactive()]);
   }
 
   /** Nothing when one of them is not there. The user is told. */
@@ -62,6 +74,10 @@ export class AddedImages {
     const all = this.all.getNonReactive();
     this.all.set(all.map((each) => (each === image ? { ...image, upload: again() } : each)));
   }
+}
+
+export function releaseImages(images: readonly AddedImage[]): void {
+  for (const { preview } of images) URL.revokeObjectURL(preview);
 }
 
 async function upload(image: Blob): Promise<string | undefined> {

@@ -10,11 +10,12 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { forgetCards } from "../drafts/kept_cards.ts";
 import type { ConversationVoice } from "../voice/conversation_voice.ts";
 import { voiceOutputEnabled } from "../voice/tutor_voice.ts";
-import { AddedImages } from "./added_images.ts";
+import { AddedImages, releaseImages } from "./added_images.ts";
 import { AgentConversation, type Submission } from "./agent_conversation.ts";
 import { failureOf } from "./answer_stream.ts";
 import { isGone } from "./conversation_state.ts";
 import { isAIAgentPageVisible } from "./finished_notice.ts";
+import { withQuote } from "./quotes.ts";
 import { readableText } from "./readable_text.ts";
 import { confirmSupportReviewNoticeIfNeeded } from "./support.ts";
 
@@ -108,20 +109,24 @@ export class AIAgentController {
     if (text.trim() !== "" && !(await confirmSupportReviewNoticeIfNeeded())) return;
     const images = await this.images.waitForUploads();
     if (!images || (text.trim() === "" && images.length === 0)) return;
-    const voice = this.voice.getNonReactive();
-    if (!given && images.length === 0 && voice?.session.sendText(text)) return this.setInput("");
     const quote = this.quotedSelection.getNonReactive();
     const attachedZibIds = this.attachedZibIds.getNonReactive();
+    const added = this.images.take(images.length);
     if (!given) this.setInput("");
     this.quotedSelection.set(undefined);
     this.attachedZibIds.set([]);
-    this.images.clear();
+    const voice = given || images.length > 0 ? undefined : this.voice.getNonReactive();
+    if (await voice?.sendText(quote ? withQuote(quote, text) : text, attachedZibIds)) return;
     const wasTaken = await conversation.handleSubmit({ quote, attachedZibIds, images, ...given, text });
-    if (wasTaken) return void speakAnswer(conversation);
+    if (wasTaken) {
+      releaseImages(added);
+      return void speakAnswer(conversation);
+    }
     // Unless the next message has been begun.
     if (!given && this.input.getNonReactive() === "") this.setInput(text);
     this.quotedSelection.set(this.quotedSelection.getNonReactive() ?? quote);
-    this.attachedZibIds.set(attachedZibIds);
+    this.attachedZibIds.set([...new Set([...attachedZibIds, ...this.attachedZibIds.getNonReactive()])]);
+    this.images.putBack(added);
   }
 
   /** Notes that the next message is about. */

@@ -112,6 +112,13 @@ export class ConversationVoice {
     }
   }
 
+  /** Typed in place of spoken, with the notes that it is about. Answers whether it was taken. */
+  async sendText(text: string, attachedZibIds: readonly string[]): Promise<boolean> {
+    if (attachedZibIds.length === 0 || !this.session.ready) return this.session.sendText(text);
+    const seen = await this.conversation.captureTutorContext({ attachedZibIds, voice: true });
+    return this.session.sendText(text, formatLiveVoiceContext(this.conversation, seen).context);
+  }
+
   /** What is said is still heard out. Another press before that is done, and the tutor listens again. */
   toggleMicrophone(): void {
     const isFinishing = !this.state.getNonReactive().isFinishing;

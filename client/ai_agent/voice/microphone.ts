@@ -1,4 +1,5 @@
 import { readHeardSamples } from "#client/ui/sound/heard_samples.ts";
+import { tutorVoice } from "../needs.ts";
 import { SAMPLE_RATE } from "./transcription_line.ts";
 
 export interface Microphone {
@@ -14,8 +15,11 @@ export interface MicrophoneListener {
 
 /** Two windows would hear each other's tutors, so the last one that asks has the microphone. */
 export async function openMicrophone({ onSamples, onLost }: MicrophoneListener): Promise<Microphone> {
+  const deviceId = await tutorVoice().microphoneId();
+  // The chosen device is a wish: it may be unplugged.
+  const wish = deviceId ? { deviceId: { ideal: deviceId } } : {};
   const stream = await navigator.mediaDevices.getUserMedia({
-    audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true },
+    audio: { ...wish, echoCancellation: true, noiseSuppression: true, autoGainControl: true },
   });
   const closing = new AbortController();
   const close = () => {

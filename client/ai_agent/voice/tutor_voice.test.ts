@@ -1,6 +1,7 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { provide } from "#libs/shared/service.ts";
 import { tutorVoice } from "../needs.ts";
+import { openMicrophone } from "./microphone.ts";
 import { isZibbyVoiceOn, setZibbyVoiceOn, TutorVolume, voiceOutputEnabled } from "./tutor_voice.ts";
 
 let volume = 1;
@@ -39,4 +40,13 @@ test("silence ends with the volume from before the slider was drawn down", () =>
   volume = 0;
   new TutorVolume().toggleMute();
   expect(volume).toBe(1);
+});
+
+test("the tutor listens with the microphone that the user has chosen", async () => {
+  const getUserMedia = vi.fn().mockRejectedValue(new Error("none here"));
+  vi.stubGlobal("navigator", { mediaDevices: { getUserMedia } });
+  provide(tutorVoice, { ...tutorVoice(), microphoneId: async () => "headset" });
+  await expect(openMicrophone({ onSamples() {}, onLost() {} })).rejects.toThrow("none here");
+  expect(getUserMedia.mock.calls[0]![0].audio.deviceId).toEqual({ ideal: "headset" });
+  vi.unstubAllGlobals();
 });

@@ -80,6 +80,10 @@ export function provideAgentPlace(): void {
     setRate: (rate) => void textToSpeechRate.set(rate),
     readsContentAloud: () => readContentAloud.get(),
     setReadsContentAloud: (reads) => void readContentAloud.set(reads),
+    async microphoneId() {
+      const { recordingSettings } = await import("#client/audio/recording/recording_settings.ts");
+      return recordingSettings.selectedAudioInputDeviceId.getNonReactive();
+    },
   });
   provide(studySession, {
     current() {
