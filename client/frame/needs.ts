@@ -81,9 +81,6 @@ export const curriculumScreens = service<{
 /** The first steps of new users, and what links of the community lead to. */
 export const onboardingScreens = service<{
   HomePageNov2025Experiment?: ComponentType;
-  ZibbyOnboarding?: ComponentType;
-  /** Whether the account may see the page above, once its settings have loaded. */
-  isEligibleForZibbyOnboarding?(): boolean;
   TryOnboarding?: ComponentType;
   /** Without an id it shows all of them. */
   openCommunityTag?(id?: string): void;

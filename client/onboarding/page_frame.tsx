@@ -2,6 +2,7 @@ import { type FormEvent, type ReactElement, type ReactNode, useEffect, useRef } 
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
 import { ArrowLeftIcon } from "#client/ui/icons/icons.ts";
 
 interface OnboardingPageFrameProps {
@@ -51,7 +52,7 @@ export function OnboardingPageFrame({
 
 interface StepPageProps {
   picture?: ReactNode;
-  title: ReactNode;
+  title?: ReactNode;
   subtitle?: ReactNode;
   children?: ReactNode;
   /** The way on. Pages whose answers lead on by themselves have none. */
@@ -89,7 +90,7 @@ export function StepPage({
   return (
     <form ref={form} onSubmit={submit} className="flex w-[520px] max-w-full flex-col items-center text-center">
       {picture && <div className="mb-5">{picture}</div>}
-      <h1 className="text-balance font-semibold text-2xl tracking-[-.012em]">{title}</h1>
+      {title && <h1 className="text-balance font-semibold text-2xl tracking-[-.012em]">{title}</h1>}
       {subtitle && <p className="mt-2 max-w-[440px] text-balance text-base zq-clr-content-secondary">{subtitle}</p>}
       {children && <div className="mt-7 flex w-full flex-col items-center">{children}</div>}
       {onContinue && (
@@ -112,5 +113,35 @@ export function StepPage({
         </Button>
       )}
     </form>
+  );
+}
+
+interface TypedAnswerPageProps extends StepPageProps {
+  title: string;
+  placeholder?: string;
+  autoComplete?: string;
+  value: string;
+  onChange(value: string): void;
+}
+
+/** A question that is answered with a few words. */
+export function TypedAnswerPage({
+  autoComplete,
+  children,
+  onChange,
+  placeholder,
+  value,
+  ...page
+}: TypedAnswerPageProps): ReactElement {
+  return (
+    <StepPage canContinue={value.trim() !== ""} {...page}>
+      <TextField
+        size="large"
+        className="w-[360px] max-w-full text-left"
+        aria-label={page.title}
+        {...{ autoComplete, placeholder, value, onChange }}
+      />
+      {children}
+    </StepPage>
   );
 }

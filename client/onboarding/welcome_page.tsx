@@ -11,9 +11,10 @@ import { surroundings } from "#client/storage/locks/needs.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FailurePanel, OnboardingStepBoundary } from "./failure_panel.tsx";
-import { skipOnboarding } from "./interactive/flow.ts";
 import { InteractiveOnboarding } from "./interactive/interactive_onboarding.tsx";
+import { skipOnboarding } from "./leaving.ts";
 import { firstSteps } from "./needs.ts";
+import { NotesOnboarding } from "./notes_flow/notes_onboarding.tsx";
 import { OnboardingPageFrame } from "./page_frame.tsx";
 import { onboardingDec2025SkippedAtPage } from "./survey.ts";
 
@@ -72,7 +73,7 @@ function FirstSteps(): ReactElement | null {
   }
   return (
     <OnboardingStepBoundary step="loading" onSkip={skip} skipLabel={skipLabel}>
-      <InteractiveOnboarding />
+      {opened.skippedAtPage === "quotes" ? <NotesOnboarding /> : <InteractiveOnboarding />}
     </OnboardingStepBoundary>
   );
 }

@@ -1,5 +1,6 @@
 import { firstSteps } from "#client/onboarding/needs.ts";
 import { WelcomePage } from "#client/onboarding/welcome_page.tsx";
+import { ZibbyOnboarding } from "#client/onboarding/zibby/zibby_onboarding.tsx";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -19,6 +20,8 @@ let attempt = 0;
 /** It is a required page itself, so it must not ask whether one is required. */
 export const showFirstSteps = (): void => mount(WelcomePage, { attempt });
 
+export const showZibbyOnboarding = (): void => mount(ZibbyOnboarding, {});
+
 provide(firstSteps, {
   areOver: areFirstStepsOver,
   areWanted: async () => isOnboardingDue() || (!areFirstStepsOver() && !(await hasNotes())),
@@ -28,7 +31,7 @@ provide(firstSteps, {
     leaveFor("WithoutTabIdDocumentTree.show", { knowledgeBaseId: getKnowledgeBaseOrGuestForURL()!, windowString }),
   beginAnew() {
     attempt++;
-    showFirstSteps();
+    router.redirect(router.pathFor("Dec2025OnboardingExperiment3"));
   },
 });
 

@@ -37,7 +37,8 @@ export const routes = makeRouteDefinitionTable()
   .route({
     name: "ZibbyOnboarding",
     path: "/zibby",
-    disabled: isMissing("ZibbyOnboarding"),
+    title: "Welcome",
+    disabled: () => !backendBaseUrl,
     action: beginWithTutor,
   })
   .route({
@@ -69,16 +70,14 @@ export const routes = makeRouteDefinitionTable()
     },
   });
 
-/** Only once it is known how far the account has come: it may have the first steps behind it, on another device. */
+/** Only once the account's settings are there: the answers are written into them. */
 async function beginWithTutor(): Promise<void> {
   if (checkRedirects()) return;
   const [{ context }, userId] = [router.current(), Accounts.userId()];
+  if (isSignedOut() || !enableOct2026PDFAITutorRightSidebar()) return router.redirect(router.pathFor("Notes"));
   await UserDataStoreUtils.waitUntilLoaded({ stores: [SettingSyncType.Sync] });
-  if (router.current().context !== context || Accounts.userId() !== userId) return;
-  const { ZibbyOnboarding, isEligibleForZibbyOnboarding } = onboardingScreens();
-  const isEligible = enableOct2026PDFAITutorRightSidebar() && isEligibleForZibbyOnboarding?.() !== false;
-  if (isEligible) mount(ZibbyOnboarding!, {});
-  else router.redirect(router.pathFor("Notes"));
+  const { showZibbyOnboarding } = await import("./first_steps.ts");
+  if (router.current().context === context && Accounts.userId() === userId) showZibbyOnboarding();
 }
 
 function openCommunityTag(id?: string): void {

@@ -4,17 +4,15 @@ import { planRunOf, startStudyPlan } from "#client/learning/pipeline/plan_runs.t
 import { getEffectiveStudyLanguage } from "#client/learning/pipeline/source_profile.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { personNamePattern } from "#client/settings/account/account_forms.ts";
-import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { toast } from "#client/ui/popups/toast.ts";
 import type { FailurePanelProps } from "../failure_panel.tsx";
-import { reportOnboardingFailure } from "../failure_reports.ts";
+import { pickFiles, uploadOnboardingPdf, validateOnboardingPdf } from "../first_pdf.ts";
+import { markAsOver } from "../leaving.ts";
 import { firstSteps } from "../needs.ts";
 import { getOrCreateZibbySubjectFolder } from "../subject_folder.ts";
 import {
@@ -22,7 +20,6 @@ import {
   type Goal,
   goalOfAchievement,
   ONLY_NOTES,
-  onboardingDec2025SkippedAtPage,
   personaOfIdentity,
   type SurveyQuestion,
   storeLearnerName,
@@ -30,7 +27,6 @@ import {
 } from "../survey.ts";
 import { isDemoPage, type OnboardingPageId, type OrderFacts, onboardingPageOrder } from "./page_order.ts";
 import type { LessonDetail } from "./pdf_questions.tsx";
-import { pickFiles, uploadOnboardingPdf, validateOnboardingPdf } from "./upload.ts";
 
 export interface UploadedPdf {
   pdfId: string;
@@ -258,19 +254,4 @@ export class InteractiveOnboardingFlow {
       this.isBusy.set(false);
     }
   }
-}
-
-/** Leaves at once. What is stored counts from the moment on at which it is said, so nobody waits for the disk. */
-export function skipOnboarding(step = "loading"): void {
-  markAsOver(step);
-  void recordUsage("OnboardingSlideshowSkipped");
-  firstSteps().openNotes();
-}
-
-function markAsOver(step: string): void {
-  Promise.all([firstSteps().complete(), onboardingDec2025SkippedAtPage.set(null, NOT_FOR_UNDO)]).catch((error) => {
-    void recordUsage("InteractiveOnboardingRecoveryActionFailed", { step, source: "setup", action: "skip" });
-    reportOnboardingFailure({ step, source: "setup" }, error, "skip");
-    toast.error(messageOf(error));
-  });
 }

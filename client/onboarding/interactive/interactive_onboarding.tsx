@@ -4,8 +4,9 @@ import { ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts"
 import { isInExperiment } from "#client/settings/experiments/experiments.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { FailurePanel, OnboardingStepBoundary } from "../failure_panel.tsx";
+import { skipOnboarding } from "../leaving.ts";
 import { OnboardingPageFrame } from "../page_frame.tsx";
-import { InteractiveOnboardingFlow, skipOnboarding } from "./flow.ts";
+import { InteractiveOnboardingFlow } from "./flow.ts";
 import { onboardingPageOrder } from "./page_order.ts";
 import { pageViews } from "./pages.tsx";
 

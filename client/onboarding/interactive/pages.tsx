@@ -1,17 +1,20 @@
 import { type ComponentType, type ReactElement, useState } from "react";
 import { lessonVoice } from "#client/learning/lessons/needs.ts";
+import { planRunOf } from "#client/learning/pipeline/plan_runs.ts";
 import { getEffectiveStudyLanguage } from "#client/learning/pipeline/source_profile.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { FileDrop } from "#client/ui/controls/file_drop.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { CenteredSpinner, Spinner } from "#client/ui/controls/spinner.tsx";
-import { TextField } from "#client/ui/controls/text_field.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { TextToSpeechIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
-import { FeatureTileRow } from "../feature_tiles.tsx";
-import { StepPage } from "../page_frame.tsx";
+import { AiFlowUploadPage } from "../explaining_pages.tsx";
+import { FeatureList } from "../features.tsx";
+import { StepPage, TypedAnswerPage } from "../page_frame.tsx";
 import { OptionList, QuestionPage } from "../question_page.tsx";
 import type { Goal, SurveyQuestion } from "../survey.ts";
 import type { InteractiveOnboardingFlow, InteractiveOnboardingState } from "./flow.ts";
@@ -21,6 +24,7 @@ import {
   LessonDetailQuestion,
   LessonLanguageQuestion,
   languageQuestionText,
+  PdfTopicSuggestions,
 } from "./pdf_questions.tsx";
 import { findSampleLessons } from "./sample_lessons.ts";
 
@@ -43,57 +47,39 @@ function Welcome({ flow }: PageProps): ReactElement {
 }
 
 function Upload({ flow, isBusy }: PageProps): ReactElement {
+  const { demoFirst } = flow;
   return (
-    <StepPage
-      title={translate("What are you learning right now?")}
+    <AiFlowUploadPage
       subtitle={
-        flow.demoFirst
-          ? translate("Bring a PDF of yours, such as a chapter or slides, and go on with it right away.")
+        demoFirst
+          ? translate("Bring a PDF of it, such as a chapter or slides, and go on with it right away.")
           : translate("Bring a PDF of it, such as a chapter or slides. Your first lesson will be about it.")
       }
       isBusy={isBusy}
+      onFiles={(files) => flow.uploadAtUploadPage(files)}
       onSkipStep={() => flow.skipCurrentPage()}
     >
-      {isBusy ? (
-        <p role="status" className="flex h-24 items-center gap-2 text-ui zq-clr-content-secondary">
-          <Spinner size={16} />
-          {translate("Adding your file…")}
-        </p>
-      ) : (
-        <div className="flex w-[440px] max-w-full flex-col">
-          <FileDrop accept=".pdf" multiple onFiles={(files) => void flow.uploadAtUploadPage(files)}>
-            {translate("Drop a PDF here, or choose one")}
-          </FileDrop>
-        </div>
-      )}
-      {!flow.demoFirst && (
+      {!demoFirst && (
         <Button className="mt-4" disabled={isBusy} onClick={() => void flow.goOnWithoutPdf()}>
           {translate("I have no PDF at hand")}
         </Button>
       )}
-    </StepPage>
+    </AiFlowUploadPage>
   );
 }
 
 function NoPdfSubject({ flow, state }: PageProps): ReactElement {
   const [subject, setSubject] = useState(state.typedSubject ?? "");
   return (
-    <StepPage
+    <TypedAnswerPage
       title={translate("What would you like to learn?")}
       subtitle={translate("Your first folder gets its name.")}
-      canContinue={subject.trim() !== ""}
+      placeholder={translate("Cell biology")}
+      value={subject}
+      onChange={setSubject}
       onContinue={() => flow.submitTypedSubject(subject)}
       onSkipStep={() => flow.skipCurrentPage()}
-    >
-      <TextField
-        size="large"
-        className="w-[360px] max-w-full text-left"
-        aria-label={translate("Subject")}
-        placeholder={translate("Cell biology")}
-        value={subject}
-        onChange={setSubject}
-      />
-    </StepPage>
+    />
   );
 }
 
@@ -155,46 +141,47 @@ function detailTexts(goal: Goal): { title: string; placeholder: string } {
 }
 
 function Details({ flow, state }: PageProps): ReactElement {
-  const { placeholder, title } = detailTexts(state.goal);
   return (
-    <StepPage
-      title={title}
+    <TypedAnswerPage
+      {...detailTexts(state.goal)}
       subtitle={translate("Your first folder gets its name.")}
-      canContinue={state.detailsDraft.trim() !== ""}
+      value={state.detailsDraft}
+      onChange={(detailsDraft) => flow.patch({ detailsDraft })}
       onContinue={() => flow.submitDetails()}
       onSkipStep={() => flow.skipCurrentPage()}
     >
-      <TextField
-        size="large"
-        className="w-[360px] max-w-full text-left"
-        aria-label={title}
-        placeholder={placeholder}
-        value={state.detailsDraft}
-        onChange={(detailsDraft) => flow.patch({ detailsDraft })}
-      />
-    </StepPage>
+      {state.uploaded && (
+        <TopicOfPdf pdfId={state.uploaded.pdfId} onPick={(detailsDraft) => flow.patch({ detailsDraft })} />
+      )}
+    </TypedAnswerPage>
   );
+}
+
+/** The title that was found in the PDF, or that its text was given. */
+function TopicOfPdf({ onPick, pdfId }: { pdfId: string; onPick(topic: string): void }): ReactElement {
+  const { isReading, title } = useReactive(
+    () => ({
+      title: getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(pdfId)?.getKeyAsString(),
+      isReading: ["loading", "extracting_text"].includes(planRunOf(pdfId)?.type ?? ""),
+    }),
+    [pdfId],
+    "topicOfPdf",
+  );
+  return <PdfTopicSuggestions topicTitle={title?.replace(/\.pdf$/i, "")} isReading={isReading} onPick={onPick} />;
 }
 
 function Name({ flow, isBusy, state }: PageProps): ReactElement {
   const [name, setName] = useState(state.learnerName ?? "");
   return (
-    <StepPage
+    <TypedAnswerPage
       title={translate("What should I call you?")}
-      canContinue={name.trim() !== ""}
+      autoComplete="given-name"
+      value={name}
+      onChange={setName}
       isBusy={isBusy}
       onContinue={() => flow.submitLearnerName(name)}
       onSkipStep={() => flow.skipCurrentPage()}
-    >
-      <TextField
-        size="large"
-        className="w-[360px] max-w-full text-left"
-        autoComplete="given-name"
-        aria-label={translate("Name")}
-        value={name}
-        onChange={setName}
-      />
-    </StepPage>
+    />
   );
 }
 
@@ -285,7 +272,7 @@ function NextFeatures({ flow, isBusy, state }: PageProps): ReactElement {
       }
       onContinue={() => flow.goOn()}
     >
-      <FeatureTileRow />
+      <FeatureList />
     </StepPage>
   );
 }

@@ -3,7 +3,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
-import { ToldFailure } from "../failure_reports.ts";
+import { ToldFailure } from "./failure_reports.ts";
 
 const MEGABYTE = 1_000_000;
 /** A first lesson needs a chapter, not a library. */

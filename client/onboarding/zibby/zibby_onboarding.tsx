@@ -1,0 +1,165 @@
+import { type ReactElement, useState } from "react";
+import { learningPlace } from "#client/learning/needs.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { AiFlowUploadPage, ClassesExamsIntroPage, PracticeExplainerPage } from "../explaining_pages.tsx";
+import { uploadOnboardingPdf, validateOnboardingPdf } from "../first_pdf.ts";
+import { markAsOver, skipOnboarding } from "../leaving.ts";
+import { firstSteps } from "../needs.ts";
+import { OnboardingPageFrame, StepPage, TypedAnswerPage } from "../page_frame.tsx";
+import { QuestionPage } from "../question_page.tsx";
+import { getOrCreateZibbySubjectFolder } from "../subject_folder.ts";
+import { chooseOnlyNotes, ONLY_NOTES, type SurveyQuestion, storeLearnerName, storeSurveyAnswer } from "../survey.ts";
+import { withAnswer, type ZibbyAnswers } from "./zibby_answers.ts";
+
+const pages = [
+  "identity",
+  "achievement",
+  "practice",
+  "name",
+  "folders",
+  "subject",
+  "upload",
+  "referral",
+  "end",
+] as const;
+
+/** The survey of the tutor, without a lesson: it ends at a PDF or a folder of one's own. */
+export function ZibbyOnboarding(): ReactElement {
+  const [place, setPlace] = useState(0);
+  const [state, setState] = useState<ZibbyAnswers>({ answers: {}, goal: "personal" });
+  const [name, setName] = useState("");
+  const [pdfId, setPdfId] = useState<string>();
+  const [isBusy, setBusy] = useState(false);
+  const page = pages[place]!;
+
+  const next = () => setPlace(place + 1);
+  /** A failure leaves the person on the page. */
+  const run = async (act: () => Promise<void>) => {
+    if (isBusy) return;
+    setBusy(true);
+    try {
+      await act();
+    } catch (error) {
+      toast.error(messageOf(error));
+    } finally {
+      setBusy(false);
+    }
+  };
+  const goOn = () => {
+    void recordUsage("ZibbyOnboardingContinued", { page });
+    next();
+  };
+  const choose = (question: SurveyQuestion, answer: string) => {
+    void recordUsage(`ZibbyOnboardingAnswer_${question}_${answer}`);
+    return run(async () => {
+      if (answer === ONLY_NOTES) {
+        await chooseOnlyNotes();
+        void recordUsage("ZibbyOnboardingRedirectedToNotes");
+        return firstSteps().beginAnew();
+      }
+      setState((before) => withAnswer(before, question, answer));
+      await storeSurveyAnswer(question, answer);
+      next();
+    });
+  };
+  const saveName = () =>
+    run(async () => {
+      await storeLearnerName(name.trim());
+      void recordUsage("ZibbyOnboardingNameSaved");
+      next();
+    });
+  const saveSubject = () =>
+    run(async () => {
+      const { _id: folderId } = await getOrCreateZibbySubjectFolder(state.typedSubject!);
+      setState((before) => ({ ...before, folderId }));
+      goOn();
+    });
+  const upload = (files: readonly File[]) =>
+    run(async () => {
+      const file = validateOnboardingPdf(files);
+      if (!file) return;
+      const source = await uploadOnboardingPdf(file);
+      if (state.typedSubject) await source.setParent(await getOrCreateZibbySubjectFolder(state.typedSubject), 0);
+      setPdfId(source._id);
+      next();
+    });
+  const finish = () =>
+    run(async () => {
+      const opened = pdfId ?? state.folderId;
+      markAsOver("end");
+      void recordUsage(pdfId ? "ZibbyOnboardingCompleted" : "ZibbyOnboardingCompletedWithoutUpload");
+      void recordUsage("OnboardingSlideshowCompleted");
+      if (opened) firstSteps().openDocument(opened);
+      else firstSteps().openNotes();
+      if (pdfId) await learningPlace().open(pdfId);
+    });
+
+  const view = () => {
+    switch (page) {
+      case "identity":
+      case "achievement":
+      case "referral":
+        return (
+          <QuestionPage
+            question={page}
+            chosen={state.answers[page]}
+            isBusy={isBusy}
+            onChoose={(answer) => choose(page, answer)}
+          />
+        );
+      case "practice":
+        return <PracticeExplainerPage onContinue={goOn} />;
+      case "folders":
+        return <ClassesExamsIntroPage onContinue={goOn} />;
+      case "name":
+        return (
+          <TypedAnswerPage
+            title={translate("What should I call you?")}
+            value={name}
+            onChange={setName}
+            isBusy={isBusy}
+            onContinue={saveName}
+          />
+        );
+      case "subject":
+        return (
+          <TypedAnswerPage
+            title={state.goal === "exam" ? translate("Which exam is it?") : translate("What would you like to learn?")}
+            subtitle={translate("Your first folder gets its name.")}
+            value={state.typedSubject ?? ""}
+            onChange={(typedSubject) => setState({ ...state, typedSubject })}
+            isBusy={isBusy}
+            onContinue={saveSubject}
+            onSkipStep={next}
+          />
+        );
+      case "upload":
+        return <AiFlowUploadPage isBusy={isBusy} onFiles={upload} onSkipStep={next} />;
+      case "end":
+        return (
+          <StepPage
+            picture={<GraduationCapMascot pose="hello" size={88} decorative />}
+            title={translate("That was all I wanted to know.")}
+            isBusy={isBusy}
+            continueLabel={pdfId ? translate("Open my PDF") : translate("Open my notes")}
+            onContinue={finish}
+          />
+        );
+    }
+  };
+  return (
+    <OnboardingPageFrame
+      progress={(place + 1) / pages.length}
+      onBack={place > 0 && !isBusy ? () => setPlace(place - 1) : undefined}
+      onSkip={() => skipOnboarding(page)}
+    >
+      <div key={page} className="contents">
+        {view()}
+      </div>
+    </OnboardingPageFrame>
+  );
+}
