@@ -4,6 +4,7 @@ import { LessonBarPlace } from "#client/learning/lessons/player/lesson_bar_place
 import { LessonContext, type LessonInPlay } from "#client/learning/lessons/player/lesson_in_play.tsx";
 import { InteractiveLearnLessonPlayer } from "#client/learning/lessons/player/lesson_player.tsx";
 import { readLessonStats, withLessonActivity } from "#client/learning/lessons/player/session_stats.ts";
+import { LessonReviewAnswers } from "#client/learning/lessons/review/review_answers.ts";
 import type { LessonSource } from "#client/learning/lessons/run/lesson_source.ts";
 import { createZibCollectionInMemory } from "#client/model/zib/zibs_in_memory.ts";
 import { notBegun } from "#client/records/learning_source.ts";
@@ -58,6 +59,7 @@ interface OpenedSample {
   sample: SampleLesson;
   source: LessonSource;
   pages: SampleLessonDocument;
+  reviews: LessonReviewAnswers;
 }
 
 /** Its source is a note that only this window has, and only for the lesson. */
@@ -80,10 +82,12 @@ async function openSample(sampleId: string): Promise<OpenedSample> {
     headers: [],
     progress: notBegun,
   };
+  const source = { zib, section, sections: [section] };
   return {
     sample,
-    source: { zib, section, sections: [section] },
+    source,
     pages: new SampleLessonDocument(zib, sample.pageImages),
+    reviews: new LessonReviewAnswers(source),
   };
 }
 
@@ -103,7 +107,7 @@ class SampleLessonDocument extends LessonPdfPages {
   }
 }
 
-function SamplePlayer({ onEnd, pages, sample, source }: OpenedSample & { onEnd(): void }): ReactElement {
+function SamplePlayer({ onEnd, pages, reviews, sample, source }: OpenedSample & { onEnd(): void }): ReactElement {
   const [progress, setProgress] = useState(noLessonProgress);
   const [stats, setStats] = useState(() => readLessonStats(undefined));
   // What was learnt here is not kept. Nothing can be asked for either: no run stands behind the lesson.
@@ -111,6 +115,7 @@ function SamplePlayer({ onEnd, pages, sample, source }: OpenedSample & { onEnd()
     source,
     lessonKey: `interactive-onboarding:${sample.id}`,
     pages,
+    reviews,
     lesson: sample.lesson,
     isFinished: true,
     progress,
