@@ -27,7 +27,8 @@ export const sourceReading = service<{
   readTranscript?(source: ZibObject): Promise<string>;
   /** Of a recording. */
   playFrom?(source: ZibObject, timestampMs: number): Promise<void>;
-  openAtPage(source: ZibObject, page: number): Promise<void>;
+  /** `words`: marked for a moment where the page has something like them. */
+  openAtPage(source: ZibObject, page: number, words?: string): Promise<void>;
 }>("sourceReading", { openAtPage: (source) => source.zoomIntoZib() });
 
 /** Where the panel of a source stands: beside it. */

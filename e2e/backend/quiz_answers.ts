@@ -22,6 +22,15 @@ export function writtenQuestions({ body }: Call): string {
 const oralQuestion = { topic: "Ice", stem: "", question: "Why does ice float?", keyPoints: ["Lower density"] };
 
 export const quizTexts: Record<string, unknown> = {
+  interactive_learn_quiz_refresher: ({ body }: Call) =>
+    JSON.stringify({
+      kind: "explanation",
+      steps: [
+        { title: "What is asked", text: `It says “${body.args.question}”, so one line is meant.` },
+        { title: "What is right", text: `The answer is “${body.args.correctAnswer}”.` },
+      ],
+      remember: "Read the line once more.",
+    }),
   learn_pdf_check_is_good_free_response: "GOOD",
   learn_pdf_check_is_good_mcq: "GOOD",
   learn_pdf_check_is_good_mcq_2: "GOOD",

@@ -11,6 +11,7 @@ export const RightSidebarTabId = {
   AiAgent: "AI Tutor",
   Summary: "Summary",
   LearnTools: "AI Tools",
+  Quizzes: "Quizzes",
   Editor: "Editor",
   Highlights: "Highlights",
   TestYourKnowledge: "TestYourKnowledge",

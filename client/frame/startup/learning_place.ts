@@ -1,4 +1,5 @@
 import { learningPlace, type ReadablePdf, sourceReading } from "#client/learning/needs.ts";
+import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { studyPlans } from "#client/reader/needs.ts";
@@ -22,7 +23,7 @@ import {
 } from "../sidebar/right_sidebar_tabs.ts";
 import { panes } from "../tabs/window_tabs.ts";
 
-const { LearnTools } = RightSidebarTabId;
+const { LearnTools, Quizzes } = RightSidebarTabId;
 const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;
 const { AIGeneratedSource, AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;
 const { LEARN_PDF_GENERATION } = ZibFieldKeys;
@@ -39,6 +40,17 @@ export function provideLearningPlace(): void {
     Actions: lazyComponent(
       async () => (await import("#client/learning/panel/panel_menu.tsx")).LearnPdfPanelActions,
       null,
+    ),
+  });
+  registerRightSidebarTab({
+    id: Quizzes,
+    title: () => translate("Quizzes"),
+    isListed() {
+      const source = currentSource();
+      return source !== undefined && getLearningContentReactive(source).exams.size > 0;
+    },
+    View: lazyComponent(
+      async () => (await import("#client/learning/source_page/quizzes_tab.tsx")).LearningPageQuizzesTab,
     ),
   });
   provide(learning, {
@@ -86,11 +98,14 @@ export function provideLearningPlace(): void {
       const { seekRecordingAndPlay } = await import("#client/audio/player/current_player.ts");
       await seekRecordingAndPlay({ audioRecordingZibId, timestampMs, knowledgeBaseId });
     },
-    async openAtPage(source, page) {
+    async openAtPage(source, page, words) {
       const { owner: knowledgeBaseId, _id: sourceZibId } = source;
       if (!source.hasPowerup(UploadedFile)) return source.zoomIntoZib();
       const { openSourceAtPage } = await import("#client/reader/sources/open_source.ts");
       await openSourceAtPage({ knowledgeBaseId, sourceZibId, page });
+      if (!words) return;
+      const { makeTemporaryHighlight } = await import("#client/reader/highlights/citations.ts");
+      await makeTemporaryHighlight(words, sourceZibId, page);
     },
   });
 }

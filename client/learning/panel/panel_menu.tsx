@@ -16,7 +16,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { learningPlace } from "../needs.ts";
-import { getFileTextForSourceFile } from "../source_text/source_text.ts";
+import { getFileTextForSourceFile, nameOfSourceKind } from "../source_text/source_text.ts";
 import { regenerateLearnPdfSummaries, resetLearnPdfStudyPlan } from "./plan_actions.ts";
 
 /** In the bar above the panel. */
@@ -31,7 +31,7 @@ export function LearnPdfPanelActions(): ReactElement | null {
 }
 
 function entriesFor(source: ZibObject): MenuEntry[] {
-  const sourceType = source.getLearningSourceFileName() ?? "";
+  const sourceType = nameOfSourceKind(source);
   const canUseAi = Tracker.nonreactive(() => enableAIFeatures(AiFeature.LearnPDF));
   const isForDevelopers = Tracker.nonreactive(() => UserDataStore.devToolsOpen.get() === true);
   return [
@@ -41,6 +41,10 @@ function entriesFor(source: ZibObject): MenuEntry[] {
     },
     ...(canUseAi
       ? [
+          {
+            label: translate("Quiz on the whole {{sourceType}}", { sourceType }),
+            action: async () => (await import("../quizzes/writing/source_quiz.ts")).generateQuizForEntireSource(source),
+          },
           {
             label: translate("Regenerate Summaries and Key Topics"),
             action: () => void regenerateLearnPdfSummaries(source),

@@ -41,9 +41,14 @@ export async function showSourceOf(card: ZibObject): Promise<void> {
 }
 
 /** Shows for a moment where a cited sentence stands. It stays if somebody has begun to write below it. */
-export async function makeTemporaryHighlight(citedSentence: string, pdfZibId?: string): Promise<void> {
+export async function makeTemporaryHighlight(
+  citedSentence: string,
+  pdfZibId?: string,
+  pageNumber?: number,
+): Promise<void> {
   const sentence = citedSentence.replace(/\s+/g, " ").trim();
-  const zib = await addPdfHighlightForSentence(sentence, { pdfZibId, temp: true, scrollToHighlightInSource: true });
+  const place = { pdfZibId, pageNumber };
+  const zib = await addPdfHighlightForSentence(sentence, { ...place, temp: true, scrollToHighlightInSource: true });
   if (zib) setTimeout(() => void removeTemporaryHighlight(zib), SHOWN_FOR_MS);
 }
 

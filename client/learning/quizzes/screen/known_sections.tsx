@@ -55,8 +55,10 @@ export function KnownSections({ exam, score }: { exam: PracticeExam; score: Exam
   if (results.length === 0 || !sections) return null;
   return (
     <section className="mt-7 border-t pt-6">
-      <h2 className="font-semibold text-ui">{translate("What you know already")}</h2>
-      <p className="text-ui zq-clr-content-secondary">{translate("Tick a section to leave it out of your plan.")}</p>
+      <h2 className="font-semibold text-ui">{translate("By section")}</h2>
+      <p className="text-ui zq-clr-content-secondary">
+        {translate("Tick what you know already, to leave it out of your plan.")}
+      </p>
       <ul className="mt-3">
         {results.map(({ numCorrect: correct, numWrong, questions, sectionId }) => {
           const section = sections.get(sectionId);

@@ -184,6 +184,8 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     "examSkin",
   );
   const passageId = skin && `${examId}.${stored[index]!.questionSet?.id ?? index}`;
+  const mayEditSet = useReactive(isMcatModerator, [], "mayEditSet");
+  const asked = useRef<HTMLDivElement>(null);
   const [framePlace, setFramePlace] = useState<Element | null>(null);
   const gradings = useReactive(() => stored.map((_, i) => attempt.isBeingGraded(i)), [stored, attempt], "OpenExam");
   const question = questions[index]!;
@@ -447,76 +449,78 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const { Menu: CourseScopeMenu } = courseScope();
   const task = (
     <>
-      <QuestionSetFrame
-        questions={questions}
-        stored={stored}
-        index={index}
-        markedIn={passageId === undefined ? undefined : { passageId, mode }}
-      >
-        <QuestionView
-          passageId={passageId}
-          key={attemptNumberOf(exam)}
-          question={question}
-          stored={stored[index]!}
-          mode={mode}
-          isGrading={!!gradings[index]}
-          progress={
-            skin ? (
-              <QuestionBankProgressHeader order={shown} index={index} />
-            ) : (
-              <div className="mb-4 flex items-center justify-between gap-4 px-9 text-ui zq-clr-content-secondary @max-[560px]:px-1">
-                <div className="flex flex-wrap gap-0.5">
-                  {order.map((i, n) => (
-                    <PracticeExamAnswerDot
-                      key={questions[i]!.id}
-                      label={translate("Question {{number, number}}", { number: n + 1 })}
-                      isCurrent={i === index}
-                      isSkipped={!isShown(i)}
-                      isAnswered={isQuestionDone(stored[i]!, skipped)}
-                      isLoading={!!gradings[i]}
-                      onClick={() => goTo(i)}
-                    />
-                  ))}
+      <div ref={asked}>
+        <QuestionSetFrame
+          questions={questions}
+          stored={stored}
+          index={index}
+          markedIn={passageId === undefined ? undefined : { passageId, mode }}
+        >
+          <QuestionView
+            passageId={passageId}
+            key={attemptNumberOf(exam)}
+            question={question}
+            stored={stored[index]!}
+            mode={mode}
+            isGrading={!!gradings[index]}
+            progress={
+              skin ? (
+                <QuestionBankProgressHeader order={shown} index={index} />
+              ) : (
+                <div className="mb-4 flex items-center justify-between gap-4 px-9 text-ui zq-clr-content-secondary @max-[560px]:px-1">
+                  <div className="flex flex-wrap gap-0.5">
+                    {order.map((i, n) => (
+                      <PracticeExamAnswerDot
+                        key={questions[i]!.id}
+                        label={translate("Question {{number, number}}", { number: n + 1 })}
+                        isCurrent={i === index}
+                        isSkipped={!isShown(i)}
+                        isAnswered={isQuestionDone(stored[i]!, skipped)}
+                        isLoading={!!gradings[i]}
+                        onClick={() => goTo(i)}
+                      />
+                    ))}
+                  </div>
+                  <span className="shrink-0">
+                    {translate("<current>{{index, number}}</current> of {{total, number}}", {
+                      index: order.indexOf(index) + 1,
+                      total: order.length,
+                      current: (text) => (
+                        <strong key="current" className="font-semibold zq-clr-content-primary">
+                          {text}
+                        </strong>
+                      ),
+                    })}
+                  </span>
                 </div>
-                <span className="shrink-0">
-                  {translate("<current>{{index, number}}</current> of {{total, number}}", {
-                    index: order.indexOf(index) + 1,
-                    total: order.length,
-                    current: (text) => (
-                      <strong key="current" className="font-semibold zq-clr-content-primary">
-                        {text}
-                      </strong>
-                    ),
-                  })}
-                </span>
-              </div>
-            )
-          }
-          topicTitle={topicTitleOf(index)}
-          onSkipTopic={topicTitleOf(index) ? () => void skipTopicOf(index) : undefined}
-          courseMenu={
-            CourseScopeMenu && (
-              <CourseScopeMenu
-                {...{ sourceId, question: question.questionText, answer: question.sampleAnswer, ruleSource: "quiz" }}
-                compact
-                onSkip={() => void leaveOut()}
-              />
-            )
-          }
-          onSelect={select}
-          onFill={(chosen) => void fill(chosen)}
-          onType={(text) => attempt.type(index, text)}
-          onSubmitOrGiveUp={() => void submitOrGiveUp()}
-          onMove={move}
-          onExplain={hasTutor ? () => explain() : undefined}
-          nextLabel={isLast ? translate("Finish") : translate("Next")}
-          onNext={next}
-        />
-      </QuestionSetFrame>
+              )
+            }
+            topicTitle={topicTitleOf(index)}
+            onSkipTopic={topicTitleOf(index) ? () => void skipTopicOf(index) : undefined}
+            courseMenu={
+              CourseScopeMenu && (
+                <CourseScopeMenu
+                  {...{ sourceId, question: question.questionText, answer: question.sampleAnswer, ruleSource: "quiz" }}
+                  compact
+                  onSkip={() => void leaveOut()}
+                />
+              )
+            }
+            onSelect={select}
+            onFill={(chosen) => void fill(chosen)}
+            onType={(text) => attempt.type(index, text)}
+            onSubmitOrGiveUp={() => void submitOrGiveUp()}
+            onMove={move}
+            onExplain={hasTutor ? () => explain() : undefined}
+            nextLabel={isLast ? translate("Finish") : translate("Next")}
+            onNext={next}
+          />
+        </QuestionSetFrame>
+      </div>
       {props.isSession && mode === "study" && stored[index]!.answerRevealed && (
         <TutorAids
           key={question.id}
-          {...{ exam, question, section, hasTutor }}
+          {...{ asked, exam, question, section, hasTutor }}
           isMissed={score.results[index] === "wrong"}
         />
       )}
@@ -550,8 +554,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
           onGoTo={goTo}
           onPlace={setFramePlace}
           tools={
-            exam.questionSetJson &&
-            isMcatModerator() && <QuestionSetTools {...{ examId, exam }} stored={stored[index]!} />
+            exam.questionSetJson && mayEditSet && <QuestionSetTools {...{ examId, exam }} stored={stored[index]!} />
           }
         >
           {task}

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { type ReactElement, type RefObject, useEffect, useRef, useState } from "react";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -18,6 +18,8 @@ import { findSource } from "../exam/exam_store.ts";
 import { type NormalizedExamQuestion, textOfSelectedAnswer } from "../questions/exam_questions.ts";
 import { QuestionText } from "../questions/question_text.tsx";
 import { type ExplanationSteps, parseExplanationSteps } from "./explanation_steps.ts";
+import { showQuotedPassages } from "./quoted_passages.ts";
+import { watchScrolling } from "./scrolled_away.ts";
 
 interface TutorAidsProps {
   exam: PracticeExam;
@@ -25,15 +27,19 @@ interface TutorAidsProps {
   section?: LearnPdfSection;
   hasTutor: boolean;
   isMissed: boolean;
+  /** Where the question stands on the page. */
+  asked: RefObject<HTMLElement | null>;
 }
 
 /** Below a question whose answer is shown: what was missed in steps, and where it stands in the source. */
-export function TutorAids({ exam, hasTutor, isMissed, question, section }: TutorAidsProps): ReactElement {
+export function TutorAids({ asked, exam, hasTutor, isMissed, question, section }: TutorAidsProps): ReactElement {
   const pages = pagesOfQuestion(exam, question, section);
   return (
     <div className="mx-auto flex max-w-[720px] flex-col gap-6 px-4 pb-10">
-      {hasTutor && isMissed && <Refresher exam={exam} question={question} section={section} />}
-      {pages.length > 0 && <QuizSourcePages sourceId={exam.learnPdfZibId} pages={pages} />}
+      {hasTutor && isMissed && <Refresher asked={asked} exam={exam} question={question} section={section} />}
+      {pages.length > 0 && (
+        <QuizSourcePages sourceId={exam.learnPdfZibId} pages={pages} correctAnswer={question.sampleAnswer} />
+      )}
     </div>
   );
 }
@@ -48,15 +54,30 @@ function pagesOfQuestion(exam: PracticeExam, { index }: NormalizedExamQuestion, 
   return pages.length <= MOST_PAGES ? pages : [];
 }
 
-function Refresher({ exam, question, section }: Pick<TutorAidsProps, "exam" | "question" | "section">): ReactElement {
+type RefresherProps = Pick<TutorAidsProps, "asked" | "exam" | "question" | "section">;
+
+function Refresher({ asked, exam, question, section }: RefresherProps): ReactElement {
+  const [activeStep, setActiveStep] = useState<number>();
+  const place = useRef<HTMLDivElement>(null);
   const [explanation, setExplanation] = useState<ExplanationSteps>();
   const [isRunning, setRunning] = useState(false);
-  const asked = useRef<AbortController>(undefined);
-  useEffect(() => () => asked.current?.abort(), []);
+  const running = useRef<AbortController>(undefined);
+  useEffect(() => () => running.current?.abort(), []);
+  const steps = explanation?.steps;
+  useEffect(() => {
+    if (!steps || !asked.current) return;
+    return showQuotedPassages(
+      asked.current,
+      steps.map(({ text }) => text),
+      activeStep,
+    );
+  }, [asked, steps, activeStep]);
   const ask = async () => {
     const run = new AbortController();
-    asked.current = run;
+    running.current = run;
     setRunning(true);
+    const container = place.current?.closest(".overflow-y-auto");
+    const scrolling = container && watchScrolling(container);
     try {
       const source = await findSource(exam.learnPdfZibId);
       if (source) await runQuizRefresher(source, { exam, question, section }, setExplanation, run.signal);
@@ -64,11 +85,15 @@ function Refresher({ exam, question, section }: Pick<TutorAidsProps, "exam" | "q
       if (run.signal.aborted) return;
       reportErrorToSentry("Quiz tutor request failed", { extra: { error } });
       toast.error(messageOf(error) || translate("AI could not answer. Please try again."));
+    } finally {
+      scrolling?.stop();
     }
     setRunning(false);
+    // Who reads something else by now is left there.
+    if (!scrolling?.hasScrolled()) place.current?.scrollIntoView({ block: "nearest", behavior: "smooth" });
   };
   return (
-    <div className="flex flex-col gap-3 text-base">
+    <div ref={place} className="flex flex-col gap-3 text-base">
       {!explanation && (
         <Button
           className="self-start"
@@ -80,7 +105,7 @@ function Refresher({ exam, question, section }: Pick<TutorAidsProps, "exam" | "q
         </Button>
       )}
       {explanation?.steps.map(({ text, title }, n) => (
-        <div key={title}>
+        <div key={title} onPointerEnter={() => setActiveStep(n)} onPointerLeave={() => setActiveStep(undefined)}>
           <div className="font-semibold">{`${n + 1}. ${title}`}</div>
           <QuestionText>{text}</QuestionText>
         </div>
@@ -99,7 +124,7 @@ function Refresher({ exam, question, section }: Pick<TutorAidsProps, "exam" | "q
 
 async function runQuizRefresher(
   source: ZibObject,
-  { exam, question, section }: Pick<TutorAidsProps, "exam" | "question" | "section">,
+  { exam, question, section }: Omit<RefresherProps, "asked">,
   onSteps: (steps: ExplanationSteps) => void,
   signal: AbortSignal,
 ): Promise<void> {
@@ -128,8 +153,14 @@ async function runQuizRefresher(
   onSteps(parseExplanationSteps(output, true));
 }
 
-/** The pages that the question was taken from. A press shows them in the source. */
-function QuizSourcePages({ pages, sourceId }: { pages: readonly number[]; sourceId: string }): ReactElement | null {
+interface QuizSourcePagesProps {
+  sourceId: string;
+  pages: readonly number[];
+  correctAnswer: string;
+}
+
+/** The pages that the question was taken from. A press shows them in the source, and the right answer there. */
+function QuizSourcePages({ correctAnswer, pages, sourceId }: QuizSourcePagesProps): ReactElement | null {
   const shown = useAsync(async () => {
     const source = await findSource(sourceId);
     const opened =
@@ -153,7 +184,11 @@ function QuizSourcePages({ pages, sourceId }: { pages: readonly number[]; source
       <h2 className="mb-2 font-semibold text-ui">{translate("In the source")}</h2>
       <div className="flex flex-wrap gap-3">
         {shown.pictures.map(({ page, url }) => (
-          <button key={page} type="button" onClick={() => void sourceReading().openAtPage(shown.source, page)}>
+          <button
+            key={page}
+            type="button"
+            onClick={() => void sourceReading().openAtPage(shown.source, page, correctAnswer)}
+          >
             <img src={url} alt="" className="h-36 rounded-sm border" />
             <span className="text-sm zq-clr-content-secondary">{translate("Page {{page, number}}", { page })}</span>
           </button>

@@ -1,0 +1,47 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { PRACTICE_QUIZ_ALL_SECTION_ID } from "#client/records/practice_exam.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { getFileTextForSourceFile } from "../../source_text/source_text.ts";
+import { learnPdfPageGetSectionsInOrder } from "../../state/sections.ts";
+import { outlineOfText } from "../from_text/pasted_text.ts";
+import { openOneByOneTextPracticeExamPDF } from "../open_quiz.ts";
+import { mayWriteQuiz } from "./may_write_quiz.ts";
+import { DEFAULT_QUESTION_COUNT, normalizeQuizGenerationOptions, type QuizRequestOptions } from "./quiz_options.ts";
+import { runLearnPdfPracticeQuiz, runLearnPdfSectionQuiz, startQuiz, wholeScope } from "./quiz_runner.ts";
+
+/** What goes to the writer at once. */
+const LONGEST_TEXT = 260_000;
+
+const newQuizOf = (count: number): QuizRequestOptions => ({
+  cacheBust: true,
+  questionCountMode: "exact_number",
+  selectedQuestionCount: count,
+});
+
+/** Also for a source that has no study plan. */
+export async function generateQuizForEntireSource(source: ZibObject, count = DEFAULT_QUESTION_COUNT): Promise<void> {
+  const sections = await learnPdfPageGetSectionsInOrder(source._id);
+  if (sections?.length) return runLearnPdfPracticeQuiz({ zib: source, sections, options: newQuizOf(count) });
+  if (!(await mayWriteQuiz([source]))) return;
+  const examId = await startQuiz({
+    request: { zib: source },
+    name: translate("Quiz on {{sectionTitle}}", { sectionTitle: source.getKeyAsString() }),
+    sectionId: PRACTICE_QUIZ_ALL_SECTION_ID,
+    options: normalizeQuizGenerationOptions(newQuizOf(count)),
+    fields: {},
+    async prepare() {
+      const whole = await getFileTextForSourceFile(source, { htmlMode: "readable", includePageNumbers: false });
+      const text = whole.slice(0, LONGEST_TEXT);
+      if (!text.trim()) throw new Error(translate("No text content found in file"));
+      return { scope: wholeScope(outlineOfText(text)), material: { text, imageUrls: [] }, isSectionQuiz: false };
+    },
+  });
+  openOneByOneTextPracticeExamPDF(examId, source._id);
+}
+
+export const generateQuizForSection = (
+  source: ZibObject,
+  section: LearnPdfSection,
+  count = DEFAULT_QUESTION_COUNT,
+): Promise<void> => runLearnPdfSectionQuiz({ zib: source, section, options: newQuizOf(count) });

@@ -1,0 +1,128 @@
+import type { ReactElement } from "react";
+import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
+import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import type { PracticeExam } from "#client/records/practice_exam.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ChevronRightIcon, ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
+import { learningPlace } from "../needs.ts";
+import { isQuestionDone } from "../quizzes/exam/exam_progress.ts";
+import { quizTopicsOf } from "../quizzes/exam/section_topics.ts";
+import { openOneByOneTextPracticeExamPDF } from "../quizzes/open_quiz.ts";
+import { nameOfSourceKind } from "../source_text/source_text.ts";
+import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../state/source_state.ts";
+
+const runSourceQuiz = () => import("../quizzes/writing/source_quiz.ts");
+
+/** Beside a source: its quizzes, and new ones on all of it or on a section. */
+export function LearningPageQuizzesTab(): ReactElement | null {
+  const source = useReactive(() => learningPlace().currentSource(), [], "learningSource");
+  return source ? <QuizzesOfSource key={source._id} source={source} /> : null;
+}
+
+function QuizzesOfSource({ source }: { source: ZibObject }): ReactElement {
+  const { canWrite, documents, exams, sections } = useReactive(
+    () => {
+      const zib = source.reactOnUpdates() ?? source;
+      const content = getLearningContentReactive(zib);
+      return {
+        exams: [...content.exams]
+          .map(([id, exam]) => [id, exam as PracticeExam] as const)
+          .sort(([, a], [, b]) => b.updatedAt - a.updatedAt),
+        sections: getLearnPdfSectionsInDocumentOrder(mergeLearnPdfState(zib._id, zib), content.sections),
+        documents: quizDocumentsOf(zib),
+        canWrite: mayUseAi([zib], AiFeature.QuizQuestionGeneration),
+      };
+    },
+    [source],
+    "QuizzesOfSource",
+  );
+  return (
+    <div className="flex h-full flex-col gap-6 overflow-y-auto px-6 pt-5 pb-12 text-ui">
+      {canWrite && <QuizGeneratorList source={source} sections={sections} />}
+      {exams.length + documents.length > 0 && (
+        <section>
+          <h2 className="mb-1 font-semibold">{translate("Your quizzes")}</h2>
+          <ul>
+            {exams.map(([examId, exam]) => (
+              <QuizRow
+                key={examId}
+                name={exam.examName}
+                state={stateOf(exam, sections)}
+                onOpen={() => openOneByOneTextPracticeExamPDF(examId, source._id)}
+              />
+            ))}
+            {documents.map((document) => (
+              <QuizRow key={document._id} name={document.getKeyAsString()} onOpen={() => void document.zoomIntoZib()} />
+            ))}
+          </ul>
+        </section>
+      )}
+    </div>
+  );
+}
+
+/** Reactive. Quizzes of older versions are documents below their source. */
+export const quizDocumentsOf = (source: ZibObject): ZibObject[] =>
+  source.childrenZibAsyncReactive().filter((child) => child.getKeyAsString().startsWith("Quiz"));
+
+function QuizGeneratorList({ source, sections }: { source: ZibObject; sections: readonly LearnPdfSection[] }) {
+  return (
+    <section className="flex flex-col gap-2">
+      <h2 className="font-semibold">{translate("New quiz")}</h2>
+      <Button
+        className="self-start"
+        startEnhancer={ExamPadFilledIcon}
+        onClick={async () => (await runSourceQuiz()).generateQuizForEntireSource(source)}
+      >
+        {translate("On the whole {{sourceType}}", { sourceType: nameOfSourceKind(source) })}
+      </Button>
+      {sections.length > 1 && (
+        <ul>
+          {sections.map((section) => (
+            <QuizRow
+              key={section.sectionId}
+              name={section.title}
+              onOpen={async () => (await runSourceQuiz()).generateQuizForSection(source, section)}
+            />
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}
+
+interface QuizRowProps {
+  name: string;
+  state?: string;
+  onOpen(): void;
+}
+
+const QuizRow = ({ name, onOpen, state }: QuizRowProps) => (
+  <li>
+    <button
+      type="button"
+      className="-mx-2 flex min-h-9 w-[calc(100%+16px)] items-center gap-3 rounded-sm px-2 text-start hover:zq-clr-background-secondary"
+      onClick={onOpen}
+    >
+      <span className="min-w-0 flex-1 truncate">{name}</span>
+      {state && <span className="shrink-0 text-sm zq-clr-content-secondary">{state}</span>}
+      <ChevronRightIcon size={14} className="shrink-0 zq-clr-content-tertiary rtl:-scale-x-100" />
+    </button>
+  </li>
+);
+
+function stateOf(exam: PracticeExam, sections: readonly LearnPdfSection[]): string {
+  if (exam.generationStatus === "streaming") return translate("Being written");
+  const section = sections.find(({ sectionId }) => sectionId === exam.learnPdfSectionId);
+  const { skippedBullets } = quizTopicsOf(section, exam);
+  const finishedQuestions = exam.questions.filter((question) => isQuestionDone(question, skippedBullets)).length;
+  return translate("{{finishedQuestions, number}} / {{totalQuestions, number}} questions done", {
+    finishedQuestions,
+    totalQuestions: exam.questions.length,
+  });
+}
