@@ -12,6 +12,7 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
+  ArrowUpRightIcon,
   BookOpenTextIcon,
   CloseIcon,
   LayersIcon,
@@ -106,6 +107,8 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
       toast.error(messageOf(error) || translate("Failed to prepare flashcards."));
     }
   });
+  const steps = learningSteps();
+  const nextStep = steps[steps.findIndex(({ id }) => id === step) + 1];
   const subject = typeof studyDeck.subjectInfo === "string" ? studyDeck.subjectInfo : undefined;
   const openSave = async () => openSaveStudyDeckDialog(studyDeck, await savedZib?.parentZibAsync(), savedZib);
   return (
@@ -135,7 +138,7 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
           <>
             <div className="mt-6 w-80">
               <SegmentedControl<Step>
-                segments={learningSteps().map(({ id, label }) => ({ value: id, label }))}
+                segments={steps.map(({ id, label }) => ({ value: id, label }))}
                 value={step}
                 onSelect={setStep}
                 aria-label={translate("Step")}
@@ -157,11 +160,12 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
                 {step === "quiz" ? translate("Take Quiz") : translate("Practice")}
               </Button>
             )}
+            {nextStep && <CommunityV2StudyDeckGoNextWidget {...nextStep} onGo={() => setStep(nextStep.id)} />}
           </>
         ) : (
           <>
             <ol className="mt-8 grid gap-6 border-b pb-8 @2xl:grid-cols-3">
-              {learningSteps().map(({ colour, description, icon: StepIcon, id, label }, index) => (
+              {steps.map(({ colour, description, icon: StepIcon, id, label }, index) => (
                 <li key={id} className="flex flex-col items-start">
                   <StepIcon size={24} className={colour} />
                   <span className="mt-4 text-sm zq-clr-content-secondary">
@@ -185,6 +189,28 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
         )}
       </div>
     </div>
+  );
+}
+
+/** At the end of every step but the last. */
+function CommunityV2StudyDeckGoNextWidget(props: StepLook & { onGo(): void }): ReactElement {
+  const { colour, description, icon: StepIcon, label, onGo } = props;
+  return (
+    <section className="mt-10 border-t pt-4">
+      <h2 className="font-semibold text-sm">{translate("Next Step")}</h2>
+      <button
+        type="button"
+        onClick={onGo}
+        className="mt-2 flex w-full items-center gap-4 rounded-md border px-4 py-3 text-start hover:zq-clr-background-secondary"
+      >
+        <StepIcon size={24} className={colour} />
+        <span className="min-w-0 flex-1">
+          <span className="block font-semibold text-base">{label}</span>
+          <span className="block text-ui zq-clr-content-secondary">{description}</span>
+        </span>
+        <ArrowUpRightIcon size={20} className="zq-clr-content-tertiary" />
+      </button>
+    </section>
   );
 }
 

@@ -1,6 +1,6 @@
 import { translate } from "#client/runtime/translate.ts";
 
-export type LandingKind = "for" | "features" | "subjects" | "productivity";
+export type LandingKind = "for" | "features" | "subjects";
 
 export interface LandingText {
   title: string;
@@ -19,7 +19,7 @@ export function landingTextOf(kind: LandingKind, slug: string): LandingText | un
       ),
     };
   }
-  const texts = { for: personas, features, productivity }[kind];
+  const texts = { for: personas, features }[kind];
   if (!Object.hasOwn(texts, slug)) return undefined;
   const [title, sentence] = texts[slug];
   return { title: translate(title), sentence: translate(sentence) };
@@ -43,12 +43,6 @@ const personas: Texts = {
   "use-case-nursing": ["Through nursing school", "Notes for the ward and cards for the exam, from the same lines."],
   "use-case-anatomy": ["Learning anatomy", "Cover the labels of a picture, and name them from memory."],
   "use-case-language-learning": ["Learning a language", "Collect words as you read, and meet them again in time."],
-};
-
-/** By the arm of the trial. */
-const productivity: Texts = {
-  a: ["For everything that you keep in mind", "Plans, meetings and ideas in one outline, connected to each other."],
-  b: ["Stop looking for your notes", "Write it down once, and find it again with three letters."],
 };
 
 const features: Texts = {

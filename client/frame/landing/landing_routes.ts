@@ -1,8 +1,7 @@
 import { isSignedOut } from "#client/settings/account/accounts.ts";
-import { ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts";
-import { isInExperiment } from "#client/settings/experiments/experiments.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { loadInviteUserDataPage } from "../account/inviters.ts";
+import { openSignUpPopup } from "../account/ways_in.ts";
 import { mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { makeRouteDefinitionTable } from "../routes/route_table.ts";
@@ -38,5 +37,20 @@ export const landingRoutes = makeRouteDefinitionTable()
   .route({
     name: "ProductivityBoth",
     path: "/productivity",
-    action: () => show("productivity", isInExperiment(ExperimentKeys.MarketingProductivityPage) ? "b" : "a"),
+    async action() {
+      const { MarketingPageSwitch } = await import("#client/community/landing/marketing_pages.tsx");
+      mount(MarketingPageSwitch, { audience: "productivity", onBegin: begin });
+    },
+  })
+  .route({
+    name: "ComparisonPage",
+    path: "/compare/:competitor",
+    async action({ competitor = "" }) {
+      const { CompetitorPage, competitors } = await import("#client/community/landing/competitor_page.tsx");
+      if (Object.hasOwn(competitors, competitor))
+        mount(CompetitorPage, { ...competitors[competitor]!, onBegin: begin });
+      else router.redirect("/");
+    },
   });
+
+const begin = () => openSignUpPopup({ source: "LandingPage" });
