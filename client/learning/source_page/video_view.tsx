@@ -14,6 +14,7 @@ import { VideoIcon } from "#client/ui/icons/icons.ts";
 import { lentViews } from "#client/ui/needs.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import { addressOfVideo } from "../source_text/video_transcript.ts";
+import { VideoLearningPage } from "../video/learning_page.tsx";
 
 const { Video } = BuiltInPowerupCode;
 
@@ -22,7 +23,7 @@ export function VideoView({ zibId }: SourceViewProps): ReactElement {
   const shown = useReactive(
     () => {
       const video = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId);
-      return video && { video, title: video.getKeyAsString(), address: addressOfVideo(video) };
+      return video && { video, address: addressOfVideo(video) };
     },
     [zibId],
     "VideoView",
@@ -30,23 +31,7 @@ export function VideoView({ zibId }: SourceViewProps): ReactElement {
   if (!shown) return <CenteredSpinner />;
   const videoId = youtubeVideoIdOf(shown.address);
   if (!videoId) return <MissingYouTubeLinkView videoZib={shown.video} />;
-  return (
-    <div className="flex h-full flex-col gap-3 p-6">
-      <iframe
-        className="aspect-video max-h-[calc(100%-64px)] w-full rounded-md border"
-        src={`https://www.youtube-nocookie.com/embed/${videoId}`}
-        title={shown.title}
-        allow="fullscreen; picture-in-picture; encrypted-media"
-        referrerPolicy="strict-origin-when-cross-origin"
-      />
-      <div className="flex flex-wrap items-baseline gap-x-4">
-        <h1 className="min-w-0 truncate font-semibold text-lg">{shown.title}</h1>
-        <a className="shrink-0 text-ui" href={shown.address} target="_blank" rel="noreferrer">
-          {translate("Watch on YouTube")}
-        </a>
-      </div>
-    </div>
-  );
+  return <VideoLearningPage key={videoId} source={shown.video} videoId={videoId} />;
 }
 
 const reported = new Set<string>();

@@ -1,0 +1,118 @@
+import { toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { runRpcCallAsCurrentUser } from "#client/ai_calls/calls/procedures.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { sleep } from "#client/runtime/sleep.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
+import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/long_polling_jobs.ts";
+import { getIndexedDBKeyValue, setIndexedDBKeyValue } from "#client/storage/local_store/device_key_value_store.ts";
+import { runLearningPrompt } from "../pipeline/learning_prompt.ts";
+import type { GuidedQuestion } from "../summary/questions/guided_questions.ts";
+import { readVideoOutline, type VideoSection } from "./sections.ts";
+import { makeCues, readNumberedSentences, routingText, type VideoCue, type VideoText } from "./sentences.ts";
+
+export type VideoErrorType =
+  | "no_backend"
+  | "out_of_ai_credits"
+  | "transcript_fetch_failed"
+  | "no_spoken_content"
+  | "captions_too_long"
+  | "transcript_not_found";
+
+export class VideoTextError extends Error {
+  constructor(
+    readonly type: VideoErrorType,
+    cause?: unknown,
+  ) {
+    super(`The video has no text: ${type}`, { cause });
+  }
+}
+
+const RETRIES = 3;
+const RETRY_MS = 1000;
+
+/** What is said in the video. On this device it is asked for once. `isUnplayable`: nobody needs it any more. */
+export async function loadVideoText(
+  source: ZibObject,
+  videoId: string,
+  isUnplayable: () => boolean,
+): Promise<VideoText> {
+  const key = `videoText:${videoId}`;
+  const kept = await getIndexedDBKeyValue<VideoText>(key).catch(() => null);
+  if (kept) return kept;
+  const cues = await fetchTranscript(source, videoId, isUnplayable);
+  if (cues.length === 0) throw new VideoTextError("no_spoken_content");
+  const text = { cues, sentences: await numberTranscriptSentences(videoId, cues.length) };
+  await setIndexedDBKeyValue(key, text).catch(() => {});
+  return text;
+}
+
+async function fetchTranscript(source: ZibObject, videoId: string, isUnplayable: () => boolean): Promise<VideoCue[]> {
+  for (let attempt = 0; ; attempt++) {
+    if (isUnplayable()) throw new Error("Video is unplayable");
+    try {
+      const feature = AiFeature.VideoSummary;
+      const call = { name: "getYoutubeTranscript", feature, body: { videoId }, about: [source] };
+      const { data } = await runRpcCallAsCurrentUser(call);
+      return makeCues(data.transcript);
+    } catch (error) {
+      const type = typeOfFailure(error);
+      if (type !== "transcript_fetch_failed" || attempt >= RETRIES) throw new VideoTextError(type, error);
+      await sleep(RETRY_MS);
+    }
+  }
+}
+
+async function numberTranscriptSentences(videoId: string, cueCount: number) {
+  try {
+    const input = { videoId, bucket: "global" };
+    const { textWithPeriodsAndSentenceNumbers } = await runLongPollingJob(
+      LongPollingJobKind.TranscriptSentenceNumbering,
+      input,
+    );
+    return readNumberedSentences(textWithPeriodsAndSentenceNumbers, cueCount);
+  } catch (error) {
+    throw new VideoTextError(typeOfFailure(error), error);
+  }
+}
+
+function typeOfFailure(error: unknown): VideoErrorType {
+  if ((error as { transportStatusCode?: number }).transportStatusCode === 404) return "transcript_not_found";
+  const { type } = toAiCallError(error);
+  if (type === "out-of-ai-credits") return "out_of_ai_credits";
+  return type === "input-length" ? "captions_too_long" : "transcript_fetch_failed";
+}
+
+/** The video in parts, with what each of them says. Written once for this device. */
+export async function loadVideoOutline(source: ZibObject, videoId: string, text: VideoText): Promise<VideoSection[]> {
+  const languageSpec = Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage());
+  const key = `videoOutline:${videoId}:${languageSpec}`;
+  const kept = await getIndexedDBKeyValue<string>(key).catch(() => null);
+  if (kept) return readVideoOutline(kept, text);
+  const { output, wasCut } = await runLearningPrompt(source, {
+    ...{ promptName: "generate_full_pdf_summary_outline", promptVersion: 1, modelType: "standard" },
+    args: { text: routingText(text), languageSpec },
+  });
+  if (!wasCut) await setIndexedDBKeyValue(key, output).catch(() => {});
+  return readVideoOutline(output, text);
+}
+
+/** What the tutor asks about these parts. */
+export async function fetchVideoQuestions(
+  source: ZibObject,
+  videoId: string,
+  sections: readonly VideoSection[],
+): Promise<GuidedQuestion[]> {
+  const languageSpec = Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage());
+  const sectionTitles = sections.map(({ title }) => title);
+  const { data } = await runRpcCallAsCurrentUser({
+    ...{ name: "getYoutubeTutorQuestions", feature: AiFeature.VideoSummary, about: [source] },
+    body: { videoId, sectionTitles, languageSpec, outlineType: "normal" },
+  });
+  const questions: unknown[] = [data?.allSectionsTutorQuestions].flat(2);
+  return questions.filter((each): each is GuidedQuestion => {
+    const { answer, question } = (each ?? {}) as Partial<GuidedQuestion>;
+    return typeof question === "string" && typeof answer === "string";
+  });
+}

@@ -1,0 +1,68 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Application } from "../application.ts";
+import { press } from "../press.ts";
+import { startSignedInApplication } from "./signed_in_application.ts";
+import { TestBackend } from "./test_backend.ts";
+
+let backend: TestBackend;
+let application: Application;
+let page: Awaited<ReturnType<typeof startSignedInApplication>>["page"];
+
+beforeAll(async () => {
+  backend = await TestBackend.start();
+  ({ application, page } = await startSignedInApplication(backend));
+});
+afterAll(async () => {
+  await application?.stop();
+  await backend?.stop();
+});
+
+/** In place of the site's own player: a minute takes it a third of a second. */
+const player = `<!doctype html><output></output><script>
+  let time = 0, playing;
+  const tell = (info) => parent.postMessage(JSON.stringify({ event: "infoDelivery", info }), "*");
+  const tellTime = () => tell({ currentTime: time, duration: 240 });
+  const stop = () => { clearInterval(playing); tell({ playerState: 2 }); };
+  const play = () => { stop(); playing = setInterval(() => { time++; tellTime(); }, 5); tell({ playerState: 1 }); };
+  const seek = (to) => { time = to; document.querySelector("output").append(to + ";"); tellTime(); };
+  addEventListener("message", ({ data }) => {
+    const { event, func, args } = JSON.parse(data);
+    if (event === "listening") tell({ playerState: 2, currentTime: 0, duration: 240, playbackRate: 1 });
+    else ({ seekTo: () => seek(args[0]), playVideo: play, pauseVideo: stop })[func]?.();
+  });
+</script>`;
+
+test("a video shows what is said in it, leads to each sentence, and asks at the end of a part", async () => {
+  await page.route("https://www.youtube-nocookie.com/**", (route) =>
+    route.fulfill({ contentType: "text/html", body: player }),
+  );
+  const transcript = Array.from({ length: 12 }, (_, i) => ({ start: 20 * i, end: 20 * i + 20, text: `cue ${i}` }));
+  backend.reply("getYoutubeTranscript", { transcript });
+  const sentences = ["Cells have a membrane.", "It lets water through.", "The nucleus holds the DNA.", "It has pores."];
+  const numbered = sentences.map((text, i) => `[${3 * i + 3}] ${text}`).join("\n");
+  backend.reply("transcript_sentence_numbering", { textWithPeriodsAndSentenceNumbers: numbered });
+  const outline =
+    "# Membrane\n- Around each cell [3]\n- For water [6]\n# Nucleus\n- Holds the DNA [9]\n- Has pores [12]";
+  backend.reply("generate_full_pdf_summary_outline", outline);
+  const question = { question: "What is around a cell?", answer: "A membrane" };
+  backend.reply("getYoutubeTutorQuestions", { allSectionsTutorQuestions: [[question]] });
+
+  await press(page, "Control+n", "On cells", "Enter", "/add source");
+  await page.getByRole("option", { name: "Add Source" }).first().waitFor();
+  await press(page, "Enter");
+  await page.getByRole("textbox", { name: "Address of a web page" }).fill("https://youtu.be/dQw4w9WgXcQ");
+  await press(page, "Enter");
+  await page.locator("[data-test='Source Pill']").click();
+
+  const frame = page.frameLocator("iframe[title=Video]");
+  await page.getByRole("heading", { name: "Nucleus" }).waitFor();
+  await page.getByRole("button", { name: "Pauses: occasionally" }).click();
+  await page.getByRole("menuitemradio", { name: "Frequently" }).click();
+  await page.getByRole("button", { name: "It lets water through." }).click();
+  // It begins with the fourth cue, and the part ends with the sixth.
+  await frame.locator("output").getByText("60;").waitFor();
+  await page.getByText("What is around a cell?").waitFor();
+  await page.getByRole("button", { name: "Go on" }).click();
+  await page.getByText("What is around a cell?").waitFor({ state: "detached" });
+  expect(application.pageErrors).toEqual([]);
+});
