@@ -1,8 +1,10 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
+import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import type { GraphQuestion } from "../documents/use_graph_answer.ts";
 
 export type DocumentSidebarData = Awaited<ReturnType<TinyGraph["getDocumentSidebarData"]>>;
@@ -26,7 +28,8 @@ export const documentSections: GraphQuestion<DocumentSidebarData> = {
     // Without paths it is new, or something was computed about it, as with every line that is written in it.
     if (!paths) {
       const isNew = !isListed && !unlisted.has(_id) && isDocument(_id);
-      if (isNew) unlisted.add(_id);
+      // Whoever opens an imported document reads it before the graph hears of it. Then it is asked for once more.
+      if (isNew && isInGraph(_id)) unlisted.add(_id);
       return isNew;
     }
     // Plain lines are written all the time and change nothing here.
@@ -37,4 +40,9 @@ export const documentSections: GraphQuestion<DocumentSidebarData> = {
 function isDocument(zibId: string): boolean {
   const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
   return zib?.hasPowerup(BuiltInPowerupCode.Document) ?? false;
+}
+
+function isInGraph(zibId: string): boolean {
+  const numberId = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneRaw(zibId)?.[X_NUMBER_ID];
+  return !!numberId && getTinygraphForCurrentKB().zibIdToNumberIdMapper.isPresent(numberId);
 }

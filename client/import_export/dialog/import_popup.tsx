@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { waitForWorkerWrites } from "#client/storage/worker/wait_for_worker_writes.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -64,6 +65,8 @@ export async function showImportOutcome(outcome: ImportOutcome): Promise<void> {
     sessionStorage.setItem(STORED, JSON.stringify({ ...outcome, isLarge: false }));
     return;
   }
+  // Else the document opens as an empty one.
+  await waitForWorkerWrites();
   toast.success(outcome.text, { autoClose: outcome.isToBeRead ? false : undefined });
   const document = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(outcome.documentId);
   await document?.goToZib();
