@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { adminScreens } from "#client/admin/screens.ts";
+import { supportScripts } from "#client/admin/tools/support_scripts.ts";
 import type { SignedInUser } from "#client/storage/backend/sign_in.ts";
 import type { Application } from "../application.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
@@ -103,6 +104,17 @@ test("staff see a script whole before it becomes a ticket, and a user can run it
 
   await page.evaluate(() => history.pushState({}, "", "/support_ticket/ticket1"));
   await page.reload();
-  await page.getByRole("button", { name: "Run", exact: true }).click();
+  const run = page.getByRole("button", { name: "Run", exact: true });
+  await run.click();
   await expect.poll(() => page.title()).toBe("mended");
+
+  // They use what stands in a window for its console, by name.
+  for (const { label, js } of supportScripts) {
+    if (js.includes("rebuildTinyGraph")) continue;
+    backend.fixTickets.set(label, { _id: label, js });
+    await page.getByLabel("Ticket ID").fill(label);
+    await run.click();
+    await page.getByText(/^Done. Please tell support|^It has failed/).waitFor();
+    expect(await page.getByText("It has failed").allTextContents()).toEqual([]);
+  }
 });

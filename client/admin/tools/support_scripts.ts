@@ -3,10 +3,11 @@
  * `client/frame/startup/console_globals.ts`.
  */
 export const supportScripts: readonly { label: string; js: string }[] = [
+  // It loads all windows anew.
   { label: "Rebuild the graph index", js: "await rebuildTinyGraph();" },
   {
-    label: "Upgrade search portals again",
-    js: `const parent = await getZibForPowerup("s");
+    label: "Upgrade what stands in the sidebar again",
+    js: `const parent = await findExistingZibForPowerup("s");
 for (const zib of (await parent?.childrenZibAsync()) ?? []) {
   await writeGuarantee("fix", async () => {
     await zib.update({ v: undefined });
@@ -15,8 +16,8 @@ for (const zib of (await parent?.childrenZibAsync()) ?? []) {
 }`,
   },
   {
-    label: "Finish the to-dos below a powerup",
-    js: `const parent = await getZibForPowerup("c");
+    label: "Tick off all custom CSS",
+    js: `const parent = await findExistingZibForPowerup("c");
 const zibs = (await parent?.childrenZibAsync()) ?? [];
 await writeGuarantee("fix", async () => {
   for (const zib of zibs) await zib.setIsTodo(true);

@@ -76,6 +76,9 @@ export function defineConsoleGlobals(): void {
     async getZibForPowerup(code: string, owner?: string) {
       return (await import("#client/model/powerups/powerup_zibs.ts")).getZibForPowerup(code, owner);
     },
+    async findExistingZibForPowerup(code: string, owner?: string) {
+      return (await import("#client/model/powerups/powerup_zibs.ts")).findExistingZibForPowerup(code, owner);
+    },
     async recomputeScheduleForAllCards() {
       return (await repairs()).recomputeScheduleForAllCards(currentKnowledgeBaseId());
     },
