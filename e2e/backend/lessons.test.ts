@@ -57,6 +57,14 @@ test("a lesson is written once, learnt to its end, and leaves its question in th
   expect(application.pageErrors).toEqual([]);
 });
 
+test("a question that a lesson has left can be turned off where practice asks it, and comes back with Undo", async () => {
+  const question = page.getByText("What holds the DNA?");
+  await page.getByRole("button", { name: "I don't need to know this" }).click();
+  await question.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Undo", exact: true }).click();
+  await question.waitFor();
+});
+
 test("another lesson takes the place of the first; what was said in it becomes notes, and its card is there once", async () => {
   backend.reply("interactive-learn", ({ body }: Call) => lessonSteps(body.input, lessonWithCards));
   await page.getByRole("button", { name: "Back", exact: true }).click();
@@ -95,9 +103,5 @@ test("another lesson takes the place of the first; what was said in it becomes n
   await page.getByRole("button", { name: "Practise the flashcards" }).click();
   await page.getByText("What holds the DNA?").waitFor();
   await page.getByText(/^0\s*of 1$/).waitFor();
-});
-
-test("a question that a lesson has left can be turned off in practice, and comes back with Undo", async () => {
-  await page.getByRole("button", { name: "Not a useful question" }).waitFor();
   expect(application.pageErrors).toEqual([]);
 });

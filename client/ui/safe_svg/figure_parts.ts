@@ -48,6 +48,7 @@ export function hasDarkGround(markup: string): boolean {
     const svg = place.querySelector("svg")!;
     const { width, height } = svg.viewBox.baseVal?.width ? svg.viewBox.baseVal : svg.getBoundingClientRect();
     const ground = listDrawableShapes(svg)
+      .filter(({ localName }) => localName !== "text")
       .slice(0, FIRST_SHAPES)
       .findLast((shape) => {
         const { x, y, right, bottom } = measureShapeBox(svg, shape);

@@ -13,7 +13,8 @@ export interface LessonInPlay {
   /** Names it to the backend. */
   lessonKey: string;
   pages: LessonPdfPages;
-  reviews: LessonReviewAnswers;
+  /** Absent where no cards are kept. */
+  reviews?: LessonReviewAnswers;
   lesson: InteractiveLearnLesson;
   /** Nothing more comes by itself. */
   isFinished: boolean;
@@ -79,3 +80,13 @@ export function useTakeNext(isActive: boolean, takeNext: TakeNext): void {
 
 /** In the lesson's bar: where the student's own words stand. Nothing outside of a lesson; null until it is there. */
 export const WordsPlaceContext = createContext<HTMLElement | null | undefined>(undefined);
+
+/** The field in which an answer is written, for who says it. */
+export interface AnswerFieldInUse {
+  id: string;
+  value: string;
+  busy: boolean;
+  change(text: string): void;
+  check(): void;
+}
+export const AnswerFieldContext = createContext<RefObject<AnswerFieldInUse | undefined>>({ current: undefined });

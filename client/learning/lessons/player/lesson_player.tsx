@@ -1,5 +1,5 @@
 import { type ReactElement, Suspense, useEffect, useMemo, useRef, useState } from "react";
-import { openAIChat } from "#client/ai_agent/opening.ts";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey, getPracticeSlideKey, getReadSlideKey } from "#client/records/lessons/slide_keys.ts";
@@ -17,6 +17,7 @@ import { BookFilledIcon, DrawingPenIcon, ExplainAiTutorIcon, SidebarMoreIcon } f
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { Env } from "#libs/shared/env.ts";
+import { TutorConversationView } from "../../tutor/conversation/tutor_conversation_view.tsx";
 import { showLessonErrorToast } from "../run/lesson_errors.ts";
 import { hasExercise } from "../slides/exercises.tsx";
 import { SkippedParts } from "../slides/skipped_parts.tsx";
@@ -34,6 +35,8 @@ import {
   withSkipped,
 } from "./lesson_flow.ts";
 import {
+  AnswerFieldContext,
+  type AnswerFieldInUse,
   GoOnContext,
   type LessonInPlay,
   NextContext,
@@ -46,6 +49,7 @@ import { playLessonSound } from "./lesson_sounds.ts";
 import { LessonPhoneDots } from "./phone_dots.tsx";
 import { issueReportOptions } from "./report_content.ts";
 import { useLessonContextForTutor } from "./use_lesson_context.ts";
+import { useLessonTutor } from "./use_lesson_tutor.ts";
 import { useSwipe } from "./use_swipe.ts";
 
 const LessonWhiteboardView = lazyComponent(
@@ -79,7 +83,8 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   );
   const slide = slides[index] as LessonSlide | undefined;
   const format = useReactive(() => lessonPreferences.get("format"), [], "lessonFormat");
-  const hasTutor = useReactive(() => isAiTutorEnabled(), [], "hasTutor");
+  const { zib } = inPlay.source;
+  const hasTutor = useReactive(() => isAiTutorEnabled() && !isAnyPrivate([zib]), [zib], "hasTutor");
   const isKnown =
     slide !== undefined && progress.completedSlideKeys.includes(getReadSlideKey(getLessonSlideKey(slide)));
   const narration = useNarration(inPlay, slide, { isOn: format === "whiteboard", isKnown });
@@ -136,6 +141,10 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     lessonPreferences.set("format", chosen);
   };
 
+  const answerField = useRef<AnswerFieldInUse | undefined>(undefined);
+  const tutoring = { slides, index, clock: narration.clock, answerField, onGoOn: next };
+  const { tutor, toggle: toggleTutor } = useLessonTutor(tutoring);
+
   const press = useLatestRef((event: KeyboardEvent) => {
     const { target } = event;
     const isElsewhere = target !== document.body && !(target instanceof Node && page.current?.contains(target));
@@ -172,105 +181,109 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   return (
     <NextContext value={takeNext}>
       <GoOnContext value={next}>
-        <InLessonBar>
-          <span className="me-3 whitespace-nowrap tabular-nums" data-test="Interactive Learn Place">
-            <b className="font-semibold zq-clr-content-primary">{index + 1}</b>{" "}
-            {translate("of {{count, number}}", { count: slides.length })}
-          </span>
-          <SegmentedControl<LessonFormat>
-            theme="pill"
-            aria-label={translate("How the lesson is shown")}
-            segments={[
-              { value: "read", label: translate("Read"), icon: <BookFilledIcon size={16} /> },
-              { value: "whiteboard", label: translate("Whiteboard"), icon: <DrawingPenIcon size={16} /> },
-            ]}
-            value={format}
-            onSelect={(chosen) => void changeFormat(chosen)}
-          />
-          <Menu options={options}>
-            <IconButton icon={SidebarMoreIcon} label={translate("More")} />
-          </Menu>
-        </InLessonBar>
-        {isShowingSkipped && (
-          <SkippedParts
-            slides={skippedSlides}
-            onClose={() => setShowingSkipped(false)}
-            onRestore={(keys) =>
-              setProgress((before) => keys.reduce((each, key) => withSkipped(lesson, each, key, false), before))
-            }
-          />
-        )}
-        <div className="flex h-full flex-col">
-          {Env.mobile.mode.isPhone && <LessonPhoneDots slides={slides} activeIndex={index} progress={progress} />}
-          <ProgressBar
-            className="shrink-0 rounded-none!"
-            aria-label={translate("Progress of the lesson")}
-            percentage={slides.length < 2 ? 0 : (index / (slides.length - 1)) * 100}
-          />
-          {notice && (
-            <Banner
-              theme="error"
-              text={notice.text}
-              action={
-                <Button size="small" onClick={notice.action.run}>
-                  {notice.action.label}
-                </Button>
+        <AnswerFieldContext value={answerField}>
+          <InLessonBar>
+            <span className="me-3 whitespace-nowrap tabular-nums" data-test="Interactive Learn Place">
+              <b className="font-semibold zq-clr-content-primary">{index + 1}</b>{" "}
+              {translate("of {{count, number}}", { count: slides.length })}
+            </span>
+            <SegmentedControl<LessonFormat>
+              theme="pill"
+              aria-label={translate("How the lesson is shown")}
+              segments={[
+                { value: "read", label: translate("Read"), icon: <BookFilledIcon size={16} /> },
+                { value: "whiteboard", label: translate("Whiteboard"), icon: <DrawingPenIcon size={16} /> },
+              ]}
+              value={format}
+              onSelect={(chosen) => void changeFormat(chosen)}
+            />
+            <Menu options={options}>
+              <IconButton icon={SidebarMoreIcon} label={translate("More")} />
+            </Menu>
+          </InLessonBar>
+          {isShowingSkipped && (
+            <SkippedParts
+              slides={skippedSlides}
+              onClose={() => setShowingSkipped(false)}
+              onRestore={(keys) =>
+                setProgress((before) => keys.reduce((each, key) => withSkipped(lesson, each, key, false), before))
               }
             />
           )}
-          {hasFailedVideo && trigger && format === "whiteboard" && (
-            <Banner
-              text={translate("Could not make the video for this slide")}
-              action={
-                <Button size="small" onClick={() => void retryVideo(trigger, slide)}>
-                  {translate("Try again")}
-                </Button>
-              }
+          <div className="flex h-full flex-col">
+            {Env.mobile.mode.isPhone && <LessonPhoneDots slides={slides} activeIndex={index} progress={progress} />}
+            <ProgressBar
+              className="shrink-0 rounded-none!"
+              aria-label={translate("Progress of the lesson")}
+              percentage={slides.length < 2 ? 0 : (index / (slides.length - 1)) * 100}
             />
-          )}
-          {isBoard ? (
-            <div ref={page} className="min-h-0 flex-1">
-              <Suspense>
-                <LessonWhiteboardView slides={slides} index={index} {...narration} />
-              </Suspense>
-            </div>
-          ) : (
-            <div ref={page} className="min-h-0 flex-1 overflow-y-auto" data-test="Interactive Learn Page">
-              <div className="mx-auto flex min-h-full max-w-[720px] flex-col px-6 pt-12 pb-4">
-                <WordsPlaceContext value={wordsPlace}>
-                  {slide && <LessonSlideView key={getLessonSlideKey(slide)} slide={slide} isActive />}
-                </WordsPlaceContext>
-              </div>
-            </div>
-          )}
-          <footer className="flex h-16 shrink-0 items-center gap-2 border-t ps-6 pe-3">
-            <Button kind="quiet" disabled={index === 0} onClick={back}>
-              {translate("Back")}
-            </Button>
-            {isBoard ? <NarrationBar {...narration} /> : <div ref={setWordsPlace} className="flex min-w-0 flex-1" />}
-            {hasTutor && (
-              <Button
-                kind="quiet"
-                startEnhancer={ExplainAiTutorIcon}
-                onClick={() => {
-                  narration.clock.pause();
-                  openAIChat();
-                }}
-              >
-                <span className="max-sm:sr-only">{translate("Ask Zibby")}</span>
-              </Button>
+            {notice && (
+              <Banner
+                theme="error"
+                text={notice.text}
+                action={
+                  <Button size="small" onClick={notice.action.run}>
+                    {notice.action.label}
+                  </Button>
+                }
+              />
             )}
-            <Button
-              kind="primary"
-              shortcut="Enter"
-              data-test="Interactive Learn Next"
-              disabled={isWaiting && !isLast}
-              onClick={next}
-            >
-              {isLast ? (progress.ended ? translate("Close") : translate("Finish")) : translate("Next")}
-            </Button>
-          </footer>
-        </div>
+            {hasFailedVideo && trigger && format === "whiteboard" && (
+              <Banner
+                text={translate("Could not make the video for this slide")}
+                action={
+                  <Button size="small" onClick={() => void retryVideo(trigger, slide)}>
+                    {translate("Try again")}
+                  </Button>
+                }
+              />
+            )}
+            {isBoard ? (
+              <div ref={page} className="min-h-0 flex-1">
+                <Suspense>
+                  <LessonWhiteboardView slides={slides} index={index} {...narration} />
+                </Suspense>
+              </div>
+            ) : (
+              <div ref={page} className="min-h-0 flex-1 overflow-y-auto" data-test="Interactive Learn Page">
+                <div className="mx-auto flex min-h-full max-w-[720px] flex-col px-6 pt-12 pb-4">
+                  <WordsPlaceContext value={wordsPlace}>
+                    {slide && <LessonSlideView key={getLessonSlideKey(slide)} slide={slide} isActive />}
+                  </WordsPlaceContext>
+                </div>
+              </div>
+            )}
+            {tutor && (
+              <div className="border-t px-4 py-3" data-test="Interactive Learn Tutor Panel">
+                <TutorConversationView
+                  tutor={tutor}
+                  placeholder={translate("Ask Zibby about this lesson")}
+                  onCollapse={toggleTutor}
+                />
+              </div>
+            )}
+            <footer className="flex h-16 shrink-0 items-center gap-2 border-t ps-6 pe-3">
+              <Button kind="quiet" disabled={index === 0} onClick={back}>
+                {translate("Back")}
+              </Button>
+              {isBoard ? <NarrationBar {...narration} /> : <div ref={setWordsPlace} className="flex min-w-0 flex-1" />}
+              {hasTutor && (
+                <Button kind="quiet" startEnhancer={ExplainAiTutorIcon} aria-expanded={!!tutor} onClick={toggleTutor}>
+                  <span className="max-sm:sr-only">{translate("Ask Zibby")}</span>
+                </Button>
+              )}
+              <Button
+                kind="primary"
+                shortcut="Enter"
+                data-test="Interactive Learn Next"
+                disabled={isWaiting && !isLast}
+                onClick={next}
+              >
+                {isLast ? (progress.ended ? translate("Close") : translate("Finish")) : translate("Next")}
+              </Button>
+            </footer>
+          </div>
+        </AnswerFieldContext>
       </GoOnContext>
     </NextContext>
   );

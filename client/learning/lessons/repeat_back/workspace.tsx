@@ -59,7 +59,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
     const hasTutor = Tracker.nonreactive(() => isAiTutorEnabled()) && !isAnyPrivate([source.zib]);
     return new GuidedWalk({
       ...{ source, lessonKey, points, read: () => latest.current, change },
-      tutor: hasTutor ? new AgentSectionTutor() : undefined,
+      tutor: hasTutor ? new AgentSectionTutor(lessonKey) : undefined,
       onGoOn: () => latestProps.current.onGoOn(),
     });
   });

@@ -38,7 +38,7 @@ export function KeptCards({ storage }: { storage: InteractiveLearnLessonStorage 
       // What was saved meanwhile counts too.
       const blockIds = [...new Set([...readSaved(), ...added])];
       storage.setItem(SAVED, JSON.stringify({ generationId, blockIds }));
-      await reviews.flush();
+      await reviews?.flush();
     };
     save().catch((error) => failures().report(error, "Saving the cards of a lesson failed"));
   }, [names, generationId, source, storage]);

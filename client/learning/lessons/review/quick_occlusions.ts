@@ -32,8 +32,10 @@ export async function offerQuickPdfOcclusions(zib: ZibObject, sectionId: string,
   const { pageNumbers = [] } = source.section;
   const withFigures = await withPages(zib, (pages) => pages.figurePages(pageNumbers));
   if (withFigures.length === 0) return;
+  const id = `quick-occlusions-${sectionId}`;
   const make = async () => {
     storage.setItem(OFFERED, deckId);
+    toast.info(translate("Making diagram cards…"), { id, autoClose: false });
     try {
       const added = await makeQuickOcclusions(
         source,
@@ -42,16 +44,18 @@ export async function offerQuickPdfOcclusions(zib: ZibObject, sectionId: string,
       );
       toast.success(
         added > 0
-          ? translate("{{count, number}} diagrams added to the cards", { count: added })
+          ? translate("Diagrams were added to the cards")
           : translate("These pages have no diagram to be asked about."),
+        { id },
       );
     } catch (error) {
+      toast.dismiss(id);
       const reason = translate("Making diagram cards needs AI credits.");
       showLessonErrorToast(error, translate("Diagram cards could not be made."), reason);
     }
   };
   toast.info(translate("This section has diagrams. Do you want cards for them too?"), {
-    id: `quick-occlusions-${sectionId}`,
+    id,
     autoClose: 20_000,
     action: { label: translate("Add diagram cards"), run: () => void make() },
   });

@@ -1,8 +1,8 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { type ReactElement, useContext, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
-import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { AnswerFieldContext, useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { gradeLessonAnswer, type GradeVerdict as Verdict } from "./grade_answer.ts";
 import { LessonText } from "./lesson_text.tsx";
 import { GradeVerdict } from "./verdict.tsx";
@@ -61,6 +61,16 @@ export function AnswerField(props: AnswerFieldProps): ReactElement {
     if (grade) finish({ studentAnswer, isRight: grade.verdict === "correct", ...grade });
     else setStage("judging");
   };
+  const inUse = useContext(AnswerFieldContext);
+  useLayoutEffect(() => {
+    if (!isActive || stage === "judging") return;
+    const busy = stage === "checking";
+    const own = { id: question, value: typed, busy, change: setTyped, check: () => void check() };
+    inUse.current = own;
+    return () => {
+      if (inUse.current === own) inUse.current = undefined;
+    };
+  });
   const judge = (isRight: boolean) =>
     finish({ studentAnswer: typed.trim(), isRight, verdict: isRight ? "correct" : "incorrect" });
 

@@ -82,7 +82,7 @@ export function FigureReview({ slide, figure, isActive }: OcclusionProps): React
     data: { cardFields },
     startsAtOnce: true,
     onDone: complete,
-    onResult: (fieldId, result) => void reviews.add({ generationId: lesson.generationId, slide, fieldId, result }),
+    onResult: (fieldId, result) => void reviews?.add({ generationId: lesson.generationId, slide, fieldId, result }),
   });
   const idOf = (i: number) => labelFieldId(figure, i);
   return (

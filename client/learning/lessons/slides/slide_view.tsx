@@ -136,7 +136,7 @@ function CardReview({ slide, isActive }: SlideProps): ReactElement {
     data: slide.inlineCardData,
     startsAtOnce: true,
     onDone: complete,
-    onResult: (fieldId, result) => void reviews.add({ generationId: lesson.generationId, slide, fieldId, result }),
+    onResult: (fieldId, result) => void reviews?.add({ generationId: lesson.generationId, slide, fieldId, result }),
   });
   return <LessonCardTestView test={test} isActive={isActive} canSkip />;
 }

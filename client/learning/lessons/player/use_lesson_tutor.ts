@@ -1,0 +1,99 @@
+import { useEffect, useRef, useState } from "react";
+import { captureAIAgentContextSnapshot } from "#client/ai_agent/contexts/page_contexts.ts";
+import type { LessonSlide } from "#client/records/lessons/lesson.ts";
+import { questionOf } from "#client/records/lessons/lesson_check.ts";
+import type { LessonProgress } from "#client/records/lessons/lesson_zib.ts";
+import { getCompletionKey, getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import { useVoiceIntents } from "#client/ui/registries/voice_intents.ts";
+import { TutorConversation } from "../../tutor/conversation/tutor_conversation.ts";
+import { type LessonTutorSlide, registerInteractiveLessonTutor } from "../../tutor/lesson_tutors.ts";
+import { makeResumeLessonIntent } from "../../tutor/voice/resume_lesson.ts";
+import { fieldsOfCard } from "../slides/card_fields.ts";
+import type { NarrationClock } from "../whiteboard/narration_clock.ts";
+import { type AnswerFieldInUse, useLessonInPlay } from "./lesson_in_play.tsx";
+
+interface LessonTutorParts {
+  slides: readonly LessonSlide[];
+  index: number;
+  clock: NarrationClock;
+  /** The field that spoken words go to. */
+  answerField: { readonly current: AnswerFieldInUse | undefined };
+  onGoOn(): void;
+}
+
+/**
+ * The tutor's conversation of the open lesson. It knows the slide on screen, and what is said to it may be an answer or "continue". It
+ * begins when somebody opens it; the narration waits meanwhile.
+ */
+export function useLessonTutor({ slides, index, clock, answerField, onGoOn }: LessonTutorParts) {
+  const { lessonKey, progress, source } = useLessonInPlay();
+  const [tutor, setTutor] = useState<TutorConversation>();
+  const [isOpen, setOpen] = useState(false);
+  const wasPlaying = useRef(false);
+  const getCurrentSlide = useLatestRef(() => describeForTutor(slides, index, progress));
+  useEffect(
+    () =>
+      registerInteractiveLessonTutor(lessonKey, {
+        about: [source.zib],
+        getCurrentSlide: () => getCurrentSlide.current(),
+        spokenWords: {
+          question: () => answerField.current,
+          checkAnswer: () => answerField.current?.check(),
+        },
+      }),
+    [lessonKey, source, getCurrentSlide, answerField],
+  );
+  useEffect(() => () => tutor?.dispose(), [tutor]);
+  const goOn = useLatestRef(() => {
+    if (clock.state.getNonReactive().status === "paused") clock.play();
+    else onGoOn();
+  });
+  const [intents] = useState(() => [makeResumeLessonIntent(() => goOn.current())]);
+  useVoiceIntents("lesson", intents);
+
+  const toggle = () => {
+    if (isOpen) {
+      tutor?.silence();
+      if (wasPlaying.current) clock.play();
+    } else {
+      wasPlaying.current = clock.state.getNonReactive().status === "playing";
+      clock.pause();
+      if (!tutor) {
+        const requestState = { interactiveLessonId: lessonKey, fastTutor: true };
+        const captureContext = () => captureAIAgentContextSnapshot();
+        setTutor(new TutorConversation({ id: lessonKey, captureContext, requestState }));
+      }
+    }
+    setOpen(!isOpen);
+  };
+  return { tutor: isOpen ? tutor : undefined, toggle };
+}
+
+function describeForTutor(
+  slides: readonly LessonSlide[],
+  index: number,
+  { activityByKey, completedSlideKeys }: LessonProgress,
+): LessonTutorSlide | undefined {
+  const slide = slides[index] as LessonSlide | undefined;
+  if (!slide) return undefined;
+  const { check, inlineCardData, kind, markdown, title } = slide;
+  const id = getLessonSlideKey(slide);
+  const submitted = completedSlideKeys.includes(getCompletionKey(slide));
+  const test = activityByKey[`test:${id}`] as { results?: Record<string, { studentAnswer: string }> } | undefined;
+  const asked = check
+    ? [
+        {
+          ...{ active: true, question: questionOf(check), submitted, explanation: check.explanation },
+          options: check.type === "multiple_choice" ? check.options : [],
+          correctAnswer: check.type === "multiple_choice" ? check.options[check.correctIndex] : undefined,
+        },
+      ]
+    : fieldsOfCard(inlineCardData).map(({ id: fieldId, question, answer: correctAnswer }, i, fields) => {
+        const result = test?.results?.[fieldId];
+        const isNext = !result && fields.slice(0, i).every((before) => test?.results?.[before.id]);
+        const { studentAnswer } = result ?? {};
+        return { active: isNext, question, options: [], submitted: !!result, studentAnswer, correctAnswer };
+      });
+  return { id, title, kind, index: index + 1, total: slides.length, markdown, questions: asked };
+}
