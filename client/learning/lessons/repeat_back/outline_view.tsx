@@ -198,7 +198,7 @@ function FeynmanBulletExplanation({ bullet, source }: { bullet: OutlineBullet; s
   const said = splitHighlightRuns(text, wrongParts);
   const meant = splitHighlightRuns(fix ?? "", rightParts);
   const hasMarks = [...said, ...meant].some(({ isMarked }) => isMarked);
-  const chip = page !== undefined && <FeynmanPageChip page={page} source={source} />;
+  const chip = page !== undefined && <FeynmanPageChip page={page} source={source} words={fix ?? explanation} />;
   if (!hasMarks) {
     return (
       <div>
@@ -236,13 +236,21 @@ const Runs = ({ runs, colour }: { runs: ReturnType<typeof splitHighlightRuns>; c
     </span>
   ));
 
-function FeynmanPageChip({ page, source }: { page: number; source: LessonSource }): ReactElement {
+function FeynmanPageChip({
+  page,
+  source,
+  words,
+}: {
+  page: number;
+  source: LessonSource;
+  words: string | undefined;
+}): ReactElement {
   return (
     <button
       type="button"
       aria-label={translate("Open page {{page, number}}", { page })}
       className="ms-1 rounded-full border px-2 text-sm hover:zq-clr-border-accent"
-      onClick={() => void sourceReading().openAtPage(source.zib, page)}
+      onClick={() => void sourceReading().openAtPage(source.zib, page, words)}
     >
       {translate("p. {{page, number}}", { page })}
     </button>
