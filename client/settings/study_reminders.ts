@@ -22,8 +22,13 @@ export const studyReminders = {
     defaultValue: 18,
     validateFn: (hour) => Number.isInteger(hour) && hour >= 0 && hour < 24,
   }),
-  /** For servers that know days and minutes. Nothing stands for every day. */
-  schedule: createSetting<StudyReminderSchedule>({ key: "studyReminderSchedule", syncType }),
+  /** These two are for servers that can be so exact. */
+  minute: createSetting<number>({ key: "dailyPracticeNotificationMinute", syncType, defaultValue: 0 }),
+  days: createSetting<readonly number[]>({
+    key: "dailyPracticeNotificationDays",
+    syncType,
+    defaultValue: [0, 1, 2, 3, 4, 5, 6],
+  }),
   /** Of the phones that can be written to. */
   pushTokens: {
     ios: createSetting<string[]>({ key: "pushTokens.ios", syncType, defaultValue: [] }),

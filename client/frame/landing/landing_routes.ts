@@ -38,19 +38,22 @@ export const landingRoutes = makeRouteDefinitionTable()
     name: "ProductivityBoth",
     path: "/productivity",
     async action() {
+      const { context } = router.current();
       const { MarketingPageSwitch } = await import("#client/community/landing/marketing_pages.tsx");
-      mount(MarketingPageSwitch, { audience: "productivity", onBegin: begin });
+      if (router.current().context === context) mount(MarketingPageSwitch, { audience: "productivity", onBegin });
     },
   })
   .route({
     name: "ComparisonPage",
     path: "/compare/:competitor",
     async action({ competitor = "" }) {
+      const { context } = router.current();
       const { CompetitorPage, competitors } = await import("#client/community/landing/competitor_page.tsx");
-      if (Object.hasOwn(competitors, competitor))
-        mount(CompetitorPage, { ...competitors[competitor]!, onBegin: begin });
+      if (router.current().context !== context) return;
+      const configuration = Object.hasOwn(competitors, competitor) && competitors[competitor];
+      if (configuration) mount(CompetitorPage, { ...configuration, onBegin });
       else router.redirect("/");
     },
   });
 
-const begin = () => openSignUpPopup({ source: "LandingPage" });
+const onBegin = () => openSignUpPopup({ source: "LandingPage" });

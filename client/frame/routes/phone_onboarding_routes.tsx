@@ -1,5 +1,5 @@
-import type { StudyReminderSchedule } from "#client/settings/study_reminders.ts";
-import { studyReminders } from "#client/settings/study_reminders.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { type StudyReminderSchedule, studyReminders } from "#client/settings/study_reminders.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Env } from "#libs/shared/env.ts";
 import { mount } from "./mount.tsx";
@@ -45,15 +45,16 @@ async function begin(version: Version): Promise<void> {
   ]);
   if (router.current().context !== context) return;
   void recordUsage("StartOnboarding_MobileV2");
-  const onFinish = (how: "COMPLETED" | "SKIPPED") => onboardingSettings.status.set(how);
+  const onFinish = (how: "COMPLETED" | "SKIPPED") => onboardingSettings.status.set(how, NOT_FOR_UNDO);
   // A component of its own for each visit, so that each begins at the first page.
   mount(() => <PhoneOnboarding definition={definitions[version]} onFinish={onFinish} onRemind={turnOnReminders} />, {});
 }
 
-async function turnOnReminders(schedule: StudyReminderSchedule): Promise<void> {
-  await studyReminders.schedule.set(schedule);
-  await studyReminders.hour.set(schedule.hour);
-  await studyReminders.isOn.set(true);
+async function turnOnReminders({ days, hour, minute }: StudyReminderSchedule): Promise<void> {
+  await studyReminders.days.set(days, NOT_FOR_UNDO);
+  await studyReminders.hour.set(hour, NOT_FOR_UNDO);
+  await studyReminders.minute.set(minute, NOT_FOR_UNDO);
+  await studyReminders.isOn.set(true, NOT_FOR_UNDO);
   const { registerPushNotifications } = await import("../notifications/push_permission.ts");
   await registerPushNotifications({ displayMode: "none" });
 }

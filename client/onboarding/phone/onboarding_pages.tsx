@@ -25,13 +25,17 @@ function feature(componentName: keyof typeof featureSlides): OnboardingPage {
   return { componentName, component: () => <FeatureSlide {...content} />, actions: [goOn] };
 }
 
-function topicPages(offered: readonly Topic[]): Record<"choice" | "first", OnboardingPage> {
-  return {
-    choice: { componentName: "TopicsSlide", component: () => <TopicsSlide offered={offered} />, actions: [goOn] },
-    // A choice leads on.
-    first: { componentName: "FirstTopicSlide", component: () => <FirstTopicSlide offered={offered} /> },
-  };
-}
+const choiceOf = (offered: readonly Topic[]): OnboardingPage => ({
+  componentName: "TopicsSlide",
+  component: () => <TopicsSlide offered={offered} />,
+  actions: [goOn],
+});
+
+/** Has no button: a choice leads on. */
+const beginningOf = (offered: readonly Topic[]): OnboardingPage => ({
+  componentName: "FirstTopicSlide",
+  component: () => <FirstTopicSlide offered={offered} />,
+});
 
 const quizPages: readonly OnboardingPage[] = [
   { componentName: "QuizSourceSlide", component: QuizSourceSlide, actions: [goOn] },
@@ -50,7 +54,7 @@ function notesPages(sendLink: OnboardingAction): OnboardingPage[] {
   ];
 }
 
-const march = topicPages(["Record", "Capture", "SharedNotes", "Pdf", "Quizzes", "Notes"]);
+const marchTopics: readonly Topic[] = ["Record", "Capture", "SharedNotes", "Pdf", "Quizzes", "Notes"];
 
 export const march2026Onboarding: PhoneOnboardingDefinition = {
   generalEvents: {
@@ -75,9 +79,9 @@ export const march2026Onboarding: PhoneOnboardingDefinition = {
         { componentName: "StartOnComputerSlide", component: StartOnComputerSlide, actions: [signInLinkEmail, later] },
         feature("SyncedEverywhereSlide"),
         feature("HigherGradesSlide"),
-        march.choice,
+        choiceOf(marchTopics),
         { componentName: "GpaGoalStep", component: GpaGoalStep, recordsItself: true },
-        march.first,
+        beginningOf(marchTopics),
       ],
     },
     Record: {
@@ -106,8 +110,6 @@ export const march2026Onboarding: PhoneOnboardingDefinition = {
     Notes: { pages: notesPages(downloadLinkEmail("mobile-onboarding-march-download-link-sent")) },
   },
 };
-
-const v2 = topicPages(["Notes", "Flashcards", "Quizzes"]);
 
 export const v2Onboarding: PhoneOnboardingDefinition = {
   flows: {
@@ -138,7 +140,7 @@ export const v2Onboarding: PhoneOnboardingDefinition = {
           ],
         },
         { componentName: "ReminderTimeSlide", component: ReminderTimeSlide, actions: [goOn] },
-        v2.first,
+        beginningOf(["Notes", "Flashcards", "Quizzes"]),
       ],
     },
     Notes: { pages: notesPages(downloadLinkEmail("mobile-onboarding-download-link-sent", "OnboardingError")) },

@@ -40,8 +40,8 @@ export interface OnboardingStep {
   recordUsage(event: string): void;
   /** Answers whether it worked. */
   copyText(text: string): Promise<boolean>;
-  /** The public web site, such as "https://example.org". Empty where there is none. */
-  readonly webSite: string;
+  /** Where people on a computer find the application. Some servers have no such place. */
+  readonly webSite?: URL;
 }
 
 /** A button below a page. */

@@ -39,15 +39,21 @@ export function PhoneOnboarding({ definition, onFinish, onRemind }: PhoneOnboard
   const page = definition.flows[flow ?? GENERAL_FLOW]!.pages[flowProgress]!;
 
   const leave = async (how: "COMPLETED" | "SKIPPED") => {
+    const { selectedStudyReminders: reminders, uploadedPdfZibId } = selectionState;
+    // Who skips doesn't want to wait for it, and may do so meanwhile.
+    const pdfId = how === "COMPLETED" ? await uploadedPdfZibId : undefined;
     if (isLeaving.current) return;
     isLeaving.current = true;
-    const { selectedStudyReminders: reminders, uploadedPdfZibId } = selectionState;
-    // Who skips doesn't want to wait for it.
-    const pdfId = how === "COMPLETED" ? await uploadedPdfZibId : undefined;
-    const pdf = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(pdfId);
-    await onFinish(how);
-    if (pdf) await pdf.zoomIntoZib();
-    else pages().open("MobileHome", {});
+    try {
+      const pdf = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(pdfId);
+      await onFinish(how);
+      if (pdf) await pdf.zoomIntoZib();
+      else pages().open("MobileHome", {});
+    } catch (error) {
+      // Or there would be no way out.
+      isLeaving.current = false;
+      throw error;
+    }
     if (reminders?.days.length) await onRemind(reminders);
   };
   const goTo = (next: PhoneOnboardingRoutingState | undefined) => {
@@ -72,7 +78,7 @@ export function PhoneOnboarding({ definition, onFinish, onRemind }: PhoneOnboard
     recordOnboardingButtonClick: (given) => record(definition.generalEvents?.clicked, given),
     recordUsage: (event) => void recordUsage(event),
     copyText,
-    webSite: webAppBaseUrl,
+    webSite: webAppBaseUrl ? new URL(webAppBaseUrl) : undefined,
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each time that a page is shown
   useEffect(() => {

@@ -79,7 +79,7 @@ function previewOf(routingState: PhoneOnboardingRoutingState): OnboardingStep {
     recordOnboardingButtonClick: nothing,
     recordUsage: nothing,
     copyText: async () => false,
-    webSite: webAppBaseUrl || "https://kessaro.example",
+    webSite: new URL(webAppBaseUrl || "https://kessaro.example"),
   };
 }
 

@@ -16,7 +16,7 @@ export function FreeSyncingSlide(): ReactElement {
       {webSite && (
         <OnboardingSlideText>
           {translate("Log in at {{webSite}}, or install the desktop computer app. ", {
-            webSite: new URL(webSite).host,
+            webSite: webSite.host,
           })}
         </OnboardingSlideText>
       )}
@@ -38,16 +38,16 @@ function DownloadLinkCopiedNotice(): ReactElement {
   const { copyText, routingState, webSite } = useOnboardingStep();
   const [isCopied, setCopied] = useState(false);
   const [isFaded, setFaded] = useState(false);
-  const copies = webSite !== "" && copiesDownloadLink(routingState);
+  const link = webSite && copiesDownloadLink(routingState) ? new URL("/download", webSite).href : undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each visit
   useEffect(() => {
-    if (!copies) return;
+    if (!link) return;
     const timers = [
-      setTimeout(async () => setCopied(await copyText(`${webSite}/download`)), COPIES_AFTER_MS),
+      setTimeout(async () => setCopied(await copyText(link)), COPIES_AFTER_MS),
       setTimeout(() => setFaded(true), FADES_AFTER_MS),
     ];
     return () => timers.forEach(clearTimeout);
-  }, [copies]);
+  }, [link]);
   return (
     <span
       role="status"
@@ -97,7 +97,7 @@ export function StartOnComputerSlide(): ReactElement {
 
 export function AnkiImportSlide(): ReactElement {
   const { webSite } = useOnboardingStep();
-  const host = <b key="host">{webSite && new URL(webSite).host}</b>;
+  const host = <b>{webSite?.host}</b>;
   const steps = [
     <>
       {translate("On your computer, visit")} {host} {translate("and log in")}

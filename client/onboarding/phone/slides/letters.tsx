@@ -73,16 +73,20 @@ export const importEmail: OnboardingAction = {
 
 /** Resolves once that has been read. */
 async function showAddressInstead({ webSite }: OnboardingStep, path: string, text: string): Promise<void> {
-  const address = webSite && new URL(webSite).host + path;
+  if (!webSite) {
+    toast.error(translate("Something went wrong. Please try again."));
+    return;
+  }
+  const { host, href } = new URL(path, webSite);
   await confirmUser(translate("The email could not be sent"), {
     acceptButtonLabel: translate("Okay"),
     hasCancelButton: false,
     overrideDialogMainSection: (
       <p className="text-ui zq-clr-content-secondary">
         {translate<ReactNode>(text, {
-          address,
+          address: host + path,
           link: (part) => (
-            <a className="font-semibold underline" href={webSite + path} target="_blank" rel="noopener noreferrer">
+            <a className="font-semibold underline" href={href} target="_blank" rel="noopener noreferrer">
               {part}
             </a>
           ),

@@ -27,7 +27,7 @@ const scenes: readonly { text: string; picture: ReactNode }[] = [
   {
     text: "It comes back just before you forget it.",
     picture: (
-      <div className="flex justify-between">
+      <div className="flex items-start justify-between">
         {["Today", "3 days", "2 weeks", "3 months"].map((time, index) => (
           <Paper key={time} className="px-2.5 py-4 font-medium text-ui" style={{ marginTop: index * 14 }}>
             {time}
