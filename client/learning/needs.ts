@@ -41,3 +41,18 @@ export const learningPlace = service<{
   /** For what needs the window: the panel is there again when the source is. */
   hideUntilBack(): void;
 }>("learningPlace", { currentSource: () => undefined, async open() {}, close() {}, hideUntilBack() {} });
+
+/** The course to which a source belongs. */
+export interface CourseOfSource {
+  title: string;
+  lectureCount: number;
+  examCount: number;
+  /** Of the next one, when it is near. */
+  daysUntilExam?: number;
+  open(): void;
+}
+
+export const coursesOfSources = service<{
+  /** Reactive. */
+  courseOf(source: ZibObject): CourseOfSource | undefined;
+}>("coursesOfSources", { courseOf: () => undefined });

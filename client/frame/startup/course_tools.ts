@@ -1,9 +1,15 @@
 import { calendarTools } from "#client/calendar/needs.ts";
+import { contentToCome } from "#client/cards/needs.ts";
 import { classSharing, guestPractice } from "#client/community/needs.ts";
 import { contentSharing, courseTools, examPractice } from "#client/courses/needs.ts";
 import { attendedClasses } from "#client/courses/record/all_courses.ts";
+import { courseItemsOf, daysUntil, isCourse } from "#client/courses/record/course_items.ts";
 import { openExamSetup } from "#client/exams/provide_exams.ts";
+import { type CourseOfSource, coursesOfSources } from "#client/learning/needs.ts";
+import { toDayText } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
@@ -21,6 +27,13 @@ export function provideCourseTools(): void {
     ...learning(),
     isInLearningSession: () => router.current().name === "Next.learningSession",
   });
+  provide(coursesOfSources, { courseOf });
+  provide(contentToCome, {
+    async countCards(project) {
+      const { estimateCardsToComeFromGuidedLearnPdfs } = await import("#client/learning/overview/section_cards.ts");
+      return estimateCardsToComeFromGuidedLearnPdfs(project);
+    },
+  });
   provideSharing();
   provideExamPractice();
   provide(courseTools, {
@@ -34,6 +47,25 @@ export function provideCourseTools(): void {
     ),
     Calendar: lazyComponent(async () => (await import("#client/calendar/calendar_view.tsx")).CalendarView),
   });
+}
+
+const SOON_DAYS = 14;
+
+/** The uppermost of the folders around it that is a course. */
+function courseOf(source: ZibObject): CourseOfSource | undefined {
+  const course = source.getAncestors().find((folder) => folder.isFolder() && isCourse(folder));
+  if (!course) return undefined;
+  const { exams, lectures } = courseItemsOf(course);
+  const today = toDayText(new Date(currentTimeMs()));
+  const next = exams.find(({ day }) => day >= today);
+  const days = next && daysUntil(next.day, today);
+  return {
+    title: course.getKeyAsString() || translate("Untitled"),
+    lectureCount: lectures.length,
+    examCount: exams.length,
+    ...(days !== undefined && days <= SOON_DAYS && { daysUntilExam: days }),
+    open: () => void tryOpenZibOverride(course),
+  };
 }
 
 /** Exams are practised with questions too, where a model can write them. */

@@ -6,6 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { LearningOverview } from "../overview/learning_overview.tsx";
 import { ensureLearnPdfSectionKeyTopics } from "../pipeline/key_topics.ts";
 import { type PlanRunState, startStudyPlan } from "../pipeline/plan_runs.ts";
 import { examProgressBySection } from "../quizzes/exam/exam_progress.ts";
@@ -65,6 +66,7 @@ export function PlanView({ source, state, sections, exams, canUseAi, run }: Plan
         />
         <StatTile title={translate("Topics mastered")} count={mastered} total={total} />
       </div>
+      <LearningOverview source={source} sections={wanted} />
       {total > 0 && mastered === total && <MasteredCard />}
       <ol>
         {sections.map((section, index) => (

@@ -65,6 +65,14 @@ export class SectionActions {
       toast.success(count === 1 ? translate("Added 1 card.") : translate("Added {{count, number}} cards.", { count }));
     });
 
+  removeUnpractisedCards = () =>
+    this.run(undefined, async () => {
+      const { removeUnpracticedClassicFlashcards } = await import("../overview/section_cards.ts");
+      const count = await removeUnpracticedClassicFlashcards(this.source, this.section);
+      if (count === 0) toast.info(translate("All flashcards of this section have been practised."));
+      else toast.success(translate("Removed {{count, number}} flashcards.", { count }));
+    });
+
   /** All its cards were deleted. */
   writeCardsAnew = () =>
     this.run("LearnPDFPageClickedFlashcards", async () => {

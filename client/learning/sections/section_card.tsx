@@ -24,6 +24,7 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
+import { SectionMasteryChip } from "../overview/learning_overview.tsx";
 import { findCardsOfSourceZibs } from "../pipeline/extra_cards.ts";
 import { areCardsBeingWritten } from "../pipeline/section_cards.ts";
 import { nameOfSourceKind } from "../source_text/source_text.ts";
@@ -140,6 +141,14 @@ function OpenSection({ source, section, number, quiz, canUseAi, onToggle }: Sect
             ...(section.flashcardsDocZibId && getNextPrunedCategory(section.storedPrunedFlashcards)
               ? [{ label: translate("Add More Flashcards"), action: () => void actions.addExtraCards() }]
               : []),
+            ...(counts?.total
+              ? [
+                  {
+                    label: translate("Remove Unpractised Flashcards"),
+                    action: () => void actions.removeUnpractisedCards(),
+                  },
+                ]
+              : []),
             {
               label: section.dontWantToLearn ? translate("Include Section") : translate("Skip Section Entirely"),
               action: () => void actions.toggleLeftOut(),
@@ -148,8 +157,18 @@ function OpenSection({ source, section, number, quiz, canUseAi, onToggle }: Sect
         >
           <IconButton icon={SidebarMoreIcon} label={translate("Choose which topics are included in this section")} />
         </Menu>
-        {!section.dontWantToLearn && <SectionBar percent={progress.percent} />}
       </header>
+      {!section.dontWantToLearn && progress.topics.length > 0 && (
+        <div className="ms-8 mb-2">
+          <SectionMasteryChip
+            mastery={{
+              total: progress.topics.length,
+              right: progress.masteredCount,
+              review: progress.topicsToRepeat.length,
+            }}
+          />
+        </div>
+      )}
       <SectionNotices {...row} />
       <div className={isLeftOut ? "pointer-events-none opacity-50" : ""} inert={isLeftOut}>
         {activities

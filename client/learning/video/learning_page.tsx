@@ -70,6 +70,9 @@ export function VideoLearningPage({ source, videoId }: { source: ZibObject; vide
       <div className="flex shrink-0 items-center gap-1 border-b px-3 py-1.5">
         <SpeedMenu rate={rate} onChange={controller.setRate} />
         <AutoPauseMenu controller={controller} />
+        <a className="ms-auto text-ui" href={addressOnYoutube(videoId)} target="_blank" rel="noreferrer">
+          {translate("Watch on YouTube")}
+        </a>
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto px-6 py-6">
         <div className="mx-auto max-w-[680px]">
@@ -319,18 +322,25 @@ const Notice = ({ action, children }: { action?: ReactNode; children: ReactNode 
   </EmptyState>
 );
 
+const addressOnYoutube = (videoId: string) => `https://www.youtube.com/watch?v=${videoId}`;
+
 function Unplayable({ kind, videoId }: { kind: UnplayableKind; videoId: string }): ReactElement {
   const reasons: Record<UnplayableKind, string> = {
     video_unplayable_not_found: translate("It was removed, or is private."),
     video_unplayable_embed_restricted: translate("Its owner lets it be watched on YouTube only."),
     video_unplayable_unknown: translate("It cannot be played here."),
   };
-  const address = `https://www.youtube.com/watch?v=${videoId}`;
   return (
     <EmptyState
       icon={VideoIcon}
       title={translate("Video Unplayable")}
-      action={videoId && <Button onClick={() => void ipcOpenExternal(address)}>{translate("Watch on YouTube")}</Button>}
+      action={
+        videoId && (
+          <Button onClick={() => void ipcOpenExternal(addressOnYoutube(videoId))}>
+            {translate("Watch on YouTube")}
+          </Button>
+        )
+      }
     >
       {reasons[kind]}
     </EmptyState>
