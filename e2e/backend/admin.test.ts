@@ -13,14 +13,23 @@ let page: Page;
 beforeAll(async () => {
   backend = await TestBackend.start();
   ({ application, page } = await startSignedInApplication(backend));
-  await page.evaluate(() => history.pushState({}, "", "/admin"));
-  await page.reload();
+  await open("/admin");
   await page.getByText("Access denied.").waitFor();
 });
 afterAll(async () => {
   await application?.stop();
   await backend?.stop();
 });
+
+/** In one step: a page that is still starting would put its own address there. */
+async function open(path: string): Promise<void> {
+  const loaded = page.waitForEvent("load");
+  await page.evaluate((address) => {
+    history.pushState({}, "", address);
+    location.reload();
+  }, path);
+  await loaded;
+}
 
 /** `claimed`: what the device believes of the account, in place of what the backend knows. */
 async function become(user: Partial<SignedInUser>, claimed = user): Promise<void> {
@@ -102,8 +111,7 @@ test("staff see a script whole before it becomes a ticket, and a user can run it
   await page.getByRole("button", { name: "Store" }).click();
   await page.getByText("Ticket ID: ticket1").waitFor();
 
-  await page.evaluate(() => history.pushState({}, "", "/support_ticket/ticket1"));
-  await page.reload();
+  await open("/support_ticket/ticket1");
   const run = page.getByRole("button", { name: "Run", exact: true });
   await run.click();
   await expect.poll(() => page.title()).toBe("mended");
