@@ -17,10 +17,8 @@ export function AdminLink({ query, isCurrent, className, children }: AdminLinkPr
       aria-current={isCurrent ? "page" : undefined}
       className={className}
       onClick={(event) => {
-        // With a key held, the browser opens it beside this page.
-        if (event.ctrlKey || event.metaKey || event.shiftKey) return;
         event.preventDefault();
-        surroundingWindow().goToPath(path);
+        surroundingWindow().goToPath(path, { inNewTab: event.ctrlKey || event.metaKey });
       }}
     >
       {children}

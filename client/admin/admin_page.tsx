@@ -12,7 +12,7 @@ interface AdminPageProps extends AdminScreenProps {
 }
 
 /** The pages for people who run the backend: on the left those that the account may open, beside them one of them. */
-export function AdminPage({ panel, userId }: AdminPageProps): ReactElement {
+export function AdminPage({ panel, userId, runId }: AdminPageProps): ReactElement {
   const [hasLoaded, allowed] = useReactive(
     () => [storesLoadState.hasLoaded(), adminScreens.filter(mayOpen)] as const,
     [],
@@ -30,7 +30,7 @@ export function AdminPage({ panel, userId }: AdminPageProps): ReactElement {
             <PageHeading className="mb-5">{shown.title}</PageHeading>
             <div className="flex flex-col gap-5">
               <Suspense fallback={<CenteredSpinner />}>
-                <shown.Screen key={userId} userId={userId} />
+                <shown.Screen key={userId} userId={userId} runId={runId} />
               </Suspense>
             </div>
           </div>

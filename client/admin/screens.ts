@@ -8,6 +8,8 @@ import type { AdminRight } from "./rights.ts";
 export interface AdminScreenProps {
   /** From the address: whose record is asked for. */
   userId?: string;
+  /** The same for a run of AI. */
+  runId?: string;
 }
 
 export interface AdminScreen {
@@ -131,6 +133,13 @@ export const adminScreens: readonly AdminScreen[] = [
     Screen: lazyComponent(async () => (await import("./curriculum/moderator_home.tsx")).MCATAdminHome),
   },
   {
+    id: "pipelineRuns",
+    title: "Pipeline runs of lessons",
+    group: "Content",
+    right: "moderator",
+    Screen: lazyComponent(async () => (await import("./curriculum/lesson_pages.tsx")).PipelineRunsPage),
+  },
+  {
     id: "auditLogs",
     title: "Audit log",
     group: "Statistics",
@@ -157,6 +166,20 @@ export const adminScreens: readonly AdminScreen[] = [
     group: "AI",
     right: "ADMIN_AI",
     Screen: lazyComponent(async () => (await import("./ai/prompt_pages.tsx")).PromptMapPage),
+  },
+  {
+    id: "aiConsole",
+    title: "Console",
+    group: "AI",
+    right: "ADMIN_AI",
+    Screen: lazyComponent(async () => (await import("./ai/ai_console.tsx")).AiConsolePage),
+  },
+  {
+    id: "aiDebugInfo",
+    title: "Debug records",
+    group: "AI",
+    right: "ADMIN_AI_PROMPT_TEXT",
+    Screen: lazyComponent(async () => (await import("./ai/debug_info_page.tsx")).AiDebugInfoDisplay),
   },
   {
     id: "promptPipelines",

@@ -12,9 +12,9 @@ export const focusedEditor = service<{
 
 /** The window around the screens. */
 export const surroundingWindow = service<{
-  pathForRouteName(name: string): string;
+  pathForRouteName(name: string, parameters?: Record<string, string>): string;
   /** Without loading the page anew. */
-  goToPath(path: string): void;
+  goToPath(path: string, options?: { inNewTab: boolean }): void;
   getLastFocusedPaneComponentFocusId(): FocusId;
 }>("surroundingWindow");
 

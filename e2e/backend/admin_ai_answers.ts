@@ -1,4 +1,4 @@
-import type { Call } from "./answers.ts";
+import { type Call, textEvents } from "./answers.ts";
 
 export const moderators = ["ADMIN_MCAT_SUPER_ADMIN", "MCAT_ADMIN"] as const;
 
@@ -122,9 +122,61 @@ export const runSteps = [
   { id: "log", kind: "output", label: "Log", dependsOn: ["slides"], output: "2 slides" },
 ];
 
+const slidesCall = {
+  _id: "2",
+  type: "prompt_call",
+  promptName: "lesson_slides",
+  payload: { outline: "- Cells\n- Membranes", numSlides: 2 },
+  response: "# Cells\n\nCells have **membranes**.",
+  timestamp: BEGAN,
+  extraInfo: { costInMillicents: 5400, inputTokens: 900, outputTokens: 210, systemTokens: -1 },
+  inputTruncation: {
+    strategy: "truncate_end",
+    args: ["outline"],
+    keptShare: 0.6,
+    inputEstimateBeforeTruncation: 200_000,
+    inputCap: 120_000,
+    inputEstimateAfterTruncation: 120_000,
+  },
+};
+
+/** What was kept of a longer work with AI. */
+const debugInfo = [
+  {
+    name: "Lesson",
+    debugInfos: [
+      { _id: "1", type: "log", title: "Source", logs: { words: 1200, sections: ["Cells", "Membranes"] } },
+      slidesCall,
+      {
+        _id: "3",
+        type: "diff",
+        title: "Proofread",
+        beforeAndAfter: { before: "Cells has a membrane.", after: "Cells have membranes." },
+      },
+      { _id: "4", type: "json", title: "Result", json: '{"slides":2}', extraInfo: { isError: true } },
+    ],
+  },
+  { name: "Pictures", debugInfos: [{ ...slidesCall, _id: "5", hasPausedCostTracking: true, promptName: "pictures" }] },
+];
+
+function answerOfConsole({ body }: Call) {
+  const { prompt, config } = body;
+  const [first] = prompt.messages[0].parts;
+  const usage = {
+    model: config.model,
+    prompt_tokens: { cached: 0, uncached: 40 },
+    completion_tokens: { content: 12, reasoning: 5 },
+    cost_breakdown: { inputCostInMillicents: 4, outputCostInMillicents: 12, thinkingCostInMillicents: 5 },
+  };
+  const text = `${config.model} says of "${first.text}": a cell is the smallest room of life.`;
+  return { events: [{ t: "thinking", text: "What do they ask? " }, ...textEvents(text, { usage })] };
+}
+
 /** Path, right and answer, as `adminAnswers` takes them. */
 export const adminAiCalls = [
   ["/admin/ai_request_logs/query", "ADMIN_AI", answerToQuery],
+  ["/admin/ai_console/run", "ADMIN_AI", answerOfConsole],
+  ["/ai_debug_info/get_info_for_id", "ADMIN_AI_PROMPT_TEXT", { debugInfo: JSON.stringify(debugInfo) }],
   ["/admin/prompt_objects", "ADMIN_AI", promptObjects],
   [
     "/ai/get_text_prompt",

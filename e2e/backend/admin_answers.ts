@@ -1,6 +1,8 @@
 import type { AdminRight } from "#client/admin/rights.ts";
+import type { StreamEvent } from "#client/storage/backend/event_stream.ts";
 import { adminAiCalls } from "./admin_ai_answers.ts";
 import type { Answers, Call } from "./answers.ts";
+import { curriculumCalls } from "./curriculum_answers.ts";
 import { staffCalls } from "./staff_answers.ts";
 import { statisticsCalls } from "./statistics_answers.ts";
 import type { TestBackend } from "./test_backend.ts";
@@ -13,10 +15,6 @@ type Needed = AdminRight | readonly AdminRight[] | { role: string };
  * `backend.reply`. A function gets the call.
  */
 export type AdminCall = readonly [path: string, needed: Needed, answer: unknown];
-
-const moderators = ["ADMIN_MCAT_SUPER_ADMIN", "MCAT_ADMIN"] as const;
-
-const ofCurriculum: readonly AdminCall[] = [["/mcat_moderator/done_lesson_ids", moderators, {}]];
 
 /** Whoever may not ask is refused, also when the device believes that it may. */
 export function adminAnswers(backend: TestBackend): Answers {
@@ -37,14 +35,15 @@ export function adminAnswers(backend: TestBackend): Answers {
     ...staffCalls(backend.fixTickets),
     ...statisticsCalls,
     ...adminAiCalls,
-    ...ofCurriculum,
+    ...curriculumCalls(),
   ];
   return Object.fromEntries(
     calls.map(([path, needed, answer]) => [
       path,
       (call: Call) => {
         if (!mayCall(call, needed)) return { refuse: "FORBIDDEN", message: "Your account may not do this." };
-        const body = backend.replyTo(path, call, answer);
+        const body = backend.replyTo(path, call, answer) as { events: Iterable<StreamEvent> } | undefined;
+        if (body?.events) return body;
         return body === undefined ? { refuse: "NOT_FOUND" } : { body };
       },
     ]),

@@ -215,6 +215,19 @@ const phaseColors: Record<AiStreamPhase["phase"], string> = {
   finishing: "--hue-blue",
 };
 
+const LANE_PX = 16;
+
+/** What ran side by side stands one below the other. */
+function lanesOf(requests: readonly { start: number; end: number }[]): number[] {
+  const ends: number[] = [];
+  return requests.map(({ start, end }) => {
+    const free = ends.findIndex((before) => before <= start);
+    const lane = free < 0 ? ends.length : free;
+    ends[lane] = end;
+    return lane;
+  });
+}
+
 function Waterfall({ nodes, selectedId, highlighted, metric, onFocus }: StepsProps): ReactElement {
   const now = Date.now();
   const rows = nodes.flatMap((node) => {
@@ -223,7 +236,8 @@ function Waterfall({ nodes, selectedId, highlighted, metric, onFocus }: StepsPro
         ? []
         : [{ index, start: request.startedAt, end: request.finishedAt ?? now, timing: request.streamTiming }],
     );
-    return requests.length > 0 ? [{ node, requests }] : [];
+    requests.sort((a, b) => a.start - b.start);
+    return requests.length > 0 ? [{ node, requests, lanes: lanesOf(requests) }] : [];
   });
   const all = rows.flatMap(({ requests }) => requests);
   const start = Math.min(...all.map((request) => request.start));
@@ -237,7 +251,7 @@ function Waterfall({ nodes, selectedId, highlighted, metric, onFocus }: StepsPro
     <div className="flex flex-col py-2">
       {rows
         .sort((a, b) => a.requests[0].start - b.requests[0].start)
-        .map(({ node, requests }) => (
+        .map(({ node, requests, lanes }) => (
           <div
             key={node.id}
             data-step={node.id}
@@ -246,8 +260,8 @@ function Waterfall({ nodes, selectedId, highlighted, metric, onFocus }: StepsPro
             <button type="button" className="truncate text-left" onClick={() => onFocus(node.id)}>
               {nameOf(node)}
             </button>
-            <div className="relative h-5">
-              {requests.map(({ index, start: from, end, timing }) => {
+            <div className="relative" style={{ height: LANE_PX * Math.max(...lanes) + LANE_PX }}>
+              {requests.map(({ index, start: from, end, timing }, i) => {
                 const phases = getAiStreamPhases(from, end, timing);
                 const drawn = phases.length > 0 ? phases : [{ phase: "finishing" as const, start: from, end }];
                 return drawn.map((phase) => {
@@ -260,9 +274,11 @@ function Waterfall({ nodes, selectedId, highlighted, metric, onFocus }: StepsPro
                       title={text}
                       aria-label={text}
                       onClick={() => onFocus(node.id, index)}
-                      className="absolute inset-y-0.5 rounded-xs opacity-85 hover:opacity-100"
+                      className="absolute rounded-xs hover:opacity-80"
                       style={{
                         ...placeOf(phase.start, phase.end),
+                        top: LANE_PX * lanes[i],
+                        height: LANE_PX - 2,
                         backgroundColor: `var(${phaseColors[phase.phase]})`,
                       }}
                     />

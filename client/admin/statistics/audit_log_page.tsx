@@ -15,7 +15,7 @@ const auditLog = tolerantList(
     adminUsername: text,
     modifiedUsername: text,
     action: text,
-    details: z.unknown(),
+    details: z.unknown().optional(),
   }),
 );
 

@@ -52,7 +52,7 @@ const ofStaff: RouteDefinition[] = [
     name: "Admin",
     path: "/admin",
     title: "Admin",
-    action: async (_, { panel, userId }) => (await adminPages()).showAdmin(panel, userId),
+    action: async (_, { panel, userId, run }) => (await adminPages()).showAdmin({ panel, userId, runId: run }),
   },
   {
     name: "AdminSupportInbox",

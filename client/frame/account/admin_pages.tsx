@@ -1,3 +1,4 @@
+import type { ComponentProps } from "react";
 import { AdminPage } from "#client/admin/admin_page.tsx";
 import { tutorialTexts } from "#client/admin/needs.ts";
 import { AdminPageIntercomEmbed } from "#client/admin/users/support_inbox.tsx";
@@ -15,8 +16,8 @@ provide(tutorialTexts, {
   },
 });
 
-export function showAdmin(panel?: string, userId?: string): void {
-  showScreen(<AdminPage panel={panel} userId={userId} />, { hideRightSidebar: true });
+export function showAdmin(asked: ComponentProps<typeof AdminPage>): void {
+  showScreen(<AdminPage {...asked} />, { hideRightSidebar: true });
 }
 
 /** Another program shows it in a narrow frame: nothing stands around it. */

@@ -41,6 +41,7 @@ for (const [name, path, screen, isForModerators] of pages) {
   routes.route({
     name,
     path,
+    title: "Curriculum",
     disabled: () => !curriculumScreens()[screen],
     async action(params) {
       const { context } = router.current();

@@ -1,8 +1,9 @@
 import { lessonVoice } from "#client/learning/lessons/needs.ts";
 import type { Speak, SpokenText } from "#client/learning/lessons/whiteboard/narration_clock.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
-import { learningScreens } from "../needs.ts";
+import { curriculumScreens, learningScreens } from "../needs.ts";
 
 /** Where lessons stand in the window, and how their tutor speaks. */
 export function provideLessonPlaces(): void {
@@ -20,6 +21,12 @@ export function provideLessonPlaces(): void {
     ),
   });
   provide(lessonVoice, { speak });
+  if (!backendBaseUrl) return;
+  const moderation = () => import("#client/admin/curriculum/lesson_pages.tsx");
+  provide(curriculumScreens, {
+    MCATAdminLesson: lazyComponent(async () => (await moderation()).LessonModeration),
+    MCATModeratorToolingOverride: lazyComponent(async () => (await moderation()).RunOverride),
+  });
 }
 
 /** With a voice of the server where there is one, else with one of this computer. It loads with the first words. */

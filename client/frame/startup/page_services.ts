@@ -30,7 +30,7 @@ import { focusIdOfPane } from "../panes/pane_focus.ts";
 import { mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { reloadPage } from "../routes/reload.ts";
-import { panes } from "../tabs/window_tabs.ts";
+import { openNewTab, panes } from "../tabs/window_tabs.ts";
 import { tellOfRefusedChanges } from "../trouble/refused_changes.ts";
 import { provideLessonPlaces } from "./lesson_places.ts";
 import { provideQuizPlace } from "./quiz_place.ts";
@@ -83,8 +83,11 @@ export function providePageServices(): void {
   provideZibNavigation();
   provideUiServices();
   provide(surroundingWindow, {
-    pathForRouteName: (name) => router.pathFor(name),
-    goToPath: (path) => router.goToPath(path),
+    pathForRouteName: (name, parameters) => router.pathFor(name, parameters),
+    goToPath(path, { inNewTab } = { inNewTab: false }) {
+      if (inNewTab) openNewTab();
+      router.goToPath(path);
+    },
     getLastFocusedPaneComponentFocusId: () => (panes.focusedPaneId ? focusIdOfPane(panes.focusedPaneId) : []),
   });
   showToastsOfWorker();
