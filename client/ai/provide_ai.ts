@@ -81,16 +81,16 @@ export function provideAi(): void {
         keywords: "question answer rewrite sentence card",
       },
       action: {
-        isOffered: ({ isInTitle, zibs }) =>
-          zibs.length === 1 &&
+        isOffered: ({ isInTitle, lines, zibs }) =>
+          enableAIFeatures(AiFeature.TabFlashcardsInEditor) &&
+          lines.length === 1 &&
           !isInTitle &&
-          !zibs[0]!.value?.length &&
-          !zibs[0]!.isTextEmpty() &&
-          mayUseAi(zibs, AiFeature.TabFlashcardsInEditor),
+          !isAnyPrivate(zibs) &&
+          !zibs.some(({ value }) => value?.length),
         async run(lookup) {
           await lookup.settle();
           const [zib] = lookup.zibs;
-          if (zib) await (await import("./tab/card_of_line.ts")).makeCardOfLine(zib);
+          if (zib && !zib.isTextEmpty()) await (await import("./tab/card_of_line.ts")).makeCardOfLine(zib);
         },
       },
     },

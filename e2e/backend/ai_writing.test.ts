@@ -76,6 +76,19 @@ test("Tab writes the empty back of a card, unless somebody has typed one meanwhi
   await page.waitForTimeout(1000);
   expect(await line("Capital of France").textContent()).toMatch(/lyon\s*$/);
   backend.calm();
+
+  await press(page, "Enter", "Parts of a cell >>", "Enter");
+  for (const [key, item] of [
+    ["Tab", "Wall"],
+    ["Space", "Core"],
+  ] as const) {
+    backend.reply("complete_flashcard_back", item);
+    await page.locator("[data-completion]").waitFor();
+    await press(page, key);
+    await line(item).waitFor();
+    await press(page, "Enter");
+  }
+  expect(backend.calls("complete_flashcard_back").at(-1)!.body.args.question).toMatch(/^Parts of a cell\n.*- Wall$/s);
 });
 
 test("lines change as asked, in one step; a reply that was cut can't take their place", async () => {

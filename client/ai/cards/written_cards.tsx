@@ -142,6 +142,7 @@ function Card({ card, concept, isKept, problem, picture, ...on }: CardProps): Re
             src={picture.url}
             alt=""
             referrerPolicy="no-referrer"
+            onError={on.onRemovePicture}
             className="h-16 max-w-28 rounded-sm object-contain"
           />
         </button>

@@ -83,10 +83,11 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
   return {
     getDecorations(items, output) {
       const back = offered();
+      if (!back || line.core.length > 0) delete line.element.dataset.completion;
       if (!back) return;
       const placeholder = placeholderFor(back);
       if (line.core.length === 0) {
-        line.element.dataset.placeholder = placeholder;
+        line.element.dataset.completion = placeholder;
         return;
       }
       line.element.style.setProperty("--completion", `"${CSS.escape(placeholder)}"`);
@@ -103,6 +104,7 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
       return true;
     },
     onBlur() {
+      delete line.element.dataset.completion;
       running?.abort();
       running = undefined;
     },
