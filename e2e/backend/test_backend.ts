@@ -50,7 +50,8 @@ export interface Exchange {
 }
 
 /** Asked without a sign-in. */
-const openPaths = /^\/(user_files|data|assets|plugins\/letter-count|stand_in)\//;
+const openPaths =
+  /^\/(user_files|data|assets|plugins\/letter-count|stand_in|api\/platform\/public|api\/community_v2)\//;
 
 export class TestBackend {
   /** Asked before each exchange. */

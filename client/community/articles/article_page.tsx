@@ -122,13 +122,15 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
       <div className="mx-auto max-w-[720px]">
         <header className="mb-5 flex items-start gap-3">
           <h1 className="min-w-0 flex-1 font-bold text-2xl">{article.title}</h1>
-          <Button kind="quiet" onClick={() => void report()}>
-            {translate("Report")}
-          </Button>
           {canSave && (
-            <Button kind="primary" isLoading={save.isLoading} onClick={() => void save.run()}>
-              {study?.isSaved ? translate("Open in my notes") : translate("Save to my notes")}
-            </Button>
+            <>
+              <Button kind="quiet" onClick={() => void report()}>
+                {translate("Report")}
+              </Button>
+              <Button kind="primary" isLoading={save.isLoading} onClick={() => void save.run()}>
+                {study?.isSaved ? translate("Open in my notes") : translate("Save to my notes")}
+              </Button>
+            </>
           )}
         </header>
         {study && canLearn && <StudyPreviews study={study} onBegin={() => saveToNotes({ interacted: true })} />}
