@@ -1,0 +1,51 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, test } from "vitest";
+import { Application } from "../application.ts";
+import { TestBackend } from "./test_backend.ts";
+
+let backend: TestBackend;
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  backend = await TestBackend.start();
+  application = await Application.start({ env: { KESSARO_BACKEND: backend.url } });
+  page = await application.window();
+});
+afterAll(async () => {
+  await application?.stop();
+  await backend?.stop();
+});
+
+async function whileItLoads(run: () => Promise<unknown>): Promise<void> {
+  const loaded = page.waitForEvent("load");
+  await run();
+  await loaded;
+}
+
+test("who has tried the cards of a shared document comes back to it with an account", async () => {
+  const zib = [
+    { _id: "root", key: ["Cells"], x: 1000 },
+    { _id: "line", parent: "root", f: "a1", x: 1001, key: ["Nucleus"], value: ["Holds the DNA"] },
+  ];
+  const articleVersion = { _id: "v1", rootZibId: "root", zib };
+  backend.reply("GET /api/platform/public/articles/:id", { article: { _id: "one", title: "Cells" }, articleVersion });
+  await page.getByText("Write your first note").waitFor();
+  await whileItLoads(() =>
+    page.evaluate(() => {
+      history.pushState({}, "", "/article/one");
+      location.reload();
+    }),
+  );
+  const card = page.locator(".queue-card", { hasText: "Nucleus" });
+  await card.click();
+  await card.getByText("Holds the DNA").waitFor();
+  await card.click();
+  await card.getByText("Holds the DNA").waitFor({ state: "detached" });
+
+  await page.getByRole("button", { name: "Sign up with Google" }).click();
+  await page.getByLabel("Email").pressSequentially("ada@example.org");
+  await page.getByLabel("Name").pressSequentially("Ada");
+  await page.getByLabel("Password").pressSequentially("a long secret");
+  await whileItLoads(() => page.keyboard.press("Enter"));
+  await page.getByRole("button", { name: "Save to my notes" }).waitFor();
+});
