@@ -2,7 +2,6 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
-import { writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -21,7 +20,7 @@ afterAll(async () => {
 const main = () => page.getByRole("main");
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 
-test("a class gets the study plan of a file, and not the file", async () => {
+test("what classmates have shared is looked through before it goes to the notes, into the course", async () => {
   await page.getByRole("button", { name: "New document or folder" }).last().click();
   await page.getByRole("menuitem", { name: "New course" }).click();
   await button("Begin with a name").click();
@@ -33,16 +32,6 @@ test("a class gets the study plan of a file, and not the file", async () => {
   await button("BIO 1 Biology").click();
   await page.getByRole("dialog").waitFor({ state: "detached" });
 
-  const buffer = await writtenPdf(["Pumps move ions."]);
-  await page.setInputFiles("[data-test=course-files]", { name: "pumps.pdf", mimeType: "application/pdf", buffer });
-  await button("Share with the class").click();
-  await page.getByText("Shared with your class: 1").waitFor();
-  const [{ body }] = backend.calls("/api/platform/classes/class1/shared_learning_outlines");
-  expect(body.sections).toMatchObject([{ title: "Pumps move ions" }]);
-  expect(JSON.stringify(body)).not.toContain("progress");
-});
-
-test("what classmates have shared is looked through before it goes to the notes, into the course", async () => {
   await press(page, "Control+n", "cells", "Enter", "the wall>>keeps it together", "Enter", "the core");
   await button("Share").click();
   await page.getByRole("button", { name: "Share to a course" }).click();

@@ -4,12 +4,15 @@ import type { HierarchyEditorTreeController } from "./controller.ts";
 import type { EditorTreeNode } from "./tree/editor_tree_node.ts";
 
 /** Nothing for a line that is no item of an answer. */
-export function answerItemAt(node: EditorTreeNode, { notes }: HierarchyEditorTreeController): AnswerItem | undefined {
+export function answerItemAt(
+  node: EditorTreeNode,
+  { notes, texts }: HierarchyEditorTreeController,
+): AnswerItem | undefined {
   const { parentNode: card } = node;
   const isItem = ({ portalId, zibId }: EditorTreeNode) => notes.look(zibId, portalId).isCardItem === true;
   if (!card || !isItem(node)) return undefined;
   const textOf = ({ zibId }: EditorTreeNode) =>
-    toStringWithoutMedia(notes.text(zibId).key, { knowledgeBaseId: notes.knowledgeBaseId }).trim();
+    toStringWithoutMedia(texts.textOf(zibId).key, { knowledgeBaseId: notes.knowledgeBaseId }).trim();
   const others = card.childrenNodes.filter((other) => other !== node && isItem(other)).map(textOf);
   return { cardId: card.zibId, question: textOf(card), others: others.filter((text) => text !== "") };
 }

@@ -97,7 +97,8 @@ function rootRouteAction(): void {
   const wanted = getPathToRedirectToAfterLogin();
   clearPathToRedirectToAfterLogin();
   const last = tabs.takeLastShown();
-  if (wanted) router.redirect(router.coerce(wanted));
+  // Also to an address whose route loads with it.
+  if (wanted) router.redirect(wanted);
   else if (!last) redirectTo("Notes");
   else {
     router.redirect(pathOfTab(last), last.id);
