@@ -1,13 +1,16 @@
 import { studyPlaces } from "#client/ai_agent/needs.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { onAppStarted } from "#client/runtime/app_start.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { BookFilledIcon } from "#client/ui/icons/icons.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
 import { learningPlace } from "./needs.ts";
+import { reopenRememberedLearnPdf } from "./reopen_after_sign_up.ts";
 
 /** For windows, once at start-up. The work itself loads on first use. */
 export function provideLearning(): void {
@@ -19,6 +22,9 @@ export function provideLearning(): void {
       { name: "quiz", label: translate("Take a Quiz") },
     ],
     startActivity: async (...activity) => (await import("./sections/start_activity.ts")).startActivity(...activity),
+  });
+  onAppStarted(async () => {
+    if (!isSignedOut()) await reopenRememberedLearnPdf();
   });
   sourceViews.add("video", {
     matches: (zib, prefix) => !prefix && zib.hasPowerup(BuiltInPowerupCode.Video),

@@ -17,6 +17,7 @@ import {
   learnPdfPageSetContentFamiliarity,
   mergeLearnPdfState,
 } from "../state/source_state.ts";
+import { GuidedReading, sectionBeingRead } from "./guided_reading.tsx";
 import { PlanView } from "./plan_view.tsx";
 import { RunStatus } from "./run_status.tsx";
 
@@ -27,8 +28,9 @@ export function LearnPdfPanel(): ReactElement | null {
 }
 
 export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
-  const { run, state, content, isPrivate, isAiOn } = useReactive(
+  const { run, state, content, isPrivate, isAiOn, readId } = useReactive(
     () => ({
+      readId: sectionBeingRead(source._id),
       run: planRunOf(source._id),
       state: mergeLearnPdfState(source._id, source.reactOnUpdates() ?? source),
       content: getLearningContentReactive(source),
@@ -42,6 +44,8 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
 
   const canUseAi = isAiOn && !isPrivate;
   const sections = getLearnPdfSectionsInDocumentOrder(state, content.sections);
+  const beingRead = sections.find(({ sectionId }) => sectionId === readId);
+  if (beingRead) return <GuidedReading key={readId} source={source} section={beingRead} canUseAi={canUseAi} />;
   if (sections.length > 0)
     return <PlanView {...{ source, state: state!, sections, exams: content.exams, canUseAi, run }} />;
   if (run) {

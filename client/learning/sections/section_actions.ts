@@ -8,6 +8,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { openLessonSection } from "../lessons/open_lesson.ts";
 import { learningPlace, sourceReading } from "../needs.ts";
+import { beginGuidedReading } from "../panel/guided_reading.tsx";
 import { isAiCallError } from "../pipeline/learning_prompt.ts";
 import { addExtraCards, runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
 import { openOneByOneTextPracticeExamPDF } from "../quizzes/open_quiz.ts";
@@ -36,6 +37,12 @@ export class SectionActions {
       await sourceReading().openAtPage(this.source, page ?? 1);
       await learnPdfPageSetSectionDidOpenRead(this.source._id, this.section.sectionId);
     });
+
+  /** With its pages beside the source, and the way on from there. */
+  readPages = () => {
+    if (this.section.pageNumbers?.length) beginGuidedReading(this.source._id, this.section.sectionId);
+    return this.readSource();
+  };
 
   readSummary = (focusedTopics?: readonly string[]) =>
     this.run("LearnPDFPageClickedReadSummary", async () => {
@@ -110,6 +117,13 @@ export class SectionActions {
       const focusedTopics = topics.map(({ topic }) => topic.title);
       navigateToLearnSummary(this.source, this.section, { focusedTopics });
     });
+
+  /** The same in the source itself. */
+  readPagesAbout = async (topics: readonly TopicEntry[]) => {
+    const paths = topics.map(({ path }) => path);
+    await markTopicsRead(this.source._id, this.section.sectionId, paths);
+    await this.readPages();
+  };
 
   skip = (topics: readonly TopicEntry[]) =>
     this.run("LearnPDFPageClickedSkipTopics", () =>

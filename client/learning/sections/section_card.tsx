@@ -190,7 +190,7 @@ interface RowProps {
   canUseAi: boolean;
 }
 
-function SectionNotices({ section, actions, progress, canUseAi }: RowProps): ReactElement | null {
+function SectionNotices({ source, section, actions, progress, canUseAi }: RowProps): ReactElement | null {
   const { topicsToRepeat: topics, areAllTopicsSkipped } = progress;
   if (section.dontWantToLearn) {
     return (
@@ -230,6 +230,11 @@ function SectionNotices({ section, actions, progress, canUseAi }: RowProps): Rea
               {translate("More Quiz Questions")}
             </Button>
           </>
+        )}
+        {source.hasPowerup(BuiltInPowerupCode.UploadedFile) && (
+          <Button kind="quiet" onClick={() => void actions.readPagesAbout(topics)}>
+            {translate("Read {{sourceType}} Pages On These Topics", { sourceType: nameOfSourceKind(source) })}
+          </Button>
         )}
         <Button kind="quiet" onClick={() => void actions.skip(topics)}>
           {translate("Skip Topics")}
@@ -427,7 +432,7 @@ function ReadRow({ source, section, actions, progress, canUseAi }: RowProps): Re
         </Button>
       )}
       {(isPdf || !canUseAi) && (
-        <Button kind={isRecommended && !canUseAi ? "primary" : "quiet"} onClick={() => void actions.readSource()}>
+        <Button kind={isRecommended && !canUseAi ? "primary" : "quiet"} onClick={() => void actions.readPages()}>
           {translate("Read {{sourceType}}", { sourceType: nameOfSourceKind(source) })}
         </Button>
       )}

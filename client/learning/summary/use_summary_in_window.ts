@@ -12,6 +12,7 @@ import {
 } from "#client/ui/registries/agent_contexts.ts";
 import { Env } from "#libs/shared/env.ts";
 import { sourceReading } from "../needs.ts";
+import { beginGuidedReading } from "../panel/guided_reading.tsx";
 import { learnPdfPageSetSectionDidOpenRead } from "../state/sections.ts";
 import { summaryWindow } from "./needs.ts";
 import {
@@ -83,6 +84,7 @@ export function useSummaryInWindow(shown: SummaryOnScreen): void {
 /** The PDF in the summary's place, where the section begins. */
 function readSection(source: ZibObject, { sectionId, pageNumbers }: LearnPdfSection, paneId: string): void {
   void recordUsage("LearnPDFPageClickedReadPDF");
+  if (pageNumbers?.length) beginGuidedReading(source._id, sectionId);
   summaryWindow().openSource(source, paneId);
   const [page] = pageNumbers ?? [];
   if (page) void sourceReading().openAtPage(source, page);

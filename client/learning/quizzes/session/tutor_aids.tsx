@@ -13,7 +13,7 @@ import { LightbulbOutlineIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { sourceReading } from "../../needs.ts";
 import { runLearningPrompt } from "../../pipeline/learning_prompt.ts";
-import { pagePictures } from "../../summary/needs.ts";
+import { PageThumbnails } from "../../source_page/page_thumbnails.tsx";
 import { findSource } from "../exam/exam_store.ts";
 import { type NormalizedExamQuestion, textOfSelectedAnswer } from "../questions/exam_questions.ts";
 import { QuestionText } from "../questions/question_text.tsx";
@@ -105,7 +105,7 @@ function Refresher({ asked, exam, question, section }: RefresherProps): ReactEle
         </Button>
       )}
       {explanation?.steps.map(({ text, title }, n) => (
-        <div key={title} onPointerEnter={() => setActiveStep(n)} onPointerLeave={() => setActiveStep(undefined)}>
+        <div key={title} onPointerMove={() => setActiveStep(n)} onPointerLeave={() => setActiveStep(undefined)}>
           <div className="font-semibold">{`${n + 1}. ${title}`}</div>
           <QuestionText>{text}</QuestionText>
         </div>
@@ -160,40 +160,14 @@ interface QuizSourcePagesProps {
 }
 
 /** The pages that the question was taken from. A press shows them in the source, and the right answer there. */
-function QuizSourcePages({ correctAnswer, pages, sourceId }: QuizSourcePagesProps): ReactElement | null {
-  const shown = useAsync(async () => {
-    const source = await findSource(sourceId);
-    const opened =
-      source &&
-      (await pagePictures()
-        .open(source)
-        .catch(() => undefined));
-    if (!opened) return undefined;
-    try {
-      const pictures = await Promise.all(
-        pages.map(async (page) => ({ page, url: await opened.pictureOf(page, 480, 600).catch(() => undefined) })),
-      );
-      return { source, pictures: pictures.filter(({ url }) => url) };
-    } finally {
-      opened.close();
-    }
-  }, [sourceId, pages.join()]);
-  if (!shown || shown.pictures.length === 0) return null;
+function QuizSourcePages({ correctAnswer, pages, sourceId }: QuizSourcePagesProps): ReactElement {
+  const source = useAsync(() => findSource(sourceId), [sourceId]);
   return (
-    <section>
-      <h2 className="mb-2 font-semibold text-ui">{translate("In the source")}</h2>
-      <div className="flex flex-wrap gap-3">
-        {shown.pictures.map(({ page, url }) => (
-          <button
-            key={page}
-            type="button"
-            onClick={() => void sourceReading().openAtPage(shown.source, page, correctAnswer)}
-          >
-            <img src={url} alt="" className="h-36 rounded-sm border" />
-            <span className="text-sm zq-clr-content-secondary">{translate("Page {{page, number}}", { page })}</span>
-          </button>
-        ))}
-      </div>
-    </section>
+    <PageThumbnails
+      source={source}
+      pages={pages}
+      title={translate("In the source")}
+      onOpen={(page) => source && void sourceReading().openAtPage(source, page, correctAnswer)}
+    />
   );
 }

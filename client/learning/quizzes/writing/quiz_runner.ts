@@ -11,6 +11,7 @@ import {
   type QuizGenerationOptions,
 } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { prepareLearnPdfSectionText } from "../../pipeline/key_topics.ts";
@@ -281,7 +282,9 @@ async function questionsLeftToWrite(
   const source = await findSource(sourceId);
   const keys = exam.bulletKeysByNumber;
   const isFromText = exam.learnPdfSectionId === AI_PRACTICE_EXAM_SECTION_ID;
-  if (!source || missing <= 0 || options.examStyle || isFromText || !(await mayWriteQuiz([source]))) return undefined;
+  if (!source || missing <= 0 || options.examStyle || isFromText) return undefined;
+  // Nobody has pressed anything who could be asked to sign up.
+  if (isSignedOut() || !(await mayWriteQuiz([source]))) return undefined;
 
   const sections = (await learnPdfPageGetSectionsInOrder(sourceId)) ?? [];
   const section = sections.find(({ sectionId }) => sectionId === exam.learnPdfSectionId);

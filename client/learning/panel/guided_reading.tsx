@@ -1,0 +1,82 @@
+import { type ReactElement, useState } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { createNestedSetting } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ChevronLeftIcon } from "#client/ui/icons/icons.ts";
+import { sourceReading } from "../needs.ts";
+import { runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
+import { PageThumbnails } from "../source_page/page_thumbnails.tsx";
+import { AfterReading } from "../summary/after_reading.tsx";
+
+/** By source: the section whose pages somebody reads. It ends with the window. */
+const sectionsBeingRead = new ReactiveMap<string, string>("guidedReading");
+
+/** Reactive. */
+export const sectionBeingRead = (sourceId: string): string | undefined => sectionsBeingRead.get(sourceId);
+
+export const beginGuidedReading = (sourceId: string, sectionId: string): void =>
+  sectionsBeingRead.set(sourceId, sectionId);
+
+/** Lessons keep theirs there too. */
+const preferences = createNestedSetting<unknown>({
+  key: "interactiveLearnPreferences",
+  syncType: SettingSyncType.Sync,
+});
+const DISMISSED_KEY = encodeURIComponent("preferences:introductionDismissed:guided");
+
+interface GuidedReadingProps {
+  source: ZibObject;
+  section: LearnPdfSection;
+  canUseAi: boolean;
+}
+
+/** Beside a PDF: the pages of one section, and what follows when they are read. */
+export function GuidedReading({ canUseAi, section, source }: GuidedReadingProps): ReactElement {
+  const { flashcardsDocZibId, keyTopics, pageNumbers = [], title } = section;
+  const [current, setCurrent] = useState(pageNumbers[0]);
+  const isIntroduced = useReactive(() => preferences.getNested(DISMISSED_KEY) === "true", [], "guidedIntroduction");
+  const open = (page: number) => {
+    setCurrent(page);
+    void sourceReading().openAtPage(source, page);
+  };
+  return (
+    <div className="@container/summary h-full overflow-y-auto px-6 pt-4 pb-12">
+      <Button
+        kind="quiet"
+        size="small"
+        className="-ms-2.5 mb-2"
+        startEnhancer={ChevronLeftIcon}
+        onClick={() => sectionsBeingRead.delete(source._id)}
+      >
+        {translate("All sections")}
+      </Button>
+      <h2 className="mb-3 font-semibold text-lg">{title}</h2>
+      {!isIntroduced && (
+        <div className="mb-4 flex flex-col items-start gap-2 rounded-md p-3 text-ui zq-clr-background-secondary">
+          {translate("Read these pages first. Then practise what they say with flashcards.")}
+          <Button size="small" onClick={() => void preferences.setNested(DISMISSED_KEY, "true")}>
+            {translate("Got it")}
+          </Button>
+        </div>
+      )}
+      <PageThumbnails
+        source={source}
+        pages={pageNumbers}
+        title={translate("Pages to read")}
+        isCurrent={(page) => page === current}
+        onOpen={open}
+      />
+      <AfterReading
+        keyTopics={keyTopics}
+        onFlashcards={
+          canUseAi || flashcardsDocZibId ? () => runLearnPdfFlashcardsForSection({ source, section }) : undefined
+        }
+      />
+    </div>
+  );
+}
