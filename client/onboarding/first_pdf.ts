@@ -1,3 +1,4 @@
+import { sourceReading } from "#client/learning/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -38,6 +39,15 @@ export async function uploadOnboardingPdf(file: File): Promise<ZibObject> {
     const facts = { onboardingPhase: "upload-file", onboardingFileBytes: file.size, onboardingFileKind };
     throw new ToldFailure(messageOf(cause), { cause, facts });
   }
+}
+
+/** Nothing for a file that can't be read. Whoever needs its text tells of that. */
+export async function countPages(source: ZibObject): Promise<number | undefined> {
+  const pdf = await sourceReading()
+    .openPdf?.(source)
+    .catch(() => undefined);
+  pdf?.close();
+  return pdf?.pageCount;
 }
 
 /** Nothing when the person changes their mind. Only after a press: browsers open no file chooser otherwise. */

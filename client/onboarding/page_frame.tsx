@@ -13,6 +13,8 @@ interface OnboardingPageFrameProps {
   onSkip(): void;
   /** The page has the whole width, and scrolls by itself. */
   isFullBleed?: boolean;
+  /** Before "Skip". */
+  controls?: ReactNode;
   children: ReactNode;
 }
 
@@ -22,6 +24,7 @@ export function OnboardingPageFrame({
   onBack,
   onSkip,
   isFullBleed = false,
+  controls,
   children,
 }: OnboardingPageFrameProps): ReactElement {
   return (
@@ -33,7 +36,8 @@ export function OnboardingPageFrame({
         {progress !== undefined && (
           <ProgressBar percentage={progress * 100} aria-label={translate("First steps")} className="max-w-[200px]" />
         )}
-        <div className="flex flex-1 justify-end">
+        <div className="flex flex-1 items-center justify-end gap-3">
+          {controls}
           <Button kind="quiet" onClick={onSkip} data-test="Skip Onboarding">
             {translate("Skip")}
           </Button>

@@ -1,11 +1,15 @@
 import { type ReactElement, useEffect, useState } from "react";
+import { InteractiveLearnPage } from "#client/learning/lessons/page/interactive_learn_page.tsx";
 import { LessonPdfPages } from "#client/learning/lessons/page/lesson_pdf_pages.ts";
-import { LessonBarPlace } from "#client/learning/lessons/player/lesson_bar_place.tsx";
 import { LessonContext, type LessonInPlay } from "#client/learning/lessons/player/lesson_in_play.tsx";
 import { InteractiveLearnLessonPlayer } from "#client/learning/lessons/player/lesson_player.tsx";
 import { readLessonStats, withLessonActivity } from "#client/learning/lessons/player/session_stats.ts";
 import { LessonReviewAnswers } from "#client/learning/lessons/review/review_answers.ts";
 import type { LessonSource } from "#client/learning/lessons/run/lesson_source.ts";
+import { RunStatus } from "#client/learning/panel/run_status.tsx";
+import { planRunOf } from "#client/learning/pipeline/plan_runs.ts";
+import { learnPdfPageGetSectionsInOrder } from "#client/learning/state/sections.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { createZibCollectionInMemory } from "#client/model/zib/zibs_in_memory.ts";
 import { notBegun } from "#client/records/learning_source.ts";
 import { noLessonProgress } from "#client/records/lessons/lesson_zib.ts";
@@ -18,17 +22,71 @@ import {
   unloadInMemoryKnowledgeBase,
 } from "#client/storage/documents/in_memory_knowledge_base.ts";
 import { ARTICLE_KNOWLEDGE_BASE_PREFIX } from "#client/storage/ids/knowledge_base_forms.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import type { PageProps } from "./pages.tsx";
 import { loadSampleLesson, type SampleLesson } from "./sample_lessons.ts";
 
-/** The first lesson. At its end the first steps go on. */
+/** The first lesson: about the person's own PDF, or a sample. At its end the first steps go on. */
 export function DemoLesson({ flow, state }: PageProps): ReactElement {
-  const { sampleId } = state;
+  const { detailQuestion, sampleId, uploaded } = state;
+  const onEnd = () => void flow.goOn();
+  const detail = detailQuestion?.chosen;
+  if (uploaded) return <LessonOfPdf {...uploaded} fillsGaps={detail && detail === "fill"} onEnd={onEnd} />;
+  return <SampleLessonView sampleId={sampleId!} onEnd={onEnd} />;
+}
+
+interface LessonOfPdfProps {
+  pdfId: string;
+  fillsGaps?: boolean;
+  onEnd(): void;
+}
+
+/** Its first section. The plan may still be in the making. */
+function LessonOfPdf({ fillsGaps, onEnd, pdfId }: LessonOfPdfProps): ReactElement {
+  const { run, source } = useReactive(
+    () => ({ run: planRunOf(pdfId), source: getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(pdfId) }),
+    [pdfId],
+    "lessonOfFirstPdf",
+  );
+  const isPlanned = run === undefined;
+  const sections = useAsync(
+    async () => (isPlanned ? ((await learnPdfPageGetSectionsInOrder(pdfId)) ?? []) : undefined),
+    [pdfId, isPlanned],
+  );
+  if (run && source) {
+    return (
+      <div className="mx-auto grid h-full max-w-[400px] place-items-center px-4">
+        <div className="flex flex-col items-center gap-4">
+          <GraduationCapMascot pose="thinking" size={88} decorative />
+          <RunStatus source={source} run={run} />
+        </div>
+      </div>
+    );
+  }
+  if (!sections) return <CenteredSpinner />;
+  const [first] = sections;
+  // The page around it tells of it, and leads on.
+  if (!source || !first) throw new Error(translate("There is nothing in your PDF that I could teach."));
+  return (
+    <InteractiveLearnPage
+      knowledgeBaseId={source.owner}
+      zibId={pdfId}
+      sectionId={first.sectionId}
+      fillsGaps={fillsGaps}
+      onLeave={onEnd}
+    />
+  );
+}
+
+function SampleLessonView({ onEnd, sampleId }: { onEnd(): void; sampleId: string }): ReactElement {
   const [opened, setOpened] = useState<OpenedSample | { error: unknown }>();
   useEffect(() => {
     let isHere = true;
-    const opening = openSample(sampleId!);
+    const opening = openSample(sampleId);
     opening.then(
       (sample) => isHere && setOpened(sample),
       (error) => isHere && setOpened({ error }),
@@ -41,18 +99,8 @@ export function DemoLesson({ flow, state }: PageProps): ReactElement {
       );
     };
   }, [sampleId]);
-  // The page around it tells of it, and leads on.
   if (opened && "error" in opened) throw opened.error;
-  return (
-    <div className="flex h-full flex-col">
-      <div className="flex h-11 shrink-0 items-center justify-end px-4">
-        <LessonBarPlace />
-      </div>
-      <div className="min-h-0 flex-1">
-        {opened ? <SamplePlayer {...opened} onEnd={() => void flow.goOn()} /> : <CenteredSpinner />}
-      </div>
-    </div>
-  );
+  return opened ? <SamplePlayer {...opened} onEnd={onEnd} /> : <CenteredSpinner />;
 }
 
 interface OpenedSample {

@@ -11,7 +11,7 @@ import { personNamePattern } from "#client/settings/account/account_forms.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import type { FailurePanelProps } from "../failure_panel.tsx";
-import { pickFiles, uploadOnboardingPdf, validateOnboardingPdf } from "../first_pdf.ts";
+import { countPages, pickFiles, uploadOnboardingPdf, validateOnboardingPdf } from "../first_pdf.ts";
 import { markAsOver } from "../leaving.ts";
 import { firstSteps } from "../needs.ts";
 import { getOrCreateZibbySubjectFolder } from "../subject_folder.ts";
@@ -57,6 +57,9 @@ export interface InteractiveOnboardingState extends OrderFacts {
 
 /** Why the person is still on their page, and what can be done about it. */
 export type OnboardingProblem = Omit<FailurePanelProps, "onSkip">;
+
+/** Whoever made so few has said more than they have written. */
+const FEW_PAGES = 10;
 
 /** One way through the first steps. The pages show its state and tell it what was chosen. */
 export class InteractiveOnboardingFlow {
@@ -135,8 +138,7 @@ export class InteractiveOnboardingFlow {
       if (!file) return;
       const source = await uploadOnboardingPdf(file);
       this.patch({ uploaded: { pdfId: source._id, name: file.name }, typedSubject: undefined });
-      this.patch({ skipDemo: true });
-      if (await mayLearnWithAi(source)) this.makePlan(source);
+      if (!this.demoFirst) await this.prepareLesson(source);
       await this.goOn();
     };
     await this.run("upload", upload, {
@@ -189,7 +191,15 @@ export class InteractiveOnboardingFlow {
     this.patch({ skipDemo: true, page: isSurveyOver ? "closing" : "identity" });
   }
 
-  /** Takes as long as the survey. What it has to ask comes after the page that is on screen then. */
+  /** The lesson needs a plan, which takes as long as the survey. */
+  private async prepareLesson(source: ZibObject): Promise<void> {
+    if (!(await mayLearnWithAi(source))) return this.patch({ skipDemo: true });
+    this.makePlan(source);
+    const pageCount = await countPages(source);
+    if (pageCount && pageCount < FEW_PAGES) this.patch({ detailQuestion: { after: "upload", pageCount } });
+  }
+
+  /** What it has to ask comes after the page that is on screen then. */
   private makePlan(source: ZibObject): void {
     void startStudyPlan(source);
     Tracker.autorun((watch) => {

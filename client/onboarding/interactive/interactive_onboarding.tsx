@@ -1,8 +1,11 @@
 import { type ReactElement, useEffect, useState } from "react";
+import { LessonBarPlace } from "#client/learning/lessons/player/lesson_bar_place.tsx";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts";
 import { isInExperiment } from "#client/settings/experiments/experiments.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Button } from "#client/ui/controls/button.tsx";
 import { FailurePanel, OnboardingStepBoundary } from "../failure_panel.tsx";
 import { skipOnboarding } from "../leaving.ts";
 import { OnboardingPageFrame } from "../page_frame.tsx";
@@ -26,13 +29,23 @@ export function InteractiveOnboarding(): ReactElement {
   const order = onboardingPageOrder(state, flow.demoFirst);
   const place = order.indexOf(page);
   const Page = pageViews[page];
+  const isLesson = page === "lesson" && !problem;
   const skipPage = () => flow.skipCurrentPage();
   return (
     <OnboardingPageFrame
-      progress={(place + 1) / order.length}
+      // The lesson shows its own.
+      progress={isLesson ? undefined : (place + 1) / order.length}
       onBack={place > 0 && !isBusy ? () => flow.goBack() : undefined}
       onSkip={() => skipOnboarding(page)}
-      isFullBleed={page === "lesson" && !problem}
+      isFullBleed={isLesson}
+      controls={
+        isLesson && (
+          <>
+            <LessonBarPlace />
+            <Button onClick={() => void skipPage()}>{translate("End the lesson")}</Button>
+          </>
+        )
+      }
     >
       {problem ? (
         <FailurePanel {...problem} onSkip={skipPage} />

@@ -141,18 +141,22 @@ function detailTexts(goal: Goal): { title: string; placeholder: string } {
 }
 
 function Details({ flow, state }: PageProps): ReactElement {
+  // The flow tells of a change a moment later. A field that waited for it would lose letters.
+  const [draft, setDraft] = useState(state.detailsDraft);
+  const write = (detailsDraft: string) => {
+    setDraft(detailsDraft);
+    flow.patch({ detailsDraft });
+  };
   return (
     <TypedAnswerPage
       {...detailTexts(state.goal)}
       subtitle={translate("Your first folder gets its name.")}
-      value={state.detailsDraft}
-      onChange={(detailsDraft) => flow.patch({ detailsDraft })}
+      value={draft}
+      onChange={write}
       onContinue={() => flow.submitDetails()}
       onSkipStep={() => flow.skipCurrentPage()}
     >
-      {state.uploaded && (
-        <TopicOfPdf pdfId={state.uploaded.pdfId} onPick={(detailsDraft) => flow.patch({ detailsDraft })} />
-      )}
+      {state.uploaded && <TopicOfPdf pdfId={state.uploaded.pdfId} onPick={write} />}
     </TypedAnswerPage>
   );
 }

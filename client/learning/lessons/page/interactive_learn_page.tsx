@@ -33,16 +33,19 @@ interface LessonPageProps {
    * is written at once.
    */
   onLeave?(): void;
+  /** Whether the lesson also tells what the source leaves out. Without it, only where the source says very little. */
+  fillsGaps?: boolean;
 }
 
-export function InteractiveLearnPage({ knowledgeBaseId, zibId, sectionId, onLeave }: LessonPageProps): ReactElement {
+export function InteractiveLearnPage(props: LessonPageProps): ReactElement {
+  const { fillsGaps, knowledgeBaseId, onLeave, sectionId, zibId } = props;
   useOpenViewCounter(openLessonViewCount, true);
   const [attempt, setAttempt] = useState(0);
   const [opened, setOpened] = useState<OpenedLesson | { error: unknown }>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads everything anew
   useEffect(() => {
     let isLatest = true;
-    const opening = OpenedLesson.open(knowledgeBaseId, zibId, sectionId);
+    const opening = OpenedLesson.open(knowledgeBaseId, zibId, sectionId, { fillsGaps });
     opening.then(
       (lesson) => isLatest && setOpened(lesson),
       (error) => {
@@ -59,7 +62,7 @@ export function InteractiveLearnPage({ knowledgeBaseId, zibId, sectionId, onLeav
         () => {},
       );
     };
-  }, [knowledgeBaseId, zibId, sectionId, attempt]);
+  }, [knowledgeBaseId, zibId, sectionId, fillsGaps, attempt]);
   if (!opened) return <CenteredSpinner label={translate("Loading...")} />;
   if (opened instanceof OpenedLesson) return <LessonView opened={opened} onLeave={onLeave} />;
   return (

@@ -25,8 +25,13 @@ export class OpenedLesson {
     this.reviews = new LessonReviewAnswers(source);
   }
 
-  static async open(knowledgeBaseId: string, zibId: string, sectionId: string): Promise<OpenedLesson> {
-    const source = await loadLessonSource(knowledgeBaseId, zibId, sectionId);
+  static async open(
+    knowledgeBaseId: string,
+    zibId: string,
+    sectionId: string,
+    options?: { fillsGaps?: boolean },
+  ): Promise<OpenedLesson> {
+    const source = await loadLessonSource(knowledgeBaseId, zibId, sectionId, options);
     const storage = await InteractiveLearnLessonStorage.open(source.zib, sectionId);
     const lessonKey = getLessonKey({ knowledgeBaseId, zibId, sectionId });
     const pages = new LessonPdfPages(source.zib);

@@ -22,6 +22,7 @@ export async function loadLessonSource(
   knowledgeBaseId: string,
   zibId: string,
   sectionId: string,
+  { fillsGaps }: { fillsGaps?: boolean } = {},
 ): Promise<LessonSource> {
   const zib = await getZibCollection(knowledgeBaseId).findOneAsync(zibId);
   if (!zib) throw new Error(translate("The source of this lesson has been removed."));
@@ -30,8 +31,8 @@ export async function loadLessonSource(
   const sections = getLearnPdfSectionsInDocumentOrder(state, byId);
   const section = sections.find((each) => each.sectionId === sectionId);
   if (!section) throw new Error(translate("The plan of this source has no such section any more."));
-  const thinDetail = zib.hasPowerup(BuiltInPowerupCode.UploadedFile) ? thinDetailOf(state, sections) : undefined;
-  return { zib, section, sections, thinDetail };
+  const mayFill = fillsGaps !== false && zib.hasPowerup(BuiltInPowerupCode.UploadedFile);
+  return { zib, section, sections, thinDetail: mayFill ? thinDetailOf(state, sections, fillsGaps) : undefined };
 }
 
 const MOST_PAGES_OF_THIN = 3;
@@ -40,11 +41,13 @@ const FEW_WORDS = 300;
 function thinDetailOf(
   state: LearnPdfState | undefined,
   sections: readonly LearnPdfSection[],
+  isWanted = false,
 ): ThinSourceDetail | undefined {
   const pageCount = Math.max(0, ...sections.flatMap(({ pageNumbers = [] }) => pageNumbers));
   const { totalWordCount: wordCount } = state ?? {};
-  const isThin = pageCount > 0 && pageCount <= MOST_PAGES_OF_THIN && wordCount !== undefined && wordCount < FEW_WORDS;
-  return isThin ? { pageCount, wordCount } : undefined;
+  if (pageCount === 0 || wordCount === undefined) return undefined;
+  const isThin = pageCount <= MOST_PAGES_OF_THIN && wordCount < FEW_WORDS;
+  return isThin || isWanted ? { pageCount, wordCount } : undefined;
 }
 
 /** What the student has chosen before the lesson is written. */

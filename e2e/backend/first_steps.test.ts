@@ -1,0 +1,98 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Application } from "../application.ts";
+import { reload } from "../reload.ts";
+import { writtenPdf } from "../written_pdf.ts";
+import { startSignedInApplication } from "./signed_in_application.ts";
+import { TestBackend } from "./test_backend.ts";
+
+let backend: TestBackend;
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  backend = await TestBackend.start();
+  ({ application, page } = await startSignedInApplication(backend));
+});
+afterAll(async () => {
+  await application?.stop();
+  await backend?.stop();
+});
+
+/** They come by themselves, but never in a window that a test drives. */
+async function openFirstSteps(): Promise<void> {
+  await page.evaluate(() => history.pushState({}, "", "/welcome"));
+  await reload(page);
+}
+const press = (name: string | RegExp) => page.getByRole("button", { name }).first().click();
+const heading = (name: string | RegExp) => page.getByRole("heading", { name }).waitFor();
+
+test("a first PDF is asked about and taught from, and is open at the end", async () => {
+  backend.reply("detect_language_of_text", "de");
+  await openFirstSteps();
+  await press("Let’s begin");
+  const file = (name: string, buffer: Buffer) => ({ name, mimeType: "application/pdf", buffer });
+  await page.locator("input[type=file]").setInputFiles(file("Empty.pdf", Buffer.of()));
+  await page.getByText("This file is empty. Choose another file.").waitFor();
+  const chooser = page.waitForEvent("filechooser");
+  await press("Choose another file");
+  await (await chooser).setFiles(file("Cells.pdf", await writtenPdf(["A cell has a membrane."])));
+
+  // Its plan is made meanwhile: nobody knows between which pages that has to ask.
+  const asked: string[] = [];
+  const answers: [heading: string, answer: () => Promise<void>][] = [
+    ["Your PDF is in Deutsch", () => press("English")],
+    ["Your PDF is short: 1 pages", () => press("Also fill in the gaps")],
+    ["What do you do?", () => press("Teacher")],
+    ["What would you like to learn?", () => page.keyboard.type("Biology\n")],
+    ["What should I call you?", () => page.keyboard.type("Ada\n")],
+    ["Where did you hear of Kessaro?", () => press("A search")],
+  ];
+  const title = page.getByRole("heading", { level: 1 });
+  while (asked.length < answers.length) {
+    const text = await title.innerText();
+    const found = answers.find(([start]) => text.startsWith(start) && !asked.includes(start));
+    if (!found) continue;
+    asked.push(found[0]);
+    await found[1]();
+  }
+  await heading("Ada, ready for a short lesson?");
+  await press("Continue");
+  await heading("Turn your sound on");
+  await press("Continue");
+  await page.locator("[data-test='Interactive Learn Next']").waitFor();
+  const [{ body }] = backend.calls().filter((call) => call.body?.input?.lessonOutlineText);
+  expect(body.input).toMatchObject({ thinSource: { pageCount: 1 }, languageSpec: expect.stringContaining("English") });
+  await press("End the lesson");
+  await heading("Well done, Ada!");
+  await press("Continue");
+  await press("Open my PDF");
+  await page.getByText("Sections learned").waitFor();
+  await page.locator("aside").first().getByText("Biology").waitFor();
+
+  await openFirstSteps();
+  await page.getByRole("heading", { name: "All notes" }).waitFor();
+});
+
+test("who only wants to write is shown how; whoever skips is with the notes at once, and for good", async () => {
+  const signIn = JSON.stringify(backend.addAccount("userB"));
+  await page.evaluate((signIn) => {
+    localStorage.setItem("signIn", signIn);
+    sessionStorage.clear();
+    sessionStorage.setItem("lastKnowledgeBaseId", "userB");
+  }, signIn);
+  await openFirstSteps();
+  await press("Let’s begin");
+  await press("Not now");
+  await press("Med Student");
+  await press("A place for my notes");
+  await heading("Your notes, line by line");
+  await reload(page);
+  await heading("Your notes, line by line");
+  await press("Skip");
+  await page.getByText("Write your first note").waitFor();
+  await page.keyboard.press("Alt+ArrowLeft");
+  await reload(page);
+  await page.getByText("Write your first note").waitFor();
+  await openFirstSteps();
+  await page.getByText("Write your first note").waitFor();
+});
