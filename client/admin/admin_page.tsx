@@ -26,7 +26,7 @@ export function AdminPage({ panel, userId, runId }: AdminPageProps): ReactElemen
       {allowed.length > 0 && <ScreenList screens={allowed} current={shown} />}
       <div className="min-w-0 flex-1 select-text overflow-y-auto px-8 py-6">
         {shown ? (
-          <div className="max-w-[1100px] pb-12">
+          <div className="@container max-w-[1100px] pb-12">
             <PageHeading className="mb-5">{shown.title}</PageHeading>
             <div className="flex flex-col gap-5">
               <Suspense fallback={<CenteredSpinner />}>

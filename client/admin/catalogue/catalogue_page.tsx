@@ -109,7 +109,7 @@ function CatalogueList({ kind, entries, reload }: CatalogueListProps): ReactElem
           },
         ]}
       />
-      <div className="flex items-end gap-2">
+      <div className="flex flex-wrap items-end gap-2">
         <TextField label="Id" className="w-80" value={id} onChange={setId} />
         <AdminSectionButton text="Open" action={() => show(kind.open, id.trim())} disabled={!id.trim()} />
         {kind.openPipeline && (

@@ -24,7 +24,7 @@ export function MCATAdminHome(): ReactElement {
     <AdminSection title="Done Lessons">
       <Loaded from={loading}>
         {(done) => (
-          <div className="grid w-full gap-4 md:grid-cols-2">
+          <div className="grid w-full gap-4 @xl:grid-cols-2">
             {lists.map(([title, key]) => (
               <DoneList key={key} title={title} ids={listOf(done?.[key])} hasLinks={key === "doneMCATLessonIds"} />
             ))}

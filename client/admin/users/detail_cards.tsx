@@ -13,7 +13,7 @@ export function AdminDetailCard({
   children,
 }: NamedProps & { title: string; children: ReactNode }): ReactElement {
   return (
-    <section aria-label={title} className="min-w-0 rounded-md border p-4 text-ui">
+    <section aria-label={title} className="@container min-w-0 rounded-md border p-4 text-ui">
       <h3 className="mb-2 font-semibold">
         <Name text={title} technicalName={technicalName} />
       </h3>
@@ -29,11 +29,11 @@ export function AdminDetailRow({
   value,
 }: NamedProps & { label: string; value: ReactNode }): ReactElement {
   return (
-    <div className="flex flex-col justify-between gap-x-4 sm:flex-row">
+    <div className="flex flex-col justify-between gap-x-4 @xs:flex-row">
       <dt className="shrink-0 zq-clr-content-secondary">
         <Name text={label} technicalName={technicalName} />
       </dt>
-      <dd className="min-w-0 break-words sm:text-end">{value}</dd>
+      <dd className="min-w-0 break-words @xs:text-end">{value}</dd>
     </div>
   );
 }
@@ -83,14 +83,14 @@ export function ResolutionRow({ name, tooltip, value, tag, state }: ResolutionEn
   const accent = state === "winner" ? "font-bold zq-clr-content-accent" : "";
   return (
     <div
-      className={`grid grid-cols-[1fr_auto] gap-x-3 rounded-sm px-2 py-1 sm:grid-cols-[1fr_1fr_minmax(90px,auto)] ${state === "winner" ? "zq-clr-background-accent" : ""} ${state === "off" ? "opacity-60" : ""}`}
+      className={`grid grid-cols-[1fr_auto] gap-x-3 rounded-sm px-2 py-1 @sm:grid-cols-[1fr_1fr_minmax(90px,auto)] ${state === "winner" ? "zq-clr-background-accent" : ""} ${state === "off" ? "opacity-60" : ""}`}
     >
       <dt className={`min-w-0 break-words ${accent}`}>
         <Tooltip label={tooltip} openDelay={0}>
           <span>{name}</span>
         </Tooltip>
       </dt>
-      <dd className="order-1 font-mono tabular-nums sm:order-none">{value}</dd>
+      <dd className="order-1 font-mono tabular-nums @sm:order-none">{value}</dd>
       <dd className={`text-end ${accent}`}>{tag}</dd>
     </div>
   );

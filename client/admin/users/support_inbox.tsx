@@ -23,7 +23,7 @@ export function AdminPageIntercomEmbed({ user = "" }: { user?: string }): ReactE
   return (
     <section
       aria-label="Intercom admin lookup"
-      className="flex h-full select-text flex-col gap-4 overflow-y-auto overflow-x-hidden p-4 text-ui"
+      className="@container flex h-full select-text flex-col gap-4 overflow-y-auto overflow-x-hidden p-4 text-ui"
     >
       {!hasLoaded ? (
         <div className="h-40">

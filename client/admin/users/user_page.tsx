@@ -55,7 +55,7 @@ function User({ user, reload }: UserProps): ReactElement {
   const mayChangeSettings = useReactive(() => hasRight("ADMIN_SET_SYNCED_USER_DATA"), [], "UserPage");
   return (
     <>
-      <div className="grid gap-4 lg:grid-cols-2">
+      <div className="grid gap-4 @3xl:grid-cols-2">
         <AdminDetailCard title="Account">
           <AdminDetailRow label="E-mail" value={email ?? "—"} />
           <AdminDetailRow label="Recovery e-mail" technicalName="recoveryEmail" value={recoveryEmail || "—"} />

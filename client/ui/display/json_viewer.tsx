@@ -14,6 +14,14 @@ interface JsonViewerProps {
   depth?: number;
 }
 
+/** What is neither, such as null, is as quiet as the names. */
+const looksByType: Partial<Record<string, string>> = {
+  string: "zq-clr-content-success",
+  number: "zq-clr-content-accent",
+  boolean: "zq-clr-content-accent",
+  object: "zq-clr-content-tertiary",
+  undefined: "zq-clr-content-tertiary",
+};
 /** A long list has its next entries behind a button: thousands at once would hold up the window. */
 const AT_ONCE = 100;
 
@@ -28,7 +36,7 @@ export function JsonViewer({ depth = 0, ...props }: JsonViewerProps): ReactEleme
       // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: only for the console
       <div className="break-words font-mono text-xs" onClick={() => onSelect?.({ name: name ?? "", value: src })}>
         {label}
-        {src === undefined ? "undefined" : JSON.stringify(src)}
+        <span className={looksByType[typeof src]}>{src === undefined ? "undefined" : JSON.stringify(src)}</span>
       </div>
     );
   }
