@@ -1,15 +1,18 @@
 import type { ReactElement, ReactNode } from "react";
 import { surroundingWindow } from "#client/ui/needs.ts";
+import { newTabs } from "./needs.ts";
 
 interface AdminLinkProps {
   query: { panel?: string; userId?: string };
   isCurrent?: boolean;
+  /** Else only with a key held. */
+  inNewTab?: boolean;
   className?: string;
   children: ReactNode;
 }
 
 /** Leads to another admin page. */
-export function AdminLink({ query, isCurrent, className, children }: AdminLinkProps): ReactElement {
+export function AdminLink({ query, isCurrent, inNewTab = false, className, children }: AdminLinkProps): ReactElement {
   const path = `${surroundingWindow().pathForRouteName("Admin")}?${new URLSearchParams(query)}`;
   return (
     <a
@@ -18,7 +21,8 @@ export function AdminLink({ query, isCurrent, className, children }: AdminLinkPr
       className={className}
       onClick={(event) => {
         event.preventDefault();
-        surroundingWindow().goToPath(path, { inNewTab: event.ctrlKey || event.metaKey });
+        if (inNewTab || event.ctrlKey || event.metaKey) newTabs().open(path);
+        else surroundingWindow().goToPath(path);
       }}
     >
       {children}
@@ -29,7 +33,7 @@ export function AdminLink({ query, isCurrent, className, children }: AdminLinkPr
 /** From wherever a user is named, to what is known of that account. */
 export function UserLink({ userId, children = "user record" }: { userId: string; children?: ReactNode }): ReactElement {
   return (
-    <AdminLink query={{ userId }} className="zq-clr-content-accent underline underline-offset-2">
+    <AdminLink inNewTab query={{ userId }} className="zq-clr-content-accent underline underline-offset-2">
       {children}
     </AdminLink>
   );
