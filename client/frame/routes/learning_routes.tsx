@@ -82,6 +82,7 @@ const screens: readonly LearningRoute[] = [
   {
     name: "Next.feynmanSection",
     path: "/next/feynman",
+    title: "In your own words",
     screen: "FeynmanPdfSectionPage",
     ...usesTutor,
     draw: drawSection,
