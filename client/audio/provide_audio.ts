@@ -49,6 +49,7 @@ export function provideAudio(): void {
         when: "always",
         icon: RecordLectureIcon,
         keywords: "recordings microphone lecture listen",
+        description: "Recordings of this document",
       },
       action: {
         isOffered: ({ document }) => !!document,
@@ -72,19 +73,6 @@ export function provideAudio(): void {
         run: async ({ document, zibs: [note] }) => {
           if (document && note) await (await import("./player/said_moment.ts")).playWhatWasSaid(note, document);
         },
-      },
-    },
-    recordLecture: {
-      row: {
-        name: "Record Lecture",
-        category: "Navigate",
-        quickCode: "lecture",
-        when: "always",
-        icon: RecordLectureIcon,
-        keywords: "audio recording microphone new document",
-      },
-      action: {
-        run: () => beginLecture(),
       },
     },
   });
@@ -119,7 +107,7 @@ export function provideAudio(): void {
     load: async () => (await import("./speech/speech_rows.tsx")).readAloudSettings(),
   });
   newDocumentKinds.add({
-    getLabel: () => translate("Recording"),
+    getLabel: () => translate("Record Lecture"),
     icon: RecordLectureIcon,
     async create(initialDestination) {
       await beginLecture(initialDestination);

@@ -9,11 +9,12 @@ import type { ImageElement } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CardsIcon } from "#client/ui/icons/icons.ts";
-import { PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { dismissPopup, PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DrawingCanvasController } from "../canvas/controller.ts";
 import { CanvasFrame, type OpenedCanvas } from "../hosts/canvas_frame.tsx";
@@ -168,6 +169,9 @@ function OcclusionFooter({ zib, imgId, clozeIds }: OcclusionFooterProps): ReactE
           { value: "sequence", label: translate("In order") },
         ]}
       />
+      <Button kind="primary" className="ml-4" onClick={() => void dismissPopup()}>
+        {translate("Done")}
+      </Button>
     </footer>
   );
 }

@@ -30,6 +30,11 @@ test.each([
   expect(getCommandsThatMatchFilter(commands, query)[0].id).toBe(id);
 });
 
+test("a command whose whole name was typed comes before longer ones of the line", () => {
+  const longer = { ...commands[0], id: "inside", name: "New document inside", quickCode: "" };
+  expect(getCommandsThatMatchFilter([longer, ...commands], "new document")[0].id).toBe("newDocument");
+});
+
 test("among commands of one name, the earlier the query stands in the code the better; a tie keeps its order", () => {
   const same = ["reset", "rmt", "meta", "at", "tia"].map((quickCode) => ({ ...commands[0], name: "The", quickCode }));
   const codes = getCommandsThatMatchFilter(same, "t").map(({ quickCode }) => quickCode);

@@ -32,11 +32,12 @@ function compareCommands(a: SlashCommand, b: SlashCommand, query: string): numbe
   const [atA, atB] = [codeA.indexOf(query), codeB.indexOf(query)];
   return (
     firstWith(codeA === query, codeB === query) ||
+    // Whoever types "new document" and Enter doesn't mean "New document inside".
+    firstWith(nameA === query, nameB === query) ||
     firstWith(!isLowPriority(a), !isLowPriority(b)) ||
     firstWith(matchesNameAndKeywords(a, query), matchesNameAndKeywords(b, query)) ||
     firstWith(codeA.startsWith(query), codeB.startsWith(query)) ||
     (codeA && codeB && atA >= 0 && atB >= 0 ? atA - atB : 0) ||
-    firstWith(nameA === query, nameB === query) ||
     (nameA.startsWith(query) && nameB.startsWith(query) ? nameA.length - nameB.length : 0) ||
     firstWith(nameA.startsWith(query), nameB.startsWith(query))
   );

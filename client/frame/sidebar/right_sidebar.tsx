@@ -22,6 +22,9 @@ registerRightSidebarTab(sideDocumentTab);
 const { rightSidebarWidth } = LocalReactiveDataStore.sidebar;
 const clampWidth = (width: number) => Math.max(280, Math.min(640, width));
 
+/** Beside a source there are more tabs than fit into a narrow sidebar. */
+const showWhole = (tab: HTMLElement | null) => tab?.scrollIntoView({ block: "nearest", inline: "nearest" });
+
 /** Beside any screen. Its tabs show only when there are several. */
 export function RightSidebar(): ReactElement | null {
   const { listed, opened } = useReactive(
@@ -54,7 +57,8 @@ export function RightSidebar(): ReactElement | null {
                 kind="quiet"
                 role="tab"
                 aria-selected={id === opened.id}
-                className="aria-selected:zq-clr-background-tertiary aria-selected:zq-clr-content-primary"
+                ref={id === opened.id ? showWhole : undefined}
+                className="!px-2 aria-selected:zq-clr-background-tertiary aria-selected:zq-clr-content-primary"
                 onClick={() => openRightSidebar(id)}
               >
                 {Heading ? <Heading isTab /> : title()}

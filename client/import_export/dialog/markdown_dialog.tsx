@@ -11,10 +11,11 @@ import { ImportProgress } from "./import_progress.tsx";
 /** Begins at once: there is nothing to choose. */
 export async function importTextFiles(files: File[], run: ImportRun): Promise<void> {
   const controller = new AbortController();
-  const { importPercent } = TabSyncedSession.importing;
+  const { importPercent, importStage } = TabSyncedSession.importing;
   showImportPopup(translate("Import"), <Progress onCancel={() => controller.abort()} />, { width: 480 });
   // Files are read before the first notes are written.
   importRunsHere.set(true);
+  importStage.set(translate("Importing notes"));
   try {
     const result = await importMarkdownFiles(files, currentKnowledgeBaseId(), {
       signal: controller.signal,

@@ -19,23 +19,26 @@ afterAll(async () => {
 test("the page of a day keeps its title, and its lines come first", async () => {
   const { runImport } = await import("../writing/import_writer.ts");
   const { makeFileDocuments } = await import("./file_documents.ts");
-  const importDay = (text: string) =>
+  const importDay = (...texts: string[]) =>
     runImport(owner, {}, async (writer) => {
-      const file = { path: "2026-03-04.md", source: `file:${text}`, title: text, tags: [], aliases: [] };
-      const [documentId] = await makeFileDocuments(owner, [file]);
-      const lines = await textToLineTree(`- ${text} 1\n- ${text} 2`);
-      await writer.add({ notes: [], files: [{ documentId: documentId!, lines }] });
-      return documentId!;
+      const path = "2026-03-04.md";
+      const read = texts.map((text) => ({ path, source: `file:${text}`, title: text, tags: [], aliases: [] }));
+      const ids = await makeFileDocuments(owner, read);
+      const lines = await Promise.all(texts.map((text) => textToLineTree(`- ${text} 1\n- ${text} 2`)));
+      await writer.add({ notes: [], files: ids.map((documentId, i) => ({ documentId, lines: lines[i]! })) });
+      return ids;
     });
-  const id = await importDay("old");
-  expect(await importDay("new")).toBe(id);
-  const day = (await model.getZibCollection(owner).findOneAsync(id))!;
+  const [id] = await importDay("old");
+  expect(await importDay("new", "newer")).toEqual([id, id]);
+  const day = (await model.getZibCollection(owner).findOneAsync(id!))!;
   expect(day.getKeyAsString()).toContain("March");
   expect((await day.childrenZibAsync()).map((line) => line.getKeyAsString())).toEqual([
     "old 1",
     "old 2",
     "new 1",
     "new 2",
+    "newer 1",
+    "newer 2",
   ]);
 });
 

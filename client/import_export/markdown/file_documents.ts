@@ -3,6 +3,7 @@ import {
   makeDocumentForImportedFile,
   moveFootnotesUnderFootnotesZib,
 } from "#client/editor/clipboard/importing/imported_documents.ts";
+import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { applyLineKind, settleText } from "#client/editor/clipboard/line_writing.ts";
 import { keysAfter } from "#client/model/order_keys.ts";
 import { makeNewZibDocument } from "#client/model/zib/new_zib.ts";
@@ -49,11 +50,14 @@ export interface FileLines {
   lines: CopiedLine[];
 }
 
-/** The notes themselves in one piece, and then what some of them are besides their text. */
-export async function writeFileLines(writer: ImportWriter, { documentId, lines }: FileLines): Promise<void> {
+/**
+ * The notes of all files in one piece, and then what some of them are besides their text: one file at a time, most of the
+ * time would go by between the files.
+ */
+export async function writeFileLines(writer: ImportWriter, files: readonly FileLines[]): Promise<void> {
   const { knowledgeBaseId } = writer;
   const notes: ZibDocument[] = [];
-  const kinds: { id: string; kind: NonNullable<CopiedLine["kind"]> }[] = [];
+  const kinds: { id: string; kind: LineKind }[] = [];
   const add = async (parent: string, siblings: readonly CopiedLine[], lastKey?: string) => {
     const orderKeys = keysAfter(lastKey, siblings.length);
     for (const [i, { key, value, kind, children }] of siblings.entries()) {
@@ -69,13 +73,22 @@ export async function writeFileLines(writer: ImportWriter, { documentId, lines }
       if (kind) kinds.push({ id: _id, kind });
       await add(_id, children);
     }
+    return orderKeys.at(-1) ?? lastKey;
   };
-  // The page of a day may have lines already.
   const collection = getZibCollection(knowledgeBaseId);
-  const before = await (await collection.findOneAsync(documentId))?.getChildrenWithFractionalIndicesAsync();
-  await add(documentId, lines, before?.at(-1)?.f);
+  // The page of a day may have lines already, also from another of these files.
+  const lastKeys = new Map<string, string | undefined>();
+  const withFootnotes = new Set<string>();
+  for (const { documentId, lines } of files) {
+    if (!lastKeys.has(documentId)) {
+      const before = await (await collection.findOneAsync(documentId))?.getChildrenWithFractionalIndicesAsync();
+      lastKeys.set(documentId, before?.at(-1)?.f);
+    }
+    const numBefore = kinds.length;
+    lastKeys.set(documentId, await add(documentId, lines, lastKeys.get(documentId)));
+    if (kinds.slice(numBefore).some(({ kind }) => kind.footnotes)) withFootnotes.add(documentId);
+  }
   await writer.add({ notes });
   for (const { id, kind } of kinds) await applyLineKind((await collection.findOneAsync(id))!, kind);
-  const document = await collection.findOneAsync(documentId);
-  if (document) await moveFootnotesUnderFootnotesZib(document);
+  for (const id of withFootnotes) await moveFootnotesUnderFootnotesZib((await collection.findOneAsync(id))!);
 }

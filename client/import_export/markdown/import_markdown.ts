@@ -8,11 +8,16 @@ import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch } from "../writing/import_writer.ts";
 import { type KeptFile, keepFile, removeFilesOfFailedImport } from "../writing/kept_files.ts";
+import type { FileLines } from "./file_documents.ts";
 import { FolderPaths, readFrontMatter, rewriteLinks } from "./markdown_file.ts";
 
 const SOURCE = "file:";
 /** An address that the reading of a text takes for a picture's. */
 const PICTURE = "https://picture.invalid/";
+/** Each call of the worker, and each turn of its database, costs as much for one file as for some. */
+const FILES_AT_ONCE = 20;
+/** The share of making the documents, which links between them need first. */
+const OPENING = 0.2;
 const isText = (path: string) => /\.(md|markdown|txt)$/i.test(path);
 
 export interface MarkdownImportResult {
@@ -63,25 +68,28 @@ export async function importMarkdownFiles(
   async function* read(): AsyncGenerator<ImportBatch> {
     const slices = new TimeSlices();
     const opened: ReadFile[] = [];
-    for (const path of added) {
+    for (const paths of inGroups(added)) {
       signal?.throwIfAborted();
-      const { frontMatter, body } = readFrontMatter(
-        decodeText(new Uint8Array(await filesByPath.get(path)!.arrayBuffer())),
+      const read = await Promise.all(
+        paths.map(async (path) => {
+          const { frontMatter, body } = readFrontMatter(
+            decodeText(new Uint8Array(await filesByPath.get(path)!.arrayBuffer())),
+          );
+          return { path, body, document: { path, source: sources.get(path)!, ...frontMatter } };
+        }),
       );
-      const document = { path, source: sources.get(path)!, ...frontMatter };
-      const [documentId] = await placesDuringImport.makeFileDocuments(knowledgeBaseId, [document]);
-      documentIds.set(path, documentId!);
-      const title =
-        frontMatter.title ??
-        path
-          .split("/")
-          .at(-1)!
-          .replace(/\.\w+$/, "");
-      opened.push({ path, body, documentId: documentId!, title });
+      const documents = read.map(({ document }) => document);
+      const ids = await placesDuringImport.makeFileDocuments(knowledgeBaseId, documents);
+      for (const [i, { path, body, document }] of read.entries()) {
+        const documentId = ids[i]!;
+        documentIds.set(path, documentId);
+        opened.push({ path, body, documentId, title: document.title ?? nameOf(path) });
+      }
+      onProgress?.((OPENING * opened.length) / added.length);
       await slices.pause();
     }
     const titles = new Map(opened.map(({ documentId, title }) => [documentId, title]));
-    for (const [index, { path, body, documentId }] of opened.entries()) {
+    const linesOf = async ({ path, body }: ReadFile) => {
       const pictures = new Set<string>();
       const addressOf = (target: string) => {
         const found = paths.find(target, path);
@@ -94,9 +102,18 @@ export async function importMarkdownFiles(
       const text = rewriteLinks(body, addressOf);
       for (const picture of pictures) await savePicture(picture);
       const lines = await textToLineTree(text, { MarkdownDialect: "OBSIDIAN" });
-      yield { notes: [], files: [{ documentId, lines: lines.map((line) => settled(line, saved, titles)) }] };
-      onProgress?.((index + 1) / opened.length);
-      await slices.pause();
+      return lines.map((line) => settled(line, saved, titles));
+    };
+    let done = 0;
+    for (const group of inGroups(opened)) {
+      const files: FileLines[] = [];
+      for (const file of group) {
+        files.push({ documentId: file.documentId, lines: await linesOf(file) });
+        await slices.pause();
+      }
+      yield { notes: [], files };
+      done += group.length;
+      onProgress?.(OPENING + ((1 - OPENING) * done) / opened.length);
     }
   }
 
@@ -114,6 +131,12 @@ export async function importMarkdownFiles(
     firstDocumentId: first && documentIds.get(first),
   };
 }
+
+function* inGroups<T>(items: readonly T[]): Generator<readonly T[]> {
+  for (let i = 0; i < items.length; i += FILES_AT_ONCE) yield items.slice(i, i + FILES_AT_ONCE);
+}
+
+const nameOf = (path: string) => path.split("/").at(-1)!.replace(/\.\w+$/, "");
 
 /** Names the content too: another "README.md", or a new version of this one, is another file. */
 async function sourceOf(path: string, file: File): Promise<string> {

@@ -88,7 +88,7 @@ export class ImportWriter {
   ) {}
 
   async add({ notes, cards = [], schedulers = [], files = [] }: ImportBatch): Promise<void> {
-    for (const file of files) await (await import("../markdown/file_documents.ts")).writeFileLines(this, file);
+    if (files.length > 0) await (await import("../markdown/file_documents.ts")).writeFileLines(this, files);
     const zibs = getZibCollection(this.knowledgeBaseId) as unknown as ClientCollection;
     const known = await idsThatExist(zibs, notes);
     const newNotes = notes.filter(({ _id }) => !known.has(_id) && !this.newIds.has(_id) && this.newIds.add(_id));
