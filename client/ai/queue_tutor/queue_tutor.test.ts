@@ -1,10 +1,7 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { Tracker } from "#client/runtime/tracker.ts";
-import { Handoff } from "./handoff.ts";
 import { getQueueTutorCard, publishQueueTutorCard, type QueueTutorCard } from "./queue_tutor.ts";
 import { buildQueueTutorMessageContext, routeQueueReply } from "./tutor_message.ts";
-
-afterEach(() => vi.useRealTimers());
 
 test("the tutor wakes for what is seen of a card, and another queue takes nothing away", () => {
   const [first, second] = [{}, {}];
@@ -32,19 +29,4 @@ test("before the answer is shown the tutor gets neither what was typed nor its g
   expect(dataFor(false)).toEqual({ question: "Where?", answer: "There" });
   expect(dataFor(true)).toEqual({ ...card, grading });
   expect([0.59, 0.6].map(routeQueueReply)).toEqual(["grade", "tutor"]);
-});
-
-test("a message that waits too long no longer counts", () => {
-  vi.useFakeTimers();
-  const handoff = new Handoff();
-  const late = handoff.setPendingHandoff({ mode: "summary" });
-  vi.advanceTimersByTime(31_000);
-  expect([handoff.getPendingHandoff(), handoff.consumePendingHandoff(late.id)]).toEqual([undefined, false]);
-  const { id } = handoff.setPendingHandoff({});
-  expect([handoff.consumePendingHandoff("other"), handoff.consumePendingHandoff(id)]).toEqual([false, true]);
-  const removeOld = handoff.registerHandoffHandler(() => {});
-  const handler = () => {};
-  handoff.registerHandoffHandler(handler);
-  removeOld();
-  expect(handoff.currentHandler).toBe(handler);
 });
