@@ -132,3 +132,18 @@ test("what was missed for an exam is asked in a quiz, where the course can do wi
   await review.click();
   await expect.poll(() => asked().at(-1).course_rules).toContain("who discovered");
 });
+
+test("before an exam the tutor asks what it covers, and the exam keeps the answer", async () => {
+  await page.locator("aside").getByText("Courses").click();
+  await page.getByRole("main").getByRole("button", { name: "Exam prep" }).click();
+  const popup = page.getByRole("dialog");
+  await popup.getByText("Which of these will").waitFor();
+  const file = popup.getByRole("checkbox").first();
+  await file.check();
+  await popup.getByRole("button", { name: "Ask me about it" }).click();
+  await page.getByRole("button", { name: "Create Practice Exam" }).waitFor();
+  await withNotes(page, ["Chapter 1"], async (exam) => {
+    const covered = await exam!.getSourcesAsync();
+    if (covered.length !== 1) throw new Error(`The exam covers ${covered.length} files.`);
+  });
+});

@@ -63,8 +63,8 @@ function StudyAgendaLine({ choice, detail, icon, label, onOpen, right, title }: 
 
 /** With questions where there are any to ask, else by the page of the exam. */
 async function prepareForExam(deadline: CourseDeadline): Promise<void> {
-  const { practiseExam } = await import("./exam_practice.ts");
-  if (!(await practiseExam(deadline.zib))) courseTools().open(deadline.zib);
+  const { prepareExamSession } = await import("./exam_practice.ts");
+  if (!(await prepareExamSession(deadline.zib))) courseTools().open(deadline.zib);
 }
 
 interface StudyOption {

@@ -9,13 +9,26 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { examPractice } from "../needs.ts";
 import { formatDay } from "../page/course_calendar.tsx";
 import { dayOfLecture, learntShareOf } from "../record/course_items.ts";
+import { materialsOfExam } from "../session/exam_session.ts";
 
-/** Answers false where there are no questions to ask. */
-export async function practiseExam(examZib: ZibObject): Promise<boolean> {
+/** Asks first what the exam covers. Answers false where there are no questions to ask. */
+export async function prepareExamSession(examZib: ZibObject): Promise<boolean> {
+  if (!Tracker.nonreactive(() => examPractice().isOffered())) return false;
+  const materials = await materialsOfExam(examZib);
+  if (materials.all.length === 0) return false;
+  const { openExamSessionPopup } = await import("../session/exam_session_popup.tsx");
+  openExamSessionPopup({
+    ...{ exam: examZib, materials },
+    onContinue: () => void practiseExam(examZib),
+    onMissed: () => void quizOnMissedCards(examZib),
+  });
+  return true;
+}
+
+async function practiseExam(examZib: ZibObject): Promise<void> {
   const covered = await examZib.getSourcesAsync();
   const lectures = covered.filter((zib) => zib.hasPowerup(BuiltInPowerupCode.Lecture));
   const materials = covered.filter((zib) => !lectures.includes(zib));
-  if (!Tracker.nonreactive(() => examPractice().isOffered()) || materials.length === 0) return false;
   examPractice().openPracticeExamPopup({
     examZib,
     lectures,
@@ -23,7 +36,6 @@ export async function practiseExam(examZib: ZibObject): Promise<boolean> {
     materialIds: materials.map(({ _id }) => _id),
     readiness: (learntShareOf(examZib) ?? 0) / 100,
   });
-  return true;
 }
 
 /** "3 lectures until Nov 5", or the number of files where no lecture is known. */

@@ -1,0 +1,63 @@
+import { changeExamDocuments } from "#client/cards/exams/exam_dates.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { isCourse, loadCourseItems } from "../record/course_items.ts";
+import { classTodosOf } from "../schedule/class_todos.ts";
+
+const { AIPracticeExam, AudioRecording, Exam, Lecture } = BuiltInPowerupCode;
+const { ExplicitMaterialSelection } = PowerupSlotCodes.Exam;
+
+export interface ExamMaterials {
+  /** What can be studied for it, in the order of the lectures. */
+  all: readonly ZibObject[];
+  /** What it covers now. */
+  chosenIds: readonly string[];
+}
+
+/** The files of its course, and whatever else it covers. */
+export async function materialsOfExam(exam: ZibObject): Promise<ExamMaterials> {
+  const covered = (await exam.getSourcesAsync()).filter((zib) => !zib.hasPowerup(Lecture));
+  const course = await courseOfExam(exam);
+  const items = course && (await loadCourseItems(course));
+  const fileIds = items?.lectures.flatMap((lecture) => lecture.fileIds) ?? [];
+  const ofLectures = await getZibCollection(exam.owner).findManyAsync([...new Set(fileIds)]);
+  return {
+    all: [...new Set([...ofLectures, ...(items?.otherFiles ?? []), ...covered])].filter(
+      // The quizzes that were made for it lie in the course too.
+      (zib) => !zib.hasPowerup(AIPracticeExam),
+    ),
+    chosenIds: covered.map(({ _id }) => _id),
+  };
+}
+
+const courseOfExam = async (exam: ZibObject): Promise<ZibObject | undefined> =>
+  isCourse(exam) ? exam : (await exam.getAncestorsAsync()).findLast(isCourse);
+
+/**
+ * From now on the exam covers what was chosen. What the user has added to it in another way than by its lectures stays, and so does the
+ * file from which the exam is known.
+ */
+export async function continueExamSessionWithMaterials(exam: ZibObject, chosenIds: readonly string[]): Promise<void> {
+  const chosen = await getZibCollection(exam.owner).findManyAsync([...chosenIds]);
+  const present = await exam.getSourcesAsync();
+  const { all } = await materialsOfExam(exam);
+  const course = await courseOfExam(exam);
+  const told = course && classTodosOf(course).todos.find(({ examZibId }) => examZibId === exam._id);
+  const kept = present.filter((zib) => {
+    if (told?.sources.some(({ zibId }) => zibId === zib._id)) return true;
+    // A lecture goes with its files.
+    const fileIds = zib.getPowerupPropertyReferencedZibIds(Lecture, PowerupSlotCodes.Lecture.Materials);
+    return !all.includes(zib) && (fileIds.length === 0 || fileIds.some((id) => chosenIds.includes(id)));
+  });
+  const next = [...kept.filter((zib) => !chosen.includes(zib)), ...chosen];
+  const isSame = next.length === present.length && next.every((zib) => present.includes(zib));
+  if (!isSame) await changeExamDocuments(exam, next);
+  // The lectures decide no longer.
+  await exam.setPowerupPropertyAsEnum(Exam, ExplicitMaterialSelection, JSON.stringify(chosenIds));
+}
+
+/** Why nobody can be asked about it yet. */
+export const isWithoutWords = (material: ZibObject): boolean =>
+  material.hasPowerup(AudioRecording) &&
+  !material.getPowerupPropertyBoolean(AudioRecording, PowerupSlotCodes.AudioRecording.HasTranscript);
