@@ -83,7 +83,8 @@ export function Transcript(props: TranscriptProps): ReactElement {
           );
         }
         const isGrowing = isStreaming && row.item === last;
-        return <Message key={row.key} conversation={conversation} event={row.item} isGrowing={isGrowing} />;
+        const message = { conversation, event: row.item, isGrowing, hasActions: !isGrowing && !afterAnswer };
+        return <Message key={row.key} {...message} />;
       })}
       {last?.type === "assistant" && !isStreaming && afterAnswer?.(last)}
       {isWaiting && (
@@ -111,9 +112,11 @@ interface MessageProps {
   conversation: AgentConversation;
   event: Extract<AIAgentEvent, { type: "user" | "assistant" }>;
   isGrowing: boolean;
+  hasActions: boolean;
 }
 
-const Message = memo(function Message({ conversation, event, isGrowing }: MessageProps): ReactElement {
+const Message = memo(function Message(props: MessageProps): ReactElement {
+  const { conversation, event, isGrowing, hasActions } = props;
   const elements = useMemo(
     () => ({
       zib: ({ children }: { children?: ReactNode }) => (
@@ -155,7 +158,7 @@ const Message = memo(function Message({ conversation, event, isGrowing }: Messag
       >
         {conversation.markReferences(event.text)}
       </ReplyView>
-      {!isGrowing && <MessageActions conversation={conversation} text={event.text} />}
+      {hasActions && <MessageActions conversation={conversation} text={event.text} />}
     </div>
   );
 });

@@ -17,6 +17,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { courseScope } from "#client/ui/registries/course_scope.ts";
 import { skipTopics } from "../../state/sections.ts";
+import type { LessonTutorQuestion } from "../../tutor/lesson_tutors.ts";
 import type { ExamAttempt } from "../exam/exam_attempt.ts";
 import {
   attemptNumberOf,
@@ -26,10 +27,15 @@ import {
 } from "../exam/exam_operations.ts";
 import { areResultsShown, isQuestionDone, isQuestionSkipped } from "../exam/exam_progress.ts";
 import { type ExamScore, examScore } from "../exam/exam_score.ts";
-import { examStore } from "../exam/exam_store.ts";
+import { examStore, findSource } from "../exam/exam_store.ts";
 import { finishAttempt, type ProgressUpdateSummary } from "../exam/finish_attempt.ts";
 import { quizTopicsOf, topicsOfQuestion } from "../exam/section_topics.ts";
-import { normalizePracticeExamQuestions, resultOf } from "../questions/exam_questions.ts";
+import {
+  type NormalizedExamQuestion,
+  normalizePracticeExamQuestions,
+  resultOf,
+  textOfSelectedAnswer,
+} from "../questions/exam_questions.ts";
 import { plainQuestion } from "../questions/plain_question.ts";
 import {
   anchorOfFollowUp,
@@ -68,6 +74,11 @@ import { PracticeExamResultsScreen, type ProgressUpdateState, SectionMastery } f
 
 const QuestionSetTools = lazyComponent(
   async () => (await import("../question_bank/question_set_tools.tsx")).QuestionSetTools,
+  null,
+);
+
+const SessionQuizTutor = lazyComponent(
+  async () => (await import("../../tutor/session_quiz/session_quiz_tutor.tsx")).SessionQuizTutor,
   null,
 );
 
@@ -116,6 +127,15 @@ function noteInSession({ examName, questions }: PracticeExam, score: ExamScore, 
   });
   const detail = translate("Missed: {{questions}}", { questions: missed.slice(0, 3).join(" | ") });
   studySession().appendActivity(text, missed.length > 0 ? { detail } : {});
+}
+
+function forTutor(question: NormalizedExamQuestion, stored: PracticeExamQuestion): LessonTutorQuestion {
+  const { answers, questionText, sampleAnswer } = question;
+  return {
+    ...{ active: true, question: questionText, correctAnswer: sampleAnswer, submitted: !!stored.answerRevealed },
+    options: answers.map(({ text }) => text),
+    studentAnswer: textOfSelectedAnswer(answers, stored.selectedAnswerId) ?? stored.freeResponseAnswer,
+  };
 }
 
 /** A new attempt with a limit, and all answers at its end. */
@@ -190,6 +210,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const gradings = useReactive(() => stored.map((_, i) => attempt.isBeingGraded(i)), [stored, attempt], "OpenExam");
   const question = questions[index]!;
   useTutorContext(exam, question, hasTutor);
+  const source = useAsync(() => findSource(sourceId), [sourceId]);
   useLinkedQuestions(examId, exam, section !== undefined);
 
   const topicTitleOf = (of: number) => topicsOfQuestion(stored[of]!, topics)[0]?.topic.title;
@@ -561,6 +582,15 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
         </ExamSkinFrame>
       ) : (
         task
+      )}
+      {props.isSession && hasTutor && source && mode === "study" && (
+        <SessionQuizTutor
+          {...{ examId, source }}
+          question={forTutor(question, stored[index]!)}
+          number={order.indexOf(index) + 1}
+          total={order.length}
+          onEndSession={() => void finishNow()}
+        />
       )}
     </div>
   );

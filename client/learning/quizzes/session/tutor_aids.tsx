@@ -8,6 +8,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { SentenceExplanationSkeleton } from "#client/ui/display/tutor_chat.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { LightbulbOutlineIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -104,6 +105,7 @@ function Refresher({ asked, exam, question, section }: RefresherProps): ReactEle
           {translate("Go through it step by step")}
         </Button>
       )}
+      {isRunning && !explanation && <SentenceExplanationSkeleton />}
       {explanation?.steps.map(({ text, title }, n) => (
         <div key={title} onPointerMove={() => setActiveStep(n)} onPointerLeave={() => setActiveStep(undefined)}>
           <div className="font-semibold">{`${n + 1}. ${title}`}</div>

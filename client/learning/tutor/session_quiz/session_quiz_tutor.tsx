@@ -1,0 +1,153 @@
+import { type ReactElement, useEffect, useState } from "react";
+import { captureAIAgentContextSnapshot } from "#client/ai_agent/contexts/page_contexts.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { trackClick } from "#client/settings/usage/click_counts.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { HintOutlineIcon } from "#client/ui/icons/icons.ts";
+import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
+import { BottomSheet } from "#client/ui/sheets/bottom_sheet.tsx";
+import { Env } from "#libs/shared/env.ts";
+import { TutorConversation } from "../conversation/tutor_conversation.ts";
+import { LessonPhoneAskButton, TutorConversationView } from "../conversation/tutor_conversation_view.tsx";
+import { type LessonTutorQuestion, registerInteractiveLessonTutor } from "../lesson_tutors.ts";
+
+interface SessionQuizTutorProps {
+  examId: string;
+  source: ZibObject;
+  question: LessonTutorQuestion;
+  /** Counted from 1. */
+  number: number;
+  total: number;
+  onEndSession?(): void;
+}
+
+/** Below the questions of a guided quiz: help with the one on screen, and somebody to ask. */
+export function SessionQuizTutor(props: SessionQuizTutorProps): ReactElement | null {
+  const { examId, question, onEndSession } = props;
+  const latest = useLatestRef(props);
+  const [tutor, setTutor] = useState<TutorConversation>();
+  const [isOpen, setOpen] = useState(false);
+  useEffect(() => {
+    const id = `quiz:${examId}`;
+    const unregister = registerInteractiveLessonTutor(id, {
+      get about() {
+        return [latest.current.source];
+      },
+      getCurrentSlide() {
+        const { number, question, total } = latest.current;
+        const place = { id: `${id}:${number}`, kind: "check", index: number, total };
+        return { ...place, title: translate("Question"), markdown: question.question, questions: [question] };
+      },
+    });
+    const begun = new TutorConversation({ id, captureContext: () => captureAIAgentContextSnapshot() });
+    setTutor(begun);
+    return () => {
+      begun.dispose();
+      unregister();
+    };
+  }, [examId, latest]);
+  if (!tutor) return null;
+  const help = () => {
+    setOpen(true);
+    void helpWithQuestion(tutor, question);
+  };
+  const buttons = (
+    <div className="flex items-center gap-2">
+      <Button size="small" startEnhancer={HintOutlineIcon} onClick={help}>
+        {question.submitted ? translate("Explain the answer") : translate("Hint")}
+      </Button>
+      {onEndSession && (
+        <Button
+          size="small"
+          kind="quiet"
+          onClick={trackClick("activity", "SessionQuizTutor", "Session Quiz End Session", onEndSession)}
+        >
+          {translate("End session")}
+        </Button>
+      )}
+    </div>
+  );
+  const view = (
+    <TutorConversationView
+      tutor={tutor}
+      placeholder={translate("Ask Zibby about this question")}
+      onCollapse={Env.mobile.mode.isPhone ? undefined : () => setOpen(false)}
+    />
+  );
+  if (Env.mobile.mode.isPhone) {
+    return (
+      <PhoneSheet tutor={tutor} isAsked={isOpen} onAsk={setOpen}>
+        {view}
+        {buttons}
+      </PhoneSheet>
+    );
+  }
+  return (
+    <div className="sticky bottom-0 z-10 mx-auto flex w-full max-w-[760px] flex-col gap-2 px-4 pt-2 pb-3 zq-clr-background-secondary">
+      {isOpen && view}
+      <div className="flex items-center justify-between gap-2">
+        {isOpen ? (
+          <span />
+        ) : (
+          <button
+            type="button"
+            className="flex h-9 items-center gap-2 rounded-full border ps-2 pe-4 font-medium text-ui zq-clr-background-elevated hover:zq-clr-border-strong"
+            onClick={() => setOpen(true)}
+          >
+            <GraduationCapMascot size={24} decorative />
+            {translate("Ask Zibby")}
+          </button>
+        )}
+        {buttons}
+      </div>
+    </div>
+  );
+}
+
+function helpWithQuestion(tutor: TutorConversation, question: LessonTutorQuestion): Promise<unknown> {
+  const { correctAnswer, explanation, options, question: text, studentAnswer, submitted } = question;
+  const shown = JSON.stringify(text);
+  if (!submitted) {
+    const request = { question: text, options, correctAnswer, explanation };
+    return tutor.sendQuestionHint(request, `The student asked for a hint for this question: ${shown}`);
+  }
+  const args = { question: text, options: options.join("\n"), correctAnswer, studentAnswer };
+  return tutor.explainCheck(args, `The student asked why the answer to this question is right: ${shown}`);
+}
+
+interface PhoneSheetProps {
+  tutor: TutorConversation;
+  isAsked: boolean;
+  onAsk(isAsked: boolean): void;
+  children: ReactElement[];
+}
+
+/** It also comes by itself when the tutor talks, unless it was closed since. */
+function PhoneSheet({ tutor, isAsked, onAsk, children }: PhoneSheetProps): ReactElement {
+  const isTalking = useReactive(
+    () => tutor.isTalking() || tutor.quickReplies.get() > 0 || tutor.chat.state.get().isStreaming,
+    [tutor],
+    "sessionQuizTutor",
+  );
+  const [isDismissed, setDismissed] = useState(false);
+  useEffect(() => {
+    if (isTalking) setDismissed(false);
+  }, [isTalking]);
+  return (
+    <div className="sticky bottom-3 z-10 flex justify-center">
+      <LessonPhoneAskButton emphasized={isTalking} onClick={() => onAsk(true)} />
+      <BottomSheet
+        open={isAsked || (isTalking && !isDismissed)}
+        onClose={() => {
+          onAsk(false);
+          setDismissed(true);
+        }}
+      >
+        <div className="flex flex-col gap-2 p-3">{children}</div>
+      </BottomSheet>
+    </div>
+  );
+}
