@@ -182,6 +182,8 @@ export const settingsTable = {
   lastUpdatedDesktopApp: orNull<{ timestamp: number | null; version: string }>("lastUpdatedDesktopApp", Local),
   /** How the user wants to be called. */
   realUserNameForAi: createSetting<string>({ key: "realUserNameForAi", syncType: Sync, defaultValue: "" }),
+  firstViewedMCATContentTimestamp: createSetting<number>({ key: "firstViewedMCATContentTimestamp", syncType: Sync }),
+  lastViewedMCATContentTimestamp: createSetting<number>({ key: "lastViewedMCATContentTimestamp", syncType: Sync }),
   seenExperimentsNested: createNestedSetting<any>({ key: "seenExperimentsNested", syncType: Sync }),
   /** The developer panel stands in the sidebar on the right. */
   devToolsOpen: flag("devToolsOpen", Sync),

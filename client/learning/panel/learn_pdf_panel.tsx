@@ -8,6 +8,7 @@ import { ReEnableAiFeatureButton } from "#client/ui/controls/ai_feature_notice.t
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { InteractiveLearnDesktopReadingAnimation } from "#client/ui/mascot/reading_mascot.tsx";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { learningPlace } from "../needs.ts";
 import { noticeOtherWindow, planRunOf, startStudyPlan } from "../pipeline/plan_runs.ts";
@@ -51,6 +52,11 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
   if (run) {
     return (
       <Gate>
+        {run.type !== "error" && (
+          <span className="mb-2 self-center">
+            <InteractiveLearnDesktopReadingAnimation />
+          </span>
+        )}
         <RunStatus source={source} run={run} />
       </Gate>
     );
