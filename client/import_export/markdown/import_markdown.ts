@@ -136,7 +136,11 @@ function* inGroups<T>(items: readonly T[]): Generator<readonly T[]> {
   for (let i = 0; i < items.length; i += FILES_AT_ONCE) yield items.slice(i, i + FILES_AT_ONCE);
 }
 
-const nameOf = (path: string) => path.split("/").at(-1)!.replace(/\.\w+$/, "");
+const nameOf = (path: string) =>
+  path
+    .split("/")
+    .at(-1)!
+    .replace(/\.\w+$/, "");
 
 /** Names the content too: another "README.md", or a new version of this one, is another file. */
 async function sourceOf(path: string, file: File): Promise<string> {
