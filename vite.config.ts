@@ -14,7 +14,11 @@ export default defineConfig({
     outDir: "../dist/page",
     emptyOutDir: true,
     target: "chrome120",
-    modulePreload: { polyfill: false },
+    // The names of all parts that a part needs would make the first script longer, and the files are on this computer.
+    modulePreload: {
+      polyfill: false,
+      resolveDependencies: (_, parts) => parts.filter((part) => part.endsWith(".css")),
+    },
     chunkSizeWarningLimit: 1500,
   },
   server: {

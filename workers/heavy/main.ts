@@ -16,3 +16,5 @@ sendToastsToWindow();
 askWindowsForSchedulers();
 // Windows are connecting already: this has to happen in the first task.
 startHeavyWorker();
+// The first edit of a window asks for it.
+void import("#client/model/moves/crossed_moves.ts");

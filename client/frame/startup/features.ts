@@ -25,6 +25,7 @@ import { provideMending } from "#client/queue/mending/provide_mending.ts";
 import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
 import { provideReader } from "#client/reader/provide_reader.ts";
 import { provideSupport } from "#client/support/provide_support.ts";
+import { provideLearningTools } from "./learning_tools.ts";
 import { provideTutorPlaces } from "./tutor_places.ts";
 
 /**
@@ -58,6 +59,7 @@ export function provideFeatures(): void {
   provideSummary();
   provideQuizzes();
   provideSupport();
+  provideLearningTools();
   provideTutorPlaces();
   provideOnboarding();
   provideAdmin();

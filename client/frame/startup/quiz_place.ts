@@ -1,11 +1,9 @@
-import { examinerVoice } from "#client/learning/quizzes/oral/needs.ts";
-import { examFiles } from "#client/learning/quizzes/setup/needs.ts";
 import { flashcardScreens } from "#client/queue/needs.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { provide } from "#libs/shared/service.ts";
 import { learningScreens } from "../needs.ts";
 
-/** The pages of exams, the texts of former ones, and the voice that asks in an oral one. */
+/** The pages of exams. */
 export function provideQuizPlace(): void {
   provide(learningScreens, {
     ...learningScreens(),
@@ -24,23 +22,4 @@ export function provideQuizPlace(): void {
       async () => (await import("#client/learning/quizzes/learn_mcq/learn_mcq_page.tsx")).LearnMCQPage,
     ),
   });
-  provide(examinerVoice, { say });
-  provide(examFiles, {
-    readText: async (file) => (await import("#client/courses/files/file_text.ts")).readSyllabusFileText(file),
-  });
-}
-
-function say(text: string): { ended: Promise<void>; stop(): void } {
-  let stop = () => {};
-  const ended = new Promise<void>((resolve) => {
-    stop = resolve;
-    void import("#client/audio/speech/device_voice.ts").then(({ speakOnDevice }) => {
-      const speech = speakOnDevice(text, { onEnd: () => resolve(), isPrivate: true });
-      stop = () => {
-        speech.stop();
-        resolve();
-      };
-    });
-  });
-  return { ended, stop: () => stop() };
 }

@@ -7,7 +7,6 @@ import { OwnershipLevel } from "#client/storage/ids/ownership.ts";
 import { getZibBackgroundJobManager } from "#client/storage/jobs/background_jobs.ts";
 import { createZibLinker } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { provide } from "#libs/shared/service.ts";
-import { settleCrossedEdits } from "../moves/crossed_moves.ts";
 import { powerupSlotStoreKey } from "../powerups/registry.ts";
 import { mendLostTexts } from "../rich_text/lost_texts.ts";
 import { zibTexts } from "../rich_text/zib_texts.ts";
@@ -52,7 +51,8 @@ const collections = new ClientCollectionCache<ClientCollection<ZibObject>>(
       lazyLoadFromDatabaseStore: true,
       constructTinyGraphLinker: createZibLinker,
       getBackgroundJobManager: getZibBackgroundJobManager,
-      settleCrossed: settleCrossedEdits,
+      // Windows don't settle them.
+      settleCrossed: async (...crossed) => (await import("../moves/crossed_moves.ts")).settleCrossedEdits(...crossed),
     }),
 );
 

@@ -1,0 +1,50 @@
+import { lessonVoice } from "#client/learning/lessons/needs.ts";
+import type { Speak, SpokenText } from "#client/learning/lessons/whiteboard/narration_clock.ts";
+import { examinerVoice } from "#client/learning/quizzes/oral/needs.ts";
+import { examFiles } from "#client/learning/quizzes/setup/needs.ts";
+import { provide } from "#libs/shared/service.ts";
+
+/** How the tutor of a lesson speaks, and the examiner of an oral exam; the texts of former exams. */
+export function provideLearningTools(): void {
+  provide(lessonVoice, { speak });
+  provide(examinerVoice, { say });
+  provide(examFiles, {
+    readText: async (file) => (await import("#client/courses/files/file_text.ts")).readSyllabusFileText(file),
+  });
+}
+
+/** With a voice of the server where there is one, else with one of this computer. It loads with the first words. */
+function speak(...[text, options]: Parameters<Speak>): SpokenText {
+  let speech: SpokenText | undefined;
+  const calls: ((speech: SpokenText) => void)[] = [];
+  const whenThere = (call: (speech: SpokenText) => void) => (speech ? call(speech) : void calls.push(call));
+  void Promise.all([
+    import("#client/audio/speech/server_voice.ts"),
+    import("#client/audio/speech/device_voice.ts"),
+    import("#client/audio/speech/speakable_text.ts"),
+  ]).then(([{ canUseServerVoice, speakFromServer }, { speakOnDevice }, { speakableText }]) => {
+    const speakNow = canUseServerVoice() && !options.isPrivate ? speakFromServer : speakOnDevice;
+    speech = speakNow(options.isMarkdown ? speakableText(text) : text, options);
+    for (const call of calls) call(speech);
+  });
+  return {
+    pause: () => whenThere(({ pause }) => pause()),
+    resume: () => whenThere(({ resume }) => resume()),
+    stop: () => whenThere(({ stop }) => stop()),
+  };
+}
+
+function say(text: string): { ended: Promise<void>; stop(): void } {
+  let stop = () => {};
+  const ended = new Promise<void>((resolve) => {
+    stop = resolve;
+    void import("#client/audio/speech/device_voice.ts").then(({ speakOnDevice }) => {
+      const speech = speakOnDevice(text, { onEnd: () => resolve(), isPrivate: true });
+      stop = () => {
+        speech.stop();
+        resolve();
+      };
+    });
+  });
+  return { ended, stop: () => stop() };
+}
