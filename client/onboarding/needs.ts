@@ -13,6 +13,8 @@ export const firstSteps = service<{
   openDocument(zibId: string): void;
   /** Shows the first steps from their beginning. */
   beginAnew(): void;
+  /** That of the browser, while the interface speaks English to somebody who may not. The application starts again with it. */
+  otherLanguage(): { name: string; speak(): Promise<void> } | undefined;
 }>("firstSteps", {
   areOver: () => true,
   areWanted: async () => false,
@@ -20,4 +22,5 @@ export const firstSteps = service<{
   openNotes() {},
   openDocument() {},
   beginAnew() {},
+  otherLanguage: () => undefined,
 });

@@ -46,7 +46,7 @@ export function OnboardingPageFrame({
       {isFullBleed ? (
         <main className="min-h-0 flex-1">{children}</main>
       ) : (
-        <main className="grid min-h-0 flex-1 overflow-y-auto px-6 pt-4 pb-14 [place-items:safe_center] lg:px-16">
+        <main className="grid min-h-0 flex-1 grid-cols-[minmax(0,1fr)] overflow-y-auto px-6 pt-4 pb-14 [place-items:safe_center] lg:px-16">
           {children}
         </main>
       )}

@@ -32,7 +32,7 @@ export function OptionList({ chosen, isDisabled, onChoose, options }: OptionList
   const first = chosen ?? options[0]?.answer;
   return (
     <ul className="flex w-[440px] max-w-full flex-col gap-2">
-      {options.map(({ answer, hint, label }) => (
+      {options.map(({ answer, hint, label, picture }) => (
         <li key={answer}>
           <button
             type="button"
@@ -40,10 +40,13 @@ export function OptionList({ chosen, isDisabled, onChoose, options }: OptionList
             data-autofocus={answer === first || undefined}
             disabled={isDisabled}
             onClick={() => void onChoose(answer)}
-            className={`w-full rounded-md border px-4 py-3 text-left transition-colors ${answer === chosen ? "zq-clr-border-accent" : "zq-clr-border hover:zq-clr-border-strong hover:zq-clr-background-secondary"}`}
+            className={`flex w-full items-center gap-3.5 rounded-md border px-4 ${picture ? "py-2.5" : "py-3"} text-left transition-colors ${answer === chosen ? "zq-clr-border-accent" : "zq-clr-border hover:zq-clr-border-strong hover:zq-clr-background-secondary"}`}
           >
-            <span className="block font-medium text-md">{label}</span>
-            {hint && <span className="mt-0.5 block text-ui zq-clr-content-secondary">{hint}</span>}
+            {picture && <img src={picture} alt="" className="size-8 shrink-0" />}
+            <span>
+              <span className="block font-medium text-md">{label}</span>
+              {hint && <span className="mt-0.5 block text-ui zq-clr-content-secondary">{hint}</span>}
+            </span>
           </button>
         </li>
       ))}

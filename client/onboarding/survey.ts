@@ -2,7 +2,9 @@ import { translate } from "#client/runtime/translate.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { pageAssetUrl } from "#client/ui/illustrations/emoji_assets.ts";
 import { localStorageIfAny } from "#libs/shared/local_storage.ts";
+import { toServedAddress } from "#libs/shared/page_bridge.ts";
 
 /*
  * What a new user is asked, whichever way leads them through the first steps. Each answer is stored as soon as it is given:
@@ -63,7 +65,12 @@ export interface SurveyOption {
   answer: string;
   label: string;
   hint?: string;
+  /** An address. */
+  picture?: string;
 }
+
+const onboardingIllustrationUrl = (name: string): string =>
+  toServedAddress(pageAssetUrl(`/offline_assets/svg/onboarding/v2/${name}.svg`));
 
 export interface SurveyQuestionText {
   title: string;
@@ -79,21 +86,25 @@ export function textOfQuestion(question: SurveyQuestion): SurveyQuestionText {
         options: [
           {
             answer: "organized_higher_grades",
+            picture: onboardingIllustrationUrl("goals/higher_grades"),
             label: translate("Better grades"),
             hint: translate("Keep up with your classes, and remember them"),
           },
           {
             answer: "specific_exam",
+            picture: onboardingIllustrationUrl("goals/efficient"),
             label: translate("Pass an exam"),
             hint: translate("Be ready for it on the day"),
           },
           {
             answer: ONLY_NOTES,
+            picture: onboardingIllustrationUrl("goals/notes"),
             label: translate("A place for my notes"),
             hint: translate("Write and find things again, nothing else for now"),
           },
           {
             answer: "learn_for_myself",
+            picture: onboardingIllustrationUrl("goals/brain"),
             label: translate("Learn something for myself"),
             hint: translate("Without a class or an exam"),
           },
@@ -103,14 +114,14 @@ export function textOfQuestion(question: SurveyQuestion): SurveyQuestionText {
       return {
         title: translate("What do you do?"),
         options: [
-          { answer: "high_school_student", label: translate("High School Student") },
-          { answer: "college_university_student", label: translate("College/University Student") },
-          { answer: "med_student", label: translate("Med Student") },
-          { answer: "graduate_student", label: translate("Graduate Student") },
-          { answer: "teacher", label: translate("Teacher") },
-          { answer: "professional", label: translate("Professional") },
-          { answer: "other", label: translate("Other") },
-        ],
+          { answer: "high_school_student", label: translate("High School Student"), picture: "high_school" },
+          { answer: "college_university_student", label: translate("College/University Student"), picture: "college" },
+          { answer: "med_student", label: translate("Med Student"), picture: "med_student" },
+          { answer: "graduate_student", label: translate("Graduate Student"), picture: "graduate" },
+          { answer: "teacher", label: translate("Teacher"), picture: "teacher" },
+          { answer: "professional", label: translate("Professional"), picture: "professional" },
+          { answer: "other", label: translate("Other"), picture: "other" },
+        ].map((option) => ({ ...option, picture: onboardingIllustrationUrl(`user_types/${option.picture}`) })),
       };
     case "referral":
       return {

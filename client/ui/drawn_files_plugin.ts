@@ -1,6 +1,7 @@
 import type { Plugin } from "vite";
 import { drawIconFiles } from "./icons/icon_files.ts";
 import { drawEmojiPictures } from "./illustrations/emoji_artwork.ts";
+import { drawOnboardingPictures } from "./illustrations/onboarding_artwork.ts";
 
 /** Puts what is drawn by code among the page's files, for whoever needs a picture's address. */
 export function drawnFiles(): Plugin {
@@ -9,6 +10,7 @@ export function drawnFiles(): Plugin {
   const sourcesByFile = new Map<string, string>([
     ...inFolder("emoji", drawEmojiPictures()),
     ...inFolder("svg_icons", drawIconFiles()),
+    ...inFolder("svg/onboarding/v2", drawOnboardingPictures()),
   ]);
   return {
     name: "drawn-files",

@@ -61,10 +61,11 @@ export class MadeVoices {
     }
   }
 
-  /** So that it is there when its turn comes. */
-  prefetch(text: string, languageIso: string): void {
+  /** So that it is there when its turn comes. Resolves when it is made, or has failed. */
+  async prefetch(text: string, languageIso: string): Promise<void> {
     const entry = this.entryFor(text, languageIso);
     entry.isAhead = true;
+    await entry.making.catch(() => {});
   }
 
   private entryFor(text: string, languageIso: string): Entry {

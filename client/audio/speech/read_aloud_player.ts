@@ -130,7 +130,7 @@ export class ReadAloudPlayer {
         if (index === 0) reading.onStart?.();
         reading.blocks[index]!.onStart?.();
         const next = reading.blocks[index + 1];
-        if (next && voice === speakFromServer) prepareServerVoice(next.text, next.languageIso);
+        if (next && voice === speakFromServer) void prepareServerVoice(next.text, next.languageIso);
       },
       onWord: (start, end) => {
         if (!isCurrent()) return;

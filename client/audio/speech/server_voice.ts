@@ -18,7 +18,8 @@ export const canUseServerVoice = (): boolean =>
   speechSettings.aiTutorVoice.getNonReactive() !== "onDevice";
 
 /** What is read next: no silence comes before it then. */
-export const prepareServerVoice = (text: string, languageIso = "en"): void => madeVoices.prefetch(text, languageIso);
+export const prepareServerVoice = (text: string, languageIso = "en"): Promise<void> =>
+  madeVoices.prefetch(text, languageIso);
 
 /** Says the text with a voice of the server, in the manner of `speakOnDevice`. "failed" also when there is none today. */
 export function speakFromServer(text: string, options: DeviceSpeechOptions = {}): DeviceSpeech {

@@ -49,3 +49,12 @@ export function platformLanguageCode(code: string): string {
 export function getLanguageDirection(code: string): "ltr" | "rtl" {
   return findInterfaceLanguage(code)?.isRightToLeft ? "rtl" : "ltr";
 }
+
+/** The one that people's browsers speak, by its tag, such as "pt-BR". Nothing where the interface doesn't know it. */
+export function browserInterfaceLanguage(tag = navigator.language): InterfaceLanguage | undefined {
+  const whole = tag.toLowerCase();
+  const [base] = whole.split("-");
+  const find = (wanted?: string) =>
+    InterfaceLanguages.find(({ code, platformCode }) => code === wanted || platformCode === wanted);
+  return find(whole) ?? find(base);
+}

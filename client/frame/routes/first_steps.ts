@@ -1,9 +1,12 @@
 import { firstSteps } from "#client/onboarding/needs.ts";
 import { WelcomePage } from "#client/onboarding/welcome_page.tsx";
 import { ZibbyOnboarding } from "#client/onboarding/zibby/zibby_onboarding.tsx";
+import { getInterfaceLanguageCode } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { provide } from "#libs/shared/service.ts";
+import { changeLanguageAndRestart } from "../language/interface_language.ts";
+import { browserInterfaceLanguage } from "../language/interface_languages.ts";
 import { mount } from "./mount.tsx";
 import { router } from "./page_router.ts";
 import {
@@ -29,11 +32,19 @@ provide(firstSteps, {
   openNotes: () => leaveFor("Notes"),
   openDocument: (windowString) =>
     leaveFor("WithoutTabIdDocumentTree.show", { knowledgeBaseId: getKnowledgeBaseOrGuestForURL()!, windowString }),
+  otherLanguage() {
+    const language = shouldSuggestBrowserLanguage() ? browserInterfaceLanguage() : undefined;
+    return language && { name: language.name, speak: () => changeLanguageAndRestart(language.code) };
+  },
   beginAnew() {
     attempt++;
     router.redirect(router.pathFor("Dec2025OnboardingExperiment3"));
   },
 });
+
+function shouldSuggestBrowserLanguage(): boolean {
+  return getInterfaceLanguageCode() === "en" && !navigator.language.toLowerCase().startsWith("en");
+}
 
 /** The redirect goes first: as long as it is due, every other page would lead back. */
 function leaveFor(route: string, parameters?: Record<string, string>): void {

@@ -91,6 +91,9 @@ export function defineConsoleGlobals(): void {
     async cacheNextCardsForNative(force?: boolean) {
       return (await import("#client/queue/card_cache/next_cards.ts")).cacheNextCardsForNativeAndEmails(force);
     },
+    async selectOnboardingKind(kind: "default" | "ai_utility") {
+      (await import("#client/onboarding/onboarding_kind.ts")).selectOnboardingKind(kind);
+    },
     UserDataStore,
     UserDataStoreUtils,
     browserInFocusFlag: browserFocusEvents.flag,

@@ -6,7 +6,13 @@ import { provide } from "#libs/shared/service.ts";
 
 /** How the tutor of a lesson speaks, and the examiner of an oral exam; the texts of former exams. */
 export function provideLearningTools(): void {
-  provide(lessonVoice, { speak });
+  provide(lessonVoice, {
+    speak,
+    async prepare(text) {
+      const { canUseServerVoice, prepareServerVoice } = await import("#client/audio/speech/server_voice.ts");
+      if (canUseServerVoice()) await prepareServerVoice(text);
+    },
+  });
   provide(examinerVoice, { say });
   provide(examFiles, {
     readText: async (file) => (await import("#client/courses/files/file_text.ts")).readSyllabusFileText(file),

@@ -2,4 +2,8 @@ import { service } from "#libs/shared/service.ts";
 import type { Speak } from "./whiteboard/narration_clock.ts";
 
 /** The tutor's voice. Without one its words are read. */
-export const lessonVoice = service<{ speak?: Speak }>("lessonVoice", {});
+export const lessonVoice = service<{
+  speak?: Speak;
+  /** So that no silence comes before it. Resolves when it can be said. */
+  prepare?(text: string): Promise<void>;
+}>("lessonVoice", {});

@@ -25,8 +25,10 @@ import {
   storeLearnerName,
   storeSurveyAnswer,
 } from "../survey.ts";
+import { prefetchLessonMedia } from "./lesson_media.ts";
 import { isDemoPage, type OnboardingPageId, type OrderFacts, onboardingPageOrder } from "./page_order.ts";
 import type { LessonDetail } from "./pdf_questions.tsx";
+import type { SampleLesson } from "./sample_lessons.ts";
 
 export interface UploadedPdf {
   pdfId: string;
@@ -174,8 +176,9 @@ export class InteractiveOnboardingFlow {
     await this.goOn();
   }
 
-  async chooseSample(sampleId: string): Promise<void> {
-    this.patch({ sampleId });
+  async chooseSample(sample: SampleLesson): Promise<void> {
+    this.patch({ sampleId: sample.id });
+    void prefetchLessonMedia(sample);
     await this.goOn();
   }
 

@@ -8,6 +8,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { FailurePanel, OnboardingStepBoundary } from "../failure_panel.tsx";
 import { skipOnboarding } from "../leaving.ts";
+import { getPreselectedOnboardingKind } from "../onboarding_kind.ts";
 import { OnboardingPageFrame } from "../page_frame.tsx";
 import { InteractiveOnboardingFlow } from "./flow.ts";
 import { onboardingPageOrder } from "./page_order.ts";
@@ -15,9 +16,11 @@ import { pageViews } from "./pages.tsx";
 
 const DEMO_FIRST = ExperimentKeys.Oct2026InteractiveLearnShortZibbyDemoFirstOnboarding;
 
+const isLessonFirst = () => getPreselectedOnboardingKind() === "default" && isInExperiment(DEMO_FIRST);
+
 /** A short survey, a first lesson, and the way into one's own notes. */
 export function InteractiveOnboarding(): ReactElement {
-  const [flow] = useState(() => new InteractiveOnboardingFlow(Tracker.nonreactive(() => isInExperiment(DEMO_FIRST))));
+  const [flow] = useState(() => new InteractiveOnboardingFlow(Tracker.nonreactive(isLessonFirst)));
   const state = flow.state.useHook();
   const isBusy = flow.isBusy.useHook();
   const problem = flow.problem.useHook();
@@ -35,14 +38,16 @@ export function InteractiveOnboarding(): ReactElement {
     <OnboardingPageFrame
       // The lesson shows its own.
       progress={isLesson ? undefined : (place + 1) / order.length}
-      onBack={place > 0 && !isBusy ? () => flow.goBack() : undefined}
+      onBack={place > 0 && !isBusy && !isLesson ? () => flow.goBack() : undefined}
       onSkip={() => skipOnboarding(page)}
       isFullBleed={isLesson}
       controls={
         isLesson && (
           <>
             <LessonBarPlace />
-            <Button onClick={() => void skipPage()}>{translate("End the lesson")}</Button>
+            <Button className="max-sm:hidden" onClick={() => void skipPage()}>
+              {translate("End the lesson")}
+            </Button>
           </>
         )
       }

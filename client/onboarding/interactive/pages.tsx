@@ -14,6 +14,7 @@ import { TextToSpeechIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { AiFlowUploadPage } from "../explaining_pages.tsx";
 import { FeatureList } from "../features.tsx";
+import { firstSteps } from "../needs.ts";
 import { StepPage, TypedAnswerPage } from "../page_frame.tsx";
 import { OptionList, QuestionPage } from "../question_page.tsx";
 import type { Goal, SurveyQuestion } from "../survey.ts";
@@ -35,6 +36,7 @@ export interface PageProps {
 }
 
 function Welcome({ flow }: PageProps): ReactElement {
+  const other = firstSteps().otherLanguage();
   return (
     <StepPage
       picture={<GraduationCapMascot pose="hello" size={88} decorative />}
@@ -42,6 +44,8 @@ function Welcome({ flow }: PageProps): ReactElement {
       subtitle={translate("I’m Zibby. A few questions and a short first lesson, then you have your notes to yourself.")}
       continueLabel={translate("Let’s begin")}
       onContinue={() => flow.goOn()}
+      onSkipStep={other?.speak}
+      skipStepLabel={other?.name}
     />
   );
 }
@@ -106,7 +110,7 @@ function SamplePick({ flow, state }: PageProps): ReactElement {
               hint: translate("{{count, number}} steps", { count: lesson.slides.length }),
             }))}
             chosen={state.sampleId}
-            onChoose={(id) => flow.chooseSample(id)}
+            onChoose={(chosen) => flow.chooseSample(samples.find(({ id }) => id === chosen)!)}
           />
         )
       ) : (
