@@ -30,8 +30,8 @@ export function formatPercent(percent: number): string {
 
 export function shareOfTotal(value: number, total: number): ShareCell {
   const percent = percentOf(value, total);
-  if (percent === undefined) return { lines: [], count: String(value), shade: good(0, 0) };
-  return { lines: [`${formatPercent(percent)}%`], count: `(${value})`, shade: good(percent, 0.6) };
+  if (percent === undefined) return { lines: [], count: formatCount(value), shade: good(0, 0) };
+  return { lines: [`${formatPercent(percent)}%`], count: `(${formatCount(value)})`, shade: good(percent, 0.6) };
 }
 
 /** One stage of several. A share of the stage before that reads the same would say nothing new. */
