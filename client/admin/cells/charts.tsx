@@ -64,7 +64,12 @@ export function LineChart({ label, series, format = formatCount }: LineChartProp
   return (
     <figure className="w-full max-w-[720px] text-sm">
       <div className="zq-clr-content-tertiary tabular-nums">{format(most)}</div>
-      <svg role="img" aria-label={label} viewBox={`-4 -6 ${WIDTH + 8} ${HEIGHT + 12}`} className="block w-full border-b">
+      <svg
+        role="img"
+        aria-label={label}
+        viewBox={`-4 -6 ${WIDTH + 8} ${HEIGHT + 12}`}
+        className="block w-full border-b"
+      >
         {series.map(({ name, points }, i) => (
           <g key={name} style={{ stroke: colorOf(i), fill: colorOf(i) }}>
             <polyline
