@@ -17,6 +17,7 @@ import { measurePackageImport } from "./package_import/package_import.ts";
 import { measureQueries } from "./queries/queries.ts";
 import { measureReader } from "./reader/reader.ts";
 import { keepInReadme } from "./readme.ts";
+import { measureRecording } from "./recording/recording.ts";
 import { measureSearch } from "./search/search.ts";
 import { measureChangedNotes } from "./storage/changed_notes.ts";
 import { describeMachine, isMissed, toTable } from "./table.ts";
@@ -41,6 +42,7 @@ const measurements: Record<string, Measurement> = {
   canvas: measureCanvas,
   reader: measureReader,
   tables: measureTables,
+  recording: measureRecording,
   import: measurePackageImport,
 };
 
