@@ -57,8 +57,9 @@ export async function changeToRecoveryEmail({ _id, recoveryEmail }: LookedUpUser
   }
 }
 
-/** Answers which versions the user's applications are offered from now on. */
-export async function pinLatestProductionVersion({ _id }: LookedUpUser): Promise<RolloutVersions> {
+/** Answers which versions the user's applications are offered from now on, or nothing when that stays as it was. */
+export async function pinLatestProductionVersion({ _id, email }: LookedUpUser): Promise<RolloutVersions | undefined> {
+  if (!(await confirmUser("Offer this user the latest production version?", { hint: email ?? _id }))) return undefined;
   const path = "/admin/pin_latest_production_version";
   const { rolloutVersions } = await adminPost<{ rolloutVersions: RolloutVersions }>(path, { userIdToModify: _id });
   toast.success(

@@ -1,6 +1,7 @@
 import { type ReactElement, useState } from "react";
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { AdminSectionButton } from "../cells/sections.tsx";
 import { adminPost } from "../requests.ts";
@@ -29,6 +30,7 @@ export function SetSyncedUserDataForm({ targetUserId }: { targetUserId: string }
   const [key, setKey] = useState(adminSettableUserDataKeys[0]!);
   const [value, setValue] = useState("");
   const set = async () => {
+    if (!(await confirmUser(`Set ${key} to "${value}" for this user?`))) return;
     toast.info(String(await adminPost("/admin/set_synced_user_data", { targetUserId, key, value })));
   };
   return (

@@ -139,7 +139,7 @@ function Versions({ user }: { user: LookedUpUser }): ReactElement {
         <div className="mt-2">
           <AdminSectionButton
             text="Pin the latest production version"
-            action={async () => setVersions(await pinLatestProductionVersion(user))}
+            action={async () => setVersions((await pinLatestProductionVersion(user)) ?? versions)}
           />
         </div>
       )}
