@@ -6,6 +6,7 @@ import { surroundingWindow } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import { AdminPage } from "./admin_page.tsx";
 import { adminScreens } from "./screens.ts";
+import { AdminPageIntercomEmbed } from "./users/support_inbox.tsx";
 
 const shown = vi.hoisted(() => vi.fn(() => "its content"));
 vi.mock("#client/ui/controls/lazy_component.ts", () => ({ lazyComponent: () => shown }));
@@ -35,3 +36,13 @@ test.each(adminScreens.map((screen) => [screen.title, screen] as const))(
     }
   },
 );
+
+test.each<[string[], string[], string]>([
+  [["ADMIN_LOOKUP_USER"], ["support"], "its content"],
+  [["ADMIN_LOOKUP_USER"], ["staff"], "its content"],
+  [["ADMIN_LOOKUP_USER"], [], "Access denied."],
+  [["ADMIN_STATS"], ["admin", "staff", "support"], "Access denied."],
+])("the inbox of support, with the rights %j and the roles %j, shows: %s", (rights, roles, expected) => {
+  SignInStore.set({ user: { _id: "me", rights, roles }, token: "t" });
+  expect(renderStaticMarkup(() => <AdminPageIntercomEmbed user="userB" />)).toContain(expected);
+});
