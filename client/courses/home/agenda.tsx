@@ -8,11 +8,16 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { BookFilledIcon, ExamPadFilledIcon, LayersIcon, SquareCheckIcon, UndoIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { courseTools, examPractice } from "../needs.ts";
-import { DeadlineIcon } from "../page/course_calendar.tsx";
+import { DeadlineIcon, formatDay } from "../page/course_calendar.tsx";
 import type { CourseDeadline } from "../record/all_courses.ts";
 
-/** What is on today, in the order of its times. */
-export function TodaysAgenda({ deadlines }: { deadlines: readonly CourseDeadline[] }): ReactElement | null {
+interface TodaysAgendaProps {
+  deadlines: readonly CourseDeadline[];
+  today: string;
+}
+
+/** What is on today, in the order of its times, behind what should have been done before. */
+export function TodaysAgenda({ deadlines, today }: TodaysAgendaProps): ReactElement | null {
   if (deadlines.length === 0) return null;
   return (
     <section className="mt-8">
@@ -20,7 +25,13 @@ export function TodaysAgenda({ deadlines }: { deadlines: readonly CourseDeadline
       {deadlines.map((deadline) => (
         <StudyAgendaLine
           key={deadline.id}
-          label={deadline.time ? formatWallTime(deadline.time) : translate("All day")}
+          label={
+            deadline.day < today
+              ? formatDay(deadline.day)
+              : deadline.time
+                ? formatWallTime(deadline.time)
+                : translate("All day")
+          }
           icon={<DeadlineIcon kind={deadline.kind} />}
           title={deadline.title}
           detail={deadline.courseName}

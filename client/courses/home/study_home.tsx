@@ -27,7 +27,7 @@ export function NextHomePage(): ReactElement {
   const courses = useReactive(listCourses, [], "NextHomePage");
   const today = useToday();
   const deadlines = courses.flatMap((listed) => listed.deadlines).sort(byDay);
-  const todays = deadlines.filter(({ day }) => day === today);
+  const todays = deadlines.filter(({ day, kind }) => day === today || (kind === "task" && day < today));
   const last = toDayText(addDays(parseDayText(today)!, DAYS_AHEAD));
   const coming = deadlines.filter(({ day }) => day > today && day <= last);
   const { ExamWarnings } = courseTools();
@@ -55,7 +55,7 @@ export function NextHomePage(): ReactElement {
                   <ExamWarnings />
                 </div>
               )}
-              <TodaysAgenda deadlines={todays} />
+              <TodaysAgenda deadlines={todays} today={today} />
               <StudyPlanOptionPills deadlines={deadlines} today={today} />
               <CourseList courses={courses} />
             </>
