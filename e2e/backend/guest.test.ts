@@ -43,7 +43,7 @@ test("who has tried the cards of a shared document comes back to it with an acco
   await card.getByText("Holds the DNA").waitFor({ state: "detached" });
 
   await page.getByRole("button", { name: "Sign up with Google" }).click();
-  await page.getByLabel("Email").fill("ada@example.org");
+  await page.getByRole("textbox", { name: "Email" }).fill("ada@example.org");
   await page.getByLabel("Password").fill("a long secret");
   await whileItLoads(() => page.getByLabel("Password").press("Enter"));
   await page.getByRole("button", { name: "Save to my notes" }).waitFor();
