@@ -6,9 +6,10 @@ import { areCardsBeingWritten, runLearnPdfFlashcardsForSection } from "#client/l
 import { SectionActions } from "#client/learning/sections/section_actions.ts";
 import { learnPdfPageGetSectionById } from "#client/learning/state/sections.ts";
 import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "#client/learning/state/source_state.ts";
-import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
+import { getLearningContentReactive, type StoredExam } from "#client/model/payloads/learning_content.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import type { PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -28,14 +29,16 @@ interface StudyPreviewsProps {
 
 /** What there is to learn in a shared article: its sections, and what is in each. To learn them, it goes to the notes. */
 export function StudyPreviews({ onBegin, study: { isSaved, source } }: StudyPreviewsProps): ReactElement {
-  const { run, sections } = useReactive(
-    () => ({
-      run: planRunOf(source._id),
-      sections: getLearnPdfSectionsInDocumentOrder(
-        mergeLearnPdfState(source._id, source.reactOnUpdates() ?? source),
-        getLearningContentReactive(source).sections,
-      ),
-    }),
+  const { exams, run, sections } = useReactive(
+    () => {
+      const content = getLearningContentReactive(source);
+      const state = mergeLearnPdfState(source._id, source.reactOnUpdates() ?? source);
+      return {
+        exams: [...content.exams.values()],
+        run: planRunOf(source._id),
+        sections: getLearnPdfSectionsInDocumentOrder(state, content.sections),
+      };
+    },
     [source],
     "sharedArticleStudy",
   );
@@ -52,6 +55,7 @@ export function StudyPreviews({ onBegin, study: { isSaved, source } }: StudyPrev
               <li key={section.sectionId}>
                 <SectionPreview
                   {...{ source, section, onBegin }}
+                  questions={questionsOn(section, exams)}
                   isOpen={section.sectionId === openId}
                   onToggle={() => setOpenId(section.sectionId === openId ? undefined : section.sectionId)}
                 />
@@ -76,6 +80,12 @@ export function StudyPreviews({ onBegin, study: { isSaved, source } }: StudyPrev
   );
 }
 
+/** Of its last quiz. */
+const questionsOn = ({ sectionId }: LearnPdfSection, exams: readonly StoredExam[]): readonly string[] =>
+  (exams.findLast((exam) => exam.learnPdfSectionId === sectionId)?.questions ?? []).map(
+    ({ question }: PracticeExamQuestion) => question,
+  );
+
 function PreviewSectionHeader({ action, title }: { title: string; action: ReactNode }): ReactElement {
   return (
     <div className="flex min-h-8 items-center gap-3">
@@ -85,35 +95,44 @@ function PreviewSectionHeader({ action, title }: { title: string; action: ReactN
   );
 }
 
+/** The call of a model has told of its own failure. */
+async function telling(action: () => Promise<unknown>): Promise<void> {
+  try {
+    await action();
+  } catch (error) {
+    if (!isAiCallError(error)) toast.error(messageOf(error));
+  }
+}
+
 interface SectionPreviewProps {
   source: ZibObject;
   section: LearnPdfSection;
+  questions: readonly string[];
   isOpen: boolean;
   onToggle(): void;
   onBegin: StudyPreviewsProps["onBegin"];
 }
 
-function SectionPreview({ isOpen, onBegin, onToggle, section, source }: SectionPreviewProps): ReactElement {
+function SectionPreview({ isOpen, onBegin, onToggle, questions, section, source }: SectionPreviewProps): ReactElement {
   const Sign = isOpen ? ChevronDownIcon : ChevronRightIcon;
-  const { isLoading, run } = useAsyncAction(async () => {
-    try {
-      await runLearnPdfFlashcardsForSection({ source, section, shouldOpenFlashcardQueue: false });
-    } catch (error) {
-      if (!isAiCallError(error)) toast.error(messageOf(error));
-    }
-  });
+  const cardWriting = useAsyncAction(() =>
+    telling(() => runLearnPdfFlashcardsForSection({ source, section, shouldOpenFlashcardQueue: false })),
+  );
+  const quizWriting = useAsyncAction(() =>
+    telling(async () => {
+      const { ensureLearnPdfSectionQuiz } = await import("#client/learning/quizzes/writing/quiz_runner.ts");
+      await ensureLearnPdfSectionQuiz({ zib: source, section });
+    }),
+  );
   const isWriting = useReactive(() => areCardsBeingWritten(section.sectionId), [section.sectionId], "cardsOfSection");
   /** With the section among the user's notes: what is practised and answered has to stay. */
-  const begin = async (activity: (actions: SectionActions) => Promise<void>) => {
-    try {
+  const begin = (activity: (actions: SectionActions) => Promise<void>) =>
+    telling(async () => {
       const saved = await onBegin();
       const own = await learnPdfPageGetSectionById(saved._id, section.sectionId);
       if (own) await activity(new SectionActions(saved, own));
       else await saved.zoomIntoZib();
-    } catch (error) {
-      toast.error(messageOf(error));
-    }
-  };
+    });
   return (
     <>
       <button
@@ -141,7 +160,11 @@ function SectionPreview({ isOpen, onBegin, onToggle, section, source }: SectionP
             action={
               <>
                 {!section.flashcardsDocZibId && (
-                  <Button kind="quiet" isLoading={isLoading || isWriting} onClick={() => void run()}>
+                  <Button
+                    kind="quiet"
+                    isLoading={cardWriting.isLoading || isWriting}
+                    onClick={() => void cardWriting.run()}
+                  >
                     {translate("See them first")}
                   </Button>
                 )}
@@ -155,9 +178,23 @@ function SectionPreview({ isOpen, onBegin, onToggle, section, source }: SectionP
           <PreviewSectionHeader
             title={translate("Quiz")}
             action={
-              <Button onClick={() => void begin((actions) => actions.takeQuiz())}>{translate("Start Quiz")}</Button>
+              <>
+                {questions.length === 0 && (
+                  <Button kind="quiet" isLoading={quizWriting.isLoading} onClick={() => void quizWriting.run()}>
+                    {translate("See the questions")}
+                  </Button>
+                )}
+                <Button onClick={() => void begin((actions) => actions.takeQuiz())}>{translate("Start Quiz")}</Button>
+              </>
             }
           />
+          <ol className="max-h-60 list-decimal select-text overflow-y-auto ps-5 empty:hidden">
+            {questions.map((question) => (
+              <li key={question} className="py-0.5">
+                <ReplyView inline>{question}</ReplyView>
+              </li>
+            ))}
+          </ol>
         </div>
       )}
     </>

@@ -1,8 +1,8 @@
 import { getLearningContentReactive, type LearningContentDraft } from "#client/model/payloads/learning_content.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { findLearningSource } from "../../state/source_state.ts";
 
 /** The one door to stored exams. Several windows and a writer of questions may be at the same exam at once. */
 export interface ExamStore {
@@ -44,5 +44,4 @@ export const examStore: ExamStore = {
   },
 };
 
-export const findSource = (sourceId: string): Promise<ZibObject | undefined> =>
-  getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(sourceId);
+export const findSource = findLearningSource;
