@@ -25,6 +25,8 @@ export const examPageTools = service<{
   openAsDocument(exam: ZibObject): void;
   /** Hands on what was counted. */
   ExamToday?: ComponentType<{ exam: ZibObject; children(reviews: ReviewsOfToday): ReactNode }>;
+  /** Cards and sections that are to be learnt, piece by piece. */
+  StudyList?: ComponentType<{ exam: ZibObject }>;
   /** The next new cards of the exam's plan. */
   learnNewCards(exam: ZibObject, count: number): Promise<void>;
 }>("examPageTools", { openAsDocument() {}, async learnNewCards() {} });

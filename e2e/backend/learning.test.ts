@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
+import { press } from "../press.ts";
 import { dropPdf, writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
@@ -96,4 +97,16 @@ test("no word of a private PDF goes to a model, nor the file", async () => {
   await panel().getByText("AI cannot use PDFs marked Super Private.").waitFor();
   const sent = backend.calls().slice(before);
   expect(sent.filter(({ path }) => path.startsWith("/ai/"))).toEqual([]);
+});
+
+test("typed notes are learnt with their own cards, also those that no section covers", async () => {
+  await page.keyboard.press("Control+n");
+  await press(page, "On weather", "Enter", "Snow falls in winter", "Enter", "Hail >> hurts");
+  await page.keyboard.press("Control+Shift+p");
+  await page.keyboard.type("Learn This Document");
+  await page.getByRole("option", { name: "Learn This Document" }).click();
+  await button("It is new to me").click();
+  await panel().getByText("Extra Cards").click();
+  await button("Use 1 Existing Card").click();
+  await page.locator(".queue-card", { hasText: "Hail" }).waitFor();
 });

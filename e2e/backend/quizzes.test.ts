@@ -119,3 +119,33 @@ test("a quiz that was killed before its first question goes on, and what can't b
   await button("Finish now").click();
   await page.getByText("3/3").waitFor();
 });
+
+test("a quiz like a real exam has its screen: marked words outlive a kill, and sentences are filled", async () => {
+  await page.keyboard.press("Control+n");
+  await press(page, "On ice");
+  await expect.poll(() => isStored("On ice"), { timeout: 20_000 }).toBe(true);
+  await planSection();
+  await runCommand("New Practice Quiz");
+  await page.getByText("Like a real exam").click();
+  await page.getByRole("radio", { name: "MCAT" }).click();
+  await button("Start quiz").click();
+  await page.getByText("1/10").waitFor();
+  await page.getByText("Ice floats on water because").dblclick({ position: { x: 8, y: 8 } });
+  await button("Highlight").click();
+  const marked = () =>
+    page.evaluate(() => [...(CSS.highlights.get("quiz-highlight") ?? [])].map((range) => range.toString().trim()));
+  await expect.poll(marked).toEqual(["Ice"]);
+  await page.evaluate(() => (globalThis as any).waitUntilChangesAreStored("test"));
+  await killAndComeBack();
+  await expect.poll(marked, { timeout: 20_000 }).toEqual(["Ice"]);
+
+  await button("Question list").click();
+  await button("Question 3").click();
+  const choose = async (blank: string, word: string) => {
+    await page.getByRole("group", { name: blank }).getByRole("button").click();
+    await page.getByRole("menuitemradio", { name: word }).click();
+  };
+  await choose("Blank 1", "lower");
+  await choose("Blank 2", "iron");
+  await page.getByRole("group", { name: "Blank 2" }).getByText("water").waitFor();
+});

@@ -11,6 +11,7 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ExamPadFilledIcon, LayersIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import { StandaloneExamChart } from "../chart/standalone_chart.tsx";
+import { examPageTools } from "../needs.ts";
 import { usePlan } from "../setup/use_plan.ts";
 import { LearnedCardsProgressBar } from "./learned_cards.tsx";
 import { countLearningCards, type LearningContent } from "./learning_content.ts";
@@ -18,7 +19,7 @@ import { type PlanWeek, weeksOfPlan } from "./plan_weeks.ts";
 
 const GRAPH_SIZE = { width: 752, height: 400 };
 
-type PlanView = "weeks" | "documents" | "graph";
+type PlanView = "weeks" | "documents" | "pieces" | "graph";
 
 interface StudyPlanProps {
   exam: ZibObject;
@@ -31,6 +32,7 @@ interface StudyPlanProps {
 /** Until the exam: what comes in which week, how far each document is, or how much there is on each day. */
 export function StudyPlan({ content, dueCount, exam, examDate }: StudyPlanProps): ReactElement {
   const [view, setView] = useState<PlanView>("weeks");
+  const { StudyList } = examPageTools();
   const hasDocuments = !!content && content.documents.length > 0;
   const shown = view === "documents" && !hasDocuments ? "weeks" : view;
   return (
@@ -41,10 +43,12 @@ export function StudyPlan({ content, dueCount, exam, examDate }: StudyPlanProps)
         views={[
           { value: "weeks", label: translate("Weeks") },
           ...(hasDocuments ? [{ value: "documents" as const, label: translate("Documents") }] : []),
+          ...(StudyList ? [{ value: "pieces" as const, label: translate("Study list") }] : []),
           { value: "graph", label: translate("Graph") },
         ]}
       />
       <div role="tabpanel" className="pt-2">
+        {shown === "pieces" && StudyList && <StudyList exam={exam} />}
         {shown === "graph" && <StandaloneExamChart deck={exam} size={GRAPH_SIZE} />}
         {shown === "documents" &&
           content?.documents.map((document) => (

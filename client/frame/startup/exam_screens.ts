@@ -17,6 +17,7 @@ export function provideExamScreens(): void {
   provide(examPageTools, {
     openAsDocument: (exam) => void openDocument(exam),
     ExamToday: lazyComponent(async () => (await import("#client/queue/home/exam_today.tsx")).ExamToday, null),
+    StudyList: lazyComponent(async () => (await import("#client/learning/project/study_list.tsx")).StudyList),
     learnNewCards: async (exam, count) =>
       (await import("#client/queue/home/new_exam_content.tsx")).learnNewCards(exam, count),
   });

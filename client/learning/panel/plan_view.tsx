@@ -9,10 +9,12 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LearningOverview } from "../overview/learning_overview.tsx";
 import { ensureLearnPdfSectionKeyTopics } from "../pipeline/key_topics.ts";
 import { type PlanRunState, startStudyPlan } from "../pipeline/plan_runs.ts";
+import { hasOwnQuestions } from "../pipeline/source_profile.ts";
 import { examProgressBySection } from "../quizzes/exam/exam_progress.ts";
 import { quizTopicsOf } from "../quizzes/exam/section_topics.ts";
 import { SectionCard } from "../sections/section_card.tsx";
 import { estimateMoreSections, progressOfSection } from "../sections/section_progress.ts";
+import { nameOfSourceKind } from "../source_text/source_text.ts";
 import { changeLearnPdfUserState } from "../state/source_state.ts";
 import { RunStatus } from "./run_status.tsx";
 
@@ -68,6 +70,7 @@ export function PlanView({ source, state, sections, exams, canUseAi, run }: Plan
       </div>
       <LearningOverview source={source} sections={wanted} />
       {total > 0 && mastered === total && <MasteredCard />}
+      {canUseAi && hasOwnQuestions(state.classification) && <OwnQuestions source={source} />}
       <ol>
         {sections.map((section, index) => (
           <SectionCard
@@ -114,6 +117,20 @@ const MasteredCard = () => (
         "Incredible work! You've reached 100% mastery across every section. Keep reviewing to stay sharp, or move on to your next challenge.",
       )}
     </p>
+  </section>
+);
+
+/** The source is an exam or a quiz itself. */
+const OwnQuestions = ({ source }: { source: ZibObject }) => (
+  <section className="mb-4 flex items-center gap-3 rounded-md p-3 text-ui zq-clr-background-secondary">
+    <p className="min-w-0 flex-1">
+      {translate("This {{sourceType}} has questions of its own.", { sourceType: nameOfSourceKind(source) })}
+    </p>
+    <Button
+      onClick={async () => (await import("../quizzes/writing/question_pdf_quiz.ts")).startPdfPracticeAction(source)}
+    >
+      {translate("Practise them")}
+    </Button>
   </section>
 );
 

@@ -5,6 +5,7 @@ import { type LearnPdfSection, notBegun } from "#client/records/learning_source.
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
 import { extractHeadersFromOutlineText } from "../outline/numbered_outline.ts";
 import type { CitedNotes } from "../source_text/source_text.ts";
 
@@ -27,6 +28,8 @@ export async function extraCardsSection(
   { text, zibIdsByBulletNumber }: CitedNotes,
   { now, sectionId }: { now: number; sectionId: string },
 ): Promise<LearnPdfSection | undefined> {
+  // Those of lines that were typed just now.
+  await makeCardsOfNewLines(source.owner);
   const covered = new Set(sections.flatMap(({ sourceZibIds = [] }) => sourceZibIds));
   const numbers = [...text.matchAll(/\[(\d+)\][^\S\n]*$/gm)].map((match) => Number(match[1]));
   const ids = new Set(numbers.flatMap((number) => zibIdsByBulletNumber.get(number) ?? []));

@@ -18,13 +18,6 @@ import { runLearningPrompt } from "./learning_prompt.ts";
 
 /** What kind of text a source is, and in which language. */
 
-export const studyMaterialClassifications: readonly LearnPdfSourceClassification[] = [
-  "LECTURE_NOTES",
-  "TEXTBOOK",
-  "LECTURE_SLIDES",
-  "EXAM_STUDY_GUIDE",
-];
-
 const classificationsByChoice: Record<string, LearnPdfSourceClassification> = {
   list_of_lectures: "LIST_OF_LECTURES",
   lecture_notes: "LECTURE_NOTES",
@@ -42,19 +35,9 @@ const classificationsByChoice: Record<string, LearnPdfSourceClassification> = {
   unclear: "UNCLEAR",
 };
 
-export const isSyllabusLikeClassification = (classification: LearnPdfSourceClassification | undefined): boolean =>
-  classification === "GENERIC_SYLLABUS" || classification === "LIST_OF_LECTURES";
-
-export const isExistingQuestionsClassification = (classification: LearnPdfSourceClassification | undefined): boolean =>
-  ["PRACTICE_EXAM", "EXISTING_MULTIPLE_CHOICE_QUIZ", "EXISTING_FLASHCARDS"].includes(classification ?? "");
-
-const questionKinds: Partial<Record<LearnPdfSourceClassification, "quiz" | "practice_exam" | "past_exam">> = {
-  EXISTING_MULTIPLE_CHOICE_QUIZ: "quiz",
-  PRACTICE_EXAM: "practice_exam",
-  PAST_EXAM: "past_exam",
-};
-export const existingQuestionsKindOfClassification = (classification: LearnPdfSourceClassification) =>
-  questionKinds[classification];
+/** The source is a quiz or an exam itself. */
+export const hasOwnQuestions = (classification: LearnPdfSourceClassification | undefined): boolean =>
+  ["EXISTING_MULTIPLE_CHOICE_QUIZ", "PRACTICE_EXAM", "PAST_EXAM"].includes(classification ?? "");
 
 /** Of the first source that somebody has learnt from. */
 const onboardingFirstPdfClassification = createSetting<LearnPdfSourceClassification | null>({

@@ -55,6 +55,3 @@ export function openOralExam(
   const sources = [...new Set(sourceIds)].join(",");
   pages().open("Next.oralExam", {}, { sources, ...(sectionId && { sectionId }), ...setup });
 }
-
-export const resumeOralExam = ({ sectionId, sources }: { sources: readonly string[]; sectionId?: string }): void =>
-  openOralExam(sources, sectionId, { resume: "1" });

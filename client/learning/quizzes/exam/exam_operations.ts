@@ -1,8 +1,7 @@
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { GeneratedQuizQuestion, PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { examProgressBySection, isPracticeExamFinished, type SectionExamProgress } from "./exam_progress.ts";
+import { isPracticeExamFinished } from "./exam_progress.ts";
 import { examStore, findSource } from "./exam_store.ts";
 import { quizTopicsOf } from "./section_topics.ts";
 
@@ -29,10 +28,6 @@ export async function learnPdfPageStoreTextPracticeExamData(
   });
   return examId;
 }
-
-export const learnPdfPageGetTextPracticeExamData = (examId: string, zibId: string) => examStore.read(examId, zibId);
-
-export const learnPdfPageUpdateTextPracticeExamData = examStore.change;
 
 export interface StreamingExamUpdate {
   practiceExamId: string;
@@ -129,17 +124,6 @@ export async function learnPdfPageGetPracticeExamQuestionTextsForSection(
   return exams
     .filter((exam) => exam.learnPdfSectionId === sectionId)
     .flatMap((exam) => exam.questions.map(({ question }) => question));
-}
-
-export async function learnPdfPageGetInProgressPracticeExamProgressBySectionFromZib(
-  zib: ZibObject,
-): Promise<Map<string, SectionExamProgress>> {
-  const { exams, sections } = await zib.getLearningContent();
-  const examsById = Object.fromEntries(exams) as Record<string, PracticeExam>;
-  return examProgressBySection(
-    examsById,
-    (sectionId, exam) => quizTopicsOf(sections.get(sectionId), exam).skippedBullets,
-  );
 }
 
 /** Why there is nothing to answer, for the user. */

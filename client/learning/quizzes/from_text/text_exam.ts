@@ -5,6 +5,7 @@ import { AI_PRACTICE_EXAM_SECTION_ID, type QuizGenerationOptions } from "#client
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { openSessionQuiz } from "../open_quiz.ts";
+import { usualSessionMode } from "../session/session_mode.ts";
 import { mayWriteQuiz } from "../writing/may_write_quiz.ts";
 import { normalizeQuizGenerationOptions } from "../writing/quiz_options.ts";
 import { startQuiz, wholeScope } from "../writing/quiz_runner.ts";
@@ -33,7 +34,7 @@ export async function createExamFromText({ examName, options, sourceZibs = [], t
     name: examName,
     sectionId: AI_PRACTICE_EXAM_SECTION_ID,
     options: normalizeQuizGenerationOptions(options),
-    fields: { mode: "study" },
+    fields: { mode: usualSessionMode() },
     prepare: async () => ({
       scope: wholeScope(outlineText),
       material: { text, imageUrls: [] },
@@ -57,10 +58,7 @@ export async function createPracticeExamDocument(
   return document;
 }
 
-export const practiceExamDocumentTitle = (document: ZibObject): string =>
-  document.getKeyAsString().trim() || translate("Untitled");
-
-export function assertPracticeExamInputFits(text: string): void {
+function assertPracticeExamInputFits(text: string): void {
   if (text.length > LONGEST_TEXT) {
     throw new Error(translate("This text is too long for AI. Please try it with a shorter one."));
   }

@@ -44,8 +44,11 @@ import {
   reachableQuestion,
 } from "../questions/question_order.ts";
 import { requestFollowUpQuestion } from "../session/follow_ups.ts";
+import { saveMissedQuestionFlashcards } from "../session/missed_cards.ts";
 import { limitOfMockExam, SessionMockExamTimer } from "../session/mock_exam.tsx";
+import { writeMoreSessionQuizQuestions } from "../session/more_questions.ts";
 import { QuestionSetFrame } from "../session/question_set_frame.tsx";
+import { rememberSessionMode } from "../session/session_mode.ts";
 import { SessionRecap } from "../session/session_recap.tsx";
 import { TutorAids } from "../session/tutor_aids.tsx";
 import { buildExamSkinForQuiz } from "../skin/exam_skin.ts";
@@ -265,6 +268,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   };
 
   const changeMode = async (next: "study" | "test") => {
+    if (props.isSession) rememberSessionMode(next);
     await attempt.changeMode(next);
     if (next === "test") return;
     // Study mode shows the answer to what is answered.
@@ -309,6 +313,9 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
           isNew && !answerRevealed && final.results[i] === "right",
       );
       if (earned.length > 0) studySession().awardXP(earned.length);
+      const missed = questions.filter(({ index: i }) => final.results[i] === "wrong");
+      // In study mode one asks for them.
+      if (mode === "test" && missed.length > 0) void saveMissedQuestionFlashcards(sourceId, missed);
     }
     setProgress({ state: section || exam.sourceSectionIdByBulletNumber ? "loading" : "idle" });
     try {
@@ -391,8 +398,15 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
 
   const leaveOut = async () => {
     await attempt.answer(index, { removedByCourseRule: true });
+    if (props.isSession && !stored[index]!.courseRuleReplacement) void replaceQuestion();
     await goOnAmong(shown.filter((i) => i !== index));
   };
+
+  /** The quiz is as good without it. */
+  const replaceQuestion = () =>
+    writeMoreSessionQuizQuestions(examId, exam, { count: 1, areReplacements: true }).catch((error: unknown) =>
+      reportErrorToSentry("Quiz replacement question failed", { extra: { error, examId } }),
+    );
 
   const startAgain = async () => {
     await attempt.flush();

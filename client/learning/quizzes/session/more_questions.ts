@@ -10,13 +10,15 @@ interface MoreQuestions {
   count: number;
   /** What the student wants to be asked about. */
   focus?: string;
+  /** They take the place of questions that the course doesn't ask for. */
+  areReplacements?: boolean;
 }
 
 /** Adds questions to a quiz that is there, on the same matters as its own. Answers whether it could be asked for them. */
 export async function writeMoreSessionQuizQuestions(
   examId: string,
   { generationOptions, learnPdfZibId, questions }: PracticeExam,
-  { count, focus }: MoreQuestions,
+  { areReplacements, count, focus }: MoreQuestions,
 ): Promise<boolean> {
   const source = await findSource(learnPdfZibId);
   if (!source || !(await mayWriteQuiz([source]))) return false;
@@ -44,6 +46,7 @@ export async function writeMoreSessionQuizQuestions(
   const incomingQuestions = written.slice(0, count).map((question) => ({
     ...question,
     outlineBulletNumbers: question.outlineBulletNumbers?.flatMap((n) => asked[n - 1]?.outlineBulletNumbers ?? []),
+    ...(areReplacements && { courseRuleReplacement: true }),
   }));
   let hasNew = false;
   await examStore.change(examId, learnPdfZibId, (exam) => {

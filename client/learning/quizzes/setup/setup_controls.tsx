@@ -2,7 +2,6 @@ import { type ReactElement, type ReactNode, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
-import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { CheckIcon, ChevronRightIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import {
@@ -296,15 +295,6 @@ export function QuestionStylePicker({ browseLabel, onToggle, picked, suggested }
       >
         {isBrowsing ? translate("Back to suggestions") : (browseLabel ?? translate("Browse all styles"))}
       </button>
-    </div>
-  );
-}
-
-export function QuizSetupPreparingScreen(): ReactElement {
-  return (
-    <div role="status" className="flex flex-col items-center gap-4 py-16 text-base">
-      <Spinner size={28} />
-      {translate("Preparing your quiz…")}
     </div>
   );
 }

@@ -61,9 +61,12 @@ export interface ExamStyleJob {
   material: WritingMaterial;
   numberedOutline: string;
   exampleQuestions?: string;
+  isPastExam?: boolean;
   languageSpec: string;
   knowledgeBaseId: string;
 }
+
+const MOST_QUESTIONS = 90;
 
 /** A long book is cut, or its quiz would fail every time. */
 export function buildExamStyleRequest(job: ExamStyleJob): ExamStyleQuizRequest {
@@ -79,13 +82,16 @@ export function buildExamStyleRequest(job: ExamStyleJob): ExamStyleQuizRequest {
     styleGuide: guide.slice(0, 8000),
     setStructure: isPreset ? structures[style.preset] : style.setStructure,
     optionCount: isPreset && style.preset === "mcat_passage_set" ? 4 : 5,
-    questionCount: Math.min(90, options.selectedQuestionCount ?? DEFAULT_QUESTION_COUNT),
+    questionCount: job.isPastExam
+      ? MOST_QUESTIONS
+      : Math.min(MOST_QUESTIONS, options.selectedQuestionCount ?? DEFAULT_QUESTION_COUNT),
     topicFocus: (material.topicScopeInstruction ?? "").slice(0, 8000),
     questionFormats: (options.examQuestionFormats ?? []).map(promptOfExamFormat).join("\n").slice(0, 6000),
     numberedOutline: job.numberedOutline.slice(0, 200_000),
     sourceText: material.text.slice(0, 260_000),
     languageSpec: job.languageSpec.slice(0, 1000),
     ...(options.simpleEnglish && { simpleEnglish: true }),
+    ...(job.isPastExam && { source: "past_exam_as_is" }),
     ...(job.exampleQuestions && { exampleQuestions: job.exampleQuestions.slice(0, 60_000) }),
     ...(material.courseRules && { courseRules: material.courseRules.slice(0, 4000) }),
   };

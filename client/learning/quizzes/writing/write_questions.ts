@@ -38,6 +38,8 @@ export interface QuestionsToWrite {
   /** By the number of the bullet. */
   pagesByBullet?: ReadonlyMap<number, readonly number[]>;
   bucket?: AiPromptBucket;
+  /** The material is an exam, whose questions are taken as they stand. */
+  isPastExam?: boolean;
 }
 
 /** Writes the questions of an exam that is stored already. Never fails: the exam says what went wrong. */
@@ -119,7 +121,7 @@ async function coverTopics(
 }
 
 async function writeInExamStyle(
-  { options, practiceExamId, scope, source }: QuestionsToWrite,
+  { isPastExam, options, practiceExamId, scope, source }: QuestionsToWrite,
   material: WritingMaterial,
   onQuestions: OnQuestions,
 ): Promise<readonly GeneratedQuizQuestion[]> {
@@ -130,7 +132,7 @@ async function writeInExamStyle(
     );
   }
   const job = {
-    ...{ quizId: practiceExamId, style: options.examStyle!, options, material },
+    ...{ quizId: practiceExamId, style: options.examStyle!, options, material, isPastExam },
     numberedOutline: buildNumberedOutlineForBullets(scope.outlineText, bullets),
     exampleQuestions: await loadClassExampleQuestions(options.examExampleZibIds, options.examExampleText),
   };
