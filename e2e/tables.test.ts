@@ -88,7 +88,8 @@ test("a row that is made under a filter stays while it is written, and without t
   await page.getByText("Table", { exact: true }).first().waitFor();
   await press(page, "Enter");
   await expect.poll(async () => (await cells())[1]).toBe("*||");
-  await press(page, "emma", "Enter", "dune", "Enter", "ulysses", "Enter");
+  // A new table has three rows.
+  await press(page, "emma", "Enter", "dune", "Enter", "ulysses", "Enter", "ivanhoe", "Escape");
   const filter = page.locator(".outline-table-bar button[aria-label=Filter]");
   await filter.click();
   await page.locator("[data-test='Query Text']").fill("un");
@@ -101,7 +102,7 @@ test("a row that is made under a filter stays while it is written, and without t
   await page.locator("[data-test='Query Text']").fill("");
   await expect
     .poll(async () => (await cells()).slice(1).map((row) => row.replace("*", "")))
-    .toEqual(["emma||", "dune||", "ulysses||", "walden||"]);
+    .toEqual(["emma||", "dune||", "ulysses||", "ivanhoe||", "walden||"]);
   await press(page, "Escape");
 });
 
@@ -113,7 +114,7 @@ test("a new row stands where it was asked for, while the table lists by itself w
     await choose("Insert row below");
     await press(page, name, "Escape");
   }
-  const names = ["emma", "two", "three", "dune", "ulysses", "walden"];
+  const names = ["emma", "two", "three", "dune", "ulysses", "ivanhoe", "walden"];
   await expect
     .poll(async () => (await cells()).slice(1).map((row) => row.split("|")[0]!.replace("*", "")))
     .toEqual(names);

@@ -66,7 +66,7 @@ export function HandwritingMenu({ controller, document }: HandwritingMenuProps):
     ];
   };
   return (
-    <div className="absolute top-4 right-4">
+    <div className="absolute top-4 right-4 group-data-has-controls/pane:top-11">
       <Button
         startEnhancer={CreateCardAiIcon}
         data-test="Drawing AI Tools"

@@ -325,8 +325,10 @@ export class TableBlock implements OutlineBlock {
 
   private selectNear({ rowId, columnId }: CellPlace): void {
     const { rows, columns } = this.notes.grid;
+    // The header is no row of cells any more.
+    const nearest = rowId === this.notes.data!.tag._id ? rows[0]! : rows.at(-1)!;
     this.select({
-      rowId: rows.includes(rowId) ? rowId : rows.at(-1)!,
+      rowId: rows.includes(rowId) ? rowId : nearest,
       columnId: columns.includes(columnId) ? columnId : columns[0]!,
     });
   }

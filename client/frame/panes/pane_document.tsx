@@ -38,6 +38,8 @@ export const PaneDocument = memo(function PaneDocument(props: PaneDocumentProps)
   return (
     <section
       data-pane-id={paneId}
+      // What has buttons in this corner itself leaves room for those of the pane.
+      data-has-controls={isOneOfSeveral || undefined}
       className="group/pane @container relative h-full"
       onPointerDownCapture={() => panes.focus(paneId)}
       onFocusCapture={() => panes.focus(paneId)}

@@ -9,7 +9,7 @@ import { importDocuments, notesBySource, placesDuringImport } from "../writing/i
 import type { ImportBatch } from "../writing/import_writer.ts";
 import { type KeptFile, keepFile, removeFilesOfFailedImport } from "../writing/kept_files.ts";
 import type { FileLines } from "./file_documents.ts";
-import { FolderPaths, readFrontMatter, rewriteLinks } from "./markdown_file.ts";
+import { FolderPaths, readFrontMatter, rewriteLinks, withoutTitle } from "./markdown_file.ts";
 
 const SOURCE = "file:";
 /** An address that the reading of a text takes for a picture's. */
@@ -89,7 +89,7 @@ export async function importMarkdownFiles(
       await slices.pause();
     }
     const titles = new Map(opened.map(({ documentId, title }) => [documentId, title]));
-    const linesOf = async ({ path, body }: ReadFile) => {
+    const linesOf = async ({ path, body, title }: ReadFile) => {
       const pictures = new Set<string>();
       const addressOf = (target: string) => {
         const found = paths.find(target, path);
@@ -101,7 +101,7 @@ export async function importMarkdownFiles(
       };
       const text = rewriteLinks(body, addressOf);
       for (const picture of pictures) await savePicture(picture);
-      const lines = await textToLineTree(text, { MarkdownDialect: "OBSIDIAN" });
+      const lines = withoutTitle(await textToLineTree(text, { MarkdownDialect: "OBSIDIAN" }), title);
       return lines.map((line) => settled(line, saved, titles));
     };
     let done = 0;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { FolderPaths, readFrontMatter, rewriteLinks } from "./markdown_file.ts";
+import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
+import { FolderPaths, readFrontMatter, rewriteLinks, withoutTitle } from "./markdown_file.ts";
 
 test.each([
   [
@@ -48,4 +49,11 @@ test("links get new addresses, but not in code", () => {
   expect(rewriteLinks(text, addressOf)).toBe(
     "![alt](IMG) ![|200](IMG) [other](DOC:x) [words](DOC:x) [x](DOC:x) `[[x]]` [web](http://x)\n```\n[a](x)\n```",
   );
+});
+
+test("a heading that only repeats the name of its file is left out", async () => {
+  const read = async (text: string) => withoutTitle(await textToLineTree(text), "Cells").map(({ key }) => key[0]);
+  expect(await read("# Cells\n\nwall\n\n## Parts")).toEqual(["wall", "Parts"]);
+  expect(await read("# Cells\n\nwall\n\n# Water")).toEqual(["Cells", "Water"]);
+  expect(await read("# Cells, again\n\nwall")).toEqual(["Cells, again"]);
 });

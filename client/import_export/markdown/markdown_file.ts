@@ -1,3 +1,5 @@
+import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+
 /** What stands above the text of a file, between two rows of three hyphens. */
 export interface FrontMatter {
   title?: string;
@@ -32,6 +34,13 @@ const unquoted = (text: string) =>
     .trim()
     .replace(/^(["'])(.*)\1$/, "$2")
     .trim();
+
+/** Many files begin with their own name as a heading above all else. It stands over the document already. */
+export function withoutTitle(lines: CopiedLine[], title: string): CopiedLine[] {
+  const [first, ...others] = lines;
+  const isTitle = first?.kind?.headingLevel === 1 && !first.value && first.key.length === 1 && first.key[0] === title;
+  return isTitle && others.length === 0 ? first.children : lines;
+}
 
 /** Two files may have one name, so links are read from where they stand. */
 export class FolderPaths {

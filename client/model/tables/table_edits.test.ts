@@ -1,6 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { removeZibs } from "../removal/removal.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { toDayText } from "../todos/calendar_days.ts";
 import { createChildZib } from "../zib/new_zib.ts";
@@ -16,6 +18,7 @@ import {
   cellsOfColumn,
   duplicateTableColumn,
   mergeTwinCells,
+  nameRowsByFirstColumn,
   orderColumns,
   removeTableColumn,
   setColumnType,
@@ -60,6 +63,21 @@ test("columns and rows move to the place that was asked for, also past hidden on
   const [a, d, g] = rowsOfTable(table());
   await orderRows(table(), [g!, a!, d!]);
   expect(texts()).toEqual(["3 1", "i g", "c a", "f d"]);
+});
+
+test("the rows of a pasted table are named by their first cells, unless these hold lines", async () => {
+  const { table, column, texts } = await openTable();
+  const [cell] = await cellsOfColumn(column("1"));
+  const line = await createChildZib(cell!, { key: ["line"] });
+  await nameRowsByFirstColumn(table());
+  expect(texts()[0]).toBe("1 2 3");
+  await removeZibs([line], RemoveReason.TEST);
+  await nameRowsByFirstColumn(table());
+  const names = (await table().directlyIncludedZibSortedAsync()).map(({ key }) => key);
+  expect([names, texts()]).toEqual([
+    [["a"], ["d"], ["g"]],
+    ["2 3", "b c", "e f", "h i"],
+  ]);
 });
 
 test("new rows and columns stand where they were made", async () => {

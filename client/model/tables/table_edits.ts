@@ -26,6 +26,7 @@ import { colorNewOptions } from "./table_options.ts";
 const {
   FIELD_TYPE,
   GENERATE_CARDS_FOR_COLUMN,
+  KEY,
   SELECT_SOURCE_TYPE,
   SIMPLE_TABLE_SHOW_HEADER_ROW,
   TABLE_SORT,
@@ -100,6 +101,26 @@ export function removeTableColumn(column: ZibObject): Promise<void> {
     const cells = await cellsOfColumn(column);
     const options = { skipLargeDeletionConfirmation: true };
     await removeZibs([...cells, column], RemoveReason.EDITOR_REMOVE_COLUMN, options);
+  });
+}
+
+/**
+ * The rows of a pasted table have no names, and no column for them. As notes with properties they need some: those in their
+ * first cells, if these hold nothing else.
+ */
+export function nameRowsByFirstColumn(table: ZibObject): Promise<void> {
+  return writeGuarantee(`nameRowsByFirstColumn.${table._id}`, async () => {
+    const { tag, columns } = getTableData(table)!;
+    const first = columns.find(({ _id }) => _id !== tag._id);
+    if (!first || !table.getTableHiddenColumns().some(({ zibId }) => zibId === tag._id)) return;
+    const rows = new Map(
+      (await getZibCollection(table.owner).findManyAsync(rowsOfTable(table))).map((row) => [row._id, row]),
+    );
+    const cells = await cellsOfColumn(first);
+    if (cells.some((cell) => cell.hasChildren()) || [...rows.values()].some(({ key }) => key?.length)) return;
+    await inSlices(cells, async ({ parent, value }) => rows.get(parent!)?.update({ [KEY]: value }));
+    await tag.update({ [KEY]: first.key });
+    await removeTableColumn(first);
   });
 }
 

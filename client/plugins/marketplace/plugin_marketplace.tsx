@@ -77,18 +77,21 @@ export function PluginMarketplace({ kind }: { kind: PageKind }): ReactElement {
         <div
           className={`flex flex-col gap-3 px-2 py-3 zq-clr-background-secondary ${isNarrow || !shown ? "w-full" : "w-[288px] shrink-0 border-e"}`}
         >
-          <div className="flex items-center justify-between gap-3 ps-2 pe-2">
+          {/* Without a plugin beside it, the button that closes the page stands in this row. */}
+          <div className={`flex items-center justify-between gap-3 ps-2 ${isNarrow || !shown ? "pe-12" : "pe-2"}`}>
             <h2 className="font-bold text-base">{textsOfKind[kind].title()}</h2>
-            <SegmentedControl
-              compact
-              segments={[
-                ...(canBrowse ? [{ value: "browse" as const, label: translate("Browse") }] : []),
-                { value: "manage" as const, label: translate("Installed") },
-                { value: "build" as const, label: translate("Build") },
-              ]}
-              value={tab}
-              onSelect={setTab}
-            />
+            <div className="max-w-72 flex-1">
+              <SegmentedControl
+                compact
+                segments={[
+                  ...(canBrowse ? [{ value: "browse" as const, label: translate("Browse") }] : []),
+                  { value: "manage" as const, label: translate("Installed") },
+                  { value: "build" as const, label: translate("Build") },
+                ]}
+                value={tab}
+                onSelect={setTab}
+              />
+            </div>
           </div>
           {tab !== "build" && (tab === "browse" || plugins.length > 0) && (
             <TextField

@@ -6,11 +6,14 @@ import { type MenuEntry, MenuPopup } from "./menu.tsx";
 import type { PopupAnchor } from "./placement.ts";
 
 interface MenuAtPlace {
+  /** Another one for each menu: one that follows another at once takes the focus as well. */
+  key: number;
   anchor: PopupAnchor;
   options: readonly MenuEntry[];
 }
 
 const shownMenu = new ReactiveVar<MenuAtPlace | undefined>(undefined, Object.is, "shownMenu");
+let lastKey = 0;
 
 /**
  * Opens a menu from an event: at the pointer for a right click, below the element when the keyboard asked for it.
@@ -27,7 +30,7 @@ export function showContextMenu(
 
 /** Opens a menu beside an element or a point, for code that draws without components. */
 export function showMenu(anchor: PopupAnchor, options: readonly MenuEntry[]): void {
-  shownMenu.set({ anchor, options });
+  shownMenu.set({ key: ++lastKey, anchor, options });
   showBeforeNextKey();
 }
 
@@ -36,5 +39,6 @@ export function ShownMenu(): ReactElement | null {
   if (!menu) return null;
   // In a low window it may cover the point, so that all of it is seen.
   const placement = menu.anchor && "getBoundingClientRect" in menu.anchor ? "bottom-start" : "right-start";
-  return <MenuPopup {...menu} placement={placement} gap={2} onClose={() => shownMenu.set(undefined)} />;
+  const { key, ...content } = menu;
+  return <MenuPopup key={key} {...content} placement={placement} gap={2} onClose={() => shownMenu.set(undefined)} />;
 }

@@ -109,6 +109,16 @@ export class TableKeys {
     return true;
   }
 
+  /** Below the last name comes another row: the next name would take the place of this one. */
+  private goDown(place: CellPlace): void {
+    const { block } = this;
+    const { grid } = block.notes;
+    const next = stepFrom(grid, place, 1, 0);
+    const isLastName = !next && place.columnId === grid.columns[0] && block.notes.textOf(place).length > 0;
+    if (isLastName) void block.edits.addRow(block.notes.rows.length);
+    else block.select(next ?? place);
+  }
+
   /** The letter itself is typed by the browser, into the cell that has the caret by then. */
   private replace(place: CellPlace, { key }: KeyboardEvent): boolean {
     const { block } = this;
@@ -133,7 +143,7 @@ export class TableKeys {
     if (event.isComposing || event.ctrlKey || event.metaKey) return false;
     if (key === "Escape") block.select(place);
     else if (key === "Tab") return this.goOn(place, shiftKey ? -1 : 1);
-    else if (key === "Enter" && !shiftKey && !altKey) block.select(stepFrom(block.notes.grid, place, 1, 0) ?? place);
+    else if (key === "Enter" && !shiftKey && !altKey) this.goDown(place);
     else if (isReplacing && steps[key] && !shiftKey && !altKey) return this.move(place, steps[key], false);
     else return false;
     return true;

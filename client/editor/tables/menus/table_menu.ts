@@ -11,6 +11,7 @@ import {
 } from "#client/model/tables/old_tables.ts";
 import { addSuggestedColumns, suggestedColumnsOf } from "#client/model/tables/suggested_columns.ts";
 import { duplicateTable, type TableCopyKind } from "#client/model/tables/table_copies.ts";
+import { nameRowsByFirstColumn } from "#client/model/tables/table_edits.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
@@ -160,9 +161,14 @@ function conversions(block: TableBlock, table: ZibObject): MenuEntry[] {
     ];
   }
   const [label, convert] = notes.isSimple
-    ? [translate("Turn into a table with properties"), turnSimpleTableIntoGlobalTagTable]
+    ? [translate("Turn into a table with properties"), turnIntoNotes]
     : [translate("Turn into a simple table"), turnAdvancedTableIntoSimpleTable];
   return [{ label, action: () => void edits.write("turnTable", convert) }];
+}
+
+async function turnIntoNotes(table: ZibObject): Promise<void> {
+  await nameRowsByFirstColumn(table);
+  await turnSimpleTableIntoGlobalTagTable(table);
 }
 
 async function convertOldTable(block: TableBlock, table: ZibObject, makeSimple: boolean): Promise<void> {

@@ -156,7 +156,8 @@ export class TableView {
     if (!row) this.drawn.set(tagId, (row = { element: this.header, cells: new Map() }));
     this.placeCells(row, columns, "outline-table-header-cell");
     for (const column of columns) {
-      const { element } = row.cells.get(column._id)!;
+      const cell = row.cells.get(column._id)!;
+      const { element } = cell;
       let handle = element.querySelector<HTMLElement>(":scope > .outline-table-column-handle");
       if (!handle) {
         handle = make("button", "outline-table-column-handle");
@@ -172,6 +173,7 @@ export class TableView {
         const sign = make("span", "outline-table-column-type", iconElement(iconOfType[type] ?? ColTypeTextIcon, 14));
         const label = make("span", "outline-table-column-name", name + arrow);
         element.querySelector(":scope > .outline-table-cell-inside")!.replaceChildren(sign, label);
+        cell.look = undefined;
       }
     }
   }
