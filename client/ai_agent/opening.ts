@@ -17,6 +17,12 @@ import { agentWindow } from "./needs.ts";
 type AgentRequest = (controller: AIAgentController) => unknown;
 const waiting = new ReactiveVar<readonly AgentRequest[]>([], Object.is, "agentRequests");
 
+/**
+ * Somebody wants to write: the chat's field takes the focus as soon as it is there. It never does so by itself, as the chat also
+ * comes up beside a note that somebody is writing.
+ */
+export const isFieldAwaited = new ReactiveVar<boolean>(false, Object.is, "agentFieldAwaited");
+
 export function openAIChat(): void {
   if (!isAiTutorEnabled()) return;
   agentWindow().showChat();

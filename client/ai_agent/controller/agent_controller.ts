@@ -1,5 +1,4 @@
 import { agentModelChoices } from "#client/ai/models/model_looks.tsx";
-import { EventHub } from "#client/runtime/event_hub.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -8,6 +7,7 @@ import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { forgetCards } from "../drafts/kept_cards.ts";
+import { isFieldAwaited } from "../opening.ts";
 import type { ConversationVoice } from "../voice/conversation_voice.ts";
 import { voiceOutputEnabled } from "../voice/tutor_voice.ts";
 import { AddedImages, releaseImages } from "./added_images.ts";
@@ -48,8 +48,6 @@ export const selectedAgentModel = new DeviceStoredValue<string>({
 export class AIAgentController {
   readonly conversation: ReactiveVar<AgentConversation>;
   readonly input: ReactiveVar<string>;
-  /** The field is to have the focus. */
-  readonly inputBegun = new EventHub<void>("agentInputBegun");
   /** Goes with the next message. */
   readonly quotedSelection = new ReactiveVar<string | undefined>(undefined, Object.is, "agentQuotedSelection");
   readonly attachedZibIds = new ReactiveVar<readonly string[]>([], Object.is, "agentAttachedZibIds");
@@ -98,7 +96,7 @@ export class AIAgentController {
   /** The user writes the rest. */
   beginInput(text: string): void {
     this.setInput(text);
-    this.inputBegun.dispatchEvent();
+    isFieldAwaited.set(true);
   }
 
   /** Sends what stands in the composer, or something that was not typed there. */
@@ -132,7 +130,7 @@ export class AIAgentController {
   /** Notes that the next message is about. */
   attach(zibIds: readonly string[]): void {
     this.attachedZibIds.set([...new Set([...this.attachedZibIds.getNonReactive(), ...zibIds])]);
-    this.inputBegun.dispatchEvent();
+    isFieldAwaited.set(true);
   }
 
   async toggleVoice(): Promise<void> {
@@ -178,6 +176,7 @@ export class AIAgentController {
 
   closeHistoryPanel(): void {
     this.changeHistory({ isOpen: false });
+    isFieldAwaited.set(true);
   }
 
   async refreshHistorySessions(): Promise<void> {

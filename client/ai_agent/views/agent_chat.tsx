@@ -7,7 +7,7 @@ import { getAIAgentControllerSingleton } from "../controller/agent_controller.ts
 import type { AgentConversation } from "../controller/agent_conversation.ts";
 import type { AgentConversationState } from "../controller/conversation_state.ts";
 import { FINISHED_TOAST, registerAIAgentPageMount } from "../controller/finished_notice.ts";
-import { takeRequests } from "../opening.ts";
+import { isFieldAwaited, takeRequests } from "../opening.ts";
 import { ChatHead } from "./chat_head.tsx";
 import { Composer } from "./composer.tsx";
 import { EmptyChat } from "./empty_chat.tsx";
@@ -53,6 +53,7 @@ export function AIAgentPage(): ReactElement {
 }
 
 export function AIAgentScreen(): ReactElement {
+  useLayoutEffect(() => isFieldAwaited.set(true), []);
   return (
     <div className="mx-auto flex h-full w-full max-w-[760px] flex-col">
       <ChatHead />

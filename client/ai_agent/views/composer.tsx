@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactElement, useEffect, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, type ReactElement, useLayoutEffect, useRef } from "react";
 import { agentModelChoices } from "#client/ai/models/model_looks.tsx";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -10,6 +10,7 @@ import { ChevronUpDownIcon, SendIcon, StopIcon } from "#client/ui/icons/icons.ts
 import { Menu } from "#client/ui/popups/menu.tsx";
 import type { AIAgentController } from "../controller/agent_controller.ts";
 import { agentWindow } from "../needs.ts";
+import { isFieldAwaited } from "../opening.ts";
 import { AddedThings, AttachMenu, addFiles } from "./composer_additions.tsx";
 import { VisibleContext } from "./visible_context.tsx";
 import { MicrophoneButton, VoiceBar } from "./voice_bar.tsx";
@@ -24,26 +25,26 @@ interface ComposerProps {
 
 export function Composer({ controller, isStreaming }: ComposerProps): ReactElement {
   const field = useRef<HTMLTextAreaElement>(null);
-  const { text, hasImages, quote, model } = useReactive(
+  const { text, hasImages, model } = useReactive(
     () => ({
       text: controller.input.get(),
       hasImages: controller.images.all.get().length > 0,
-      quote: controller.quotedSelection.get(),
       model: controller.selectedModel,
     }),
     [],
     "agentComposer",
   );
-  useLayoutEffect(() => field.current?.focus(), []);
-  useEffect(() => controller.inputBegun.addListener(() => field.current?.focus()), [controller]);
+  const isAwaited = useReactive(() => isFieldAwaited.get(), [], "agentFieldAwaited");
+  useLayoutEffect(() => {
+    if (!isAwaited) return;
+    field.current?.focus();
+    isFieldAwaited.set(false);
+  }, [isAwaited]);
   // The field keeps its text itself: the next key may come before the page is drawn anew.
   useAutorun(() => {
     const kept = controller.input.get();
     if (field.current && field.current.value !== kept) field.current.value = kept;
   }, "agentComposerText");
-  useLayoutEffect(() => {
-    if (quote !== undefined) field.current?.focus();
-  }, [quote]);
   const choices = agentModelChoices();
   const chosen = choices.find(({ value }) => value === model);
   const send = () => void controller.handleSubmit();

@@ -33,6 +33,8 @@ export interface RightSidebarTab {
   View: ComponentType;
   /** In the bar above it, before the button that closes the sidebar. */
   Actions?: ComponentType;
+  /** Somebody wants this one. It also comes up by itself, where the one that was open has nothing to show. */
+  onChoose?(): void;
   /** The user has closed it, not only hidden the sidebar. */
   onClose?(): void;
 }
@@ -100,6 +102,7 @@ function chooseIfListed(tabId: string): boolean {
   forgetAwaitedTab.cancel();
   lazyOpenRightSidebarTab.set(null);
   chosenId.set(tab.id);
+  tab.onChoose?.();
   return true;
 }
 

@@ -1,6 +1,11 @@
 import { tutorQuestions } from "#client/ai/needs.ts";
 import { agentWindow, pdfPages, studyPlaces, studySession, tutorVoice } from "#client/ai_agent/needs.ts";
-import { openAIChat, openAIChatWithPrompt, openAIChatWithQuotedSelection } from "#client/ai_agent/opening.ts";
+import {
+  isFieldAwaited,
+  openAIChat,
+  openAIChatWithPrompt,
+  openAIChatWithQuotedSelection,
+} from "#client/ai_agent/opening.ts";
 import { speechSettings } from "#client/audio/speech/speech_settings.ts";
 import { learningSession } from "#client/courses/session/session_store.ts";
 import { isShared, sharedName } from "#client/editor/note_views/shared_notes.ts";
@@ -40,6 +45,7 @@ export function provideAgentPlace(): void {
     Heading: lazyComponent(async () => (await loadHead()).ChatTitle, null),
     View: lazyComponent(async () => (await import("#client/ai_agent/views/agent_chat.tsx")).AIAgentPage),
     Actions: lazyComponent(async () => (await loadHead()).ChatActions, null),
+    onChoose: () => isFieldAwaited.set(true),
   });
   const showChatFullScreen = () => {
     LocalReactiveDataStore.sidebar.rightSidebarCollapsed.set(true);
