@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import type { KeyboardEvent, ReactElement } from "react";
 import { StepPage } from "./page_frame.tsx";
 import { type SurveyOption, type SurveyQuestion, textOfQuestion } from "./survey.ts";
 
@@ -21,6 +21,15 @@ export function QuestionPage({ chosen, isBusy, onChoose, onSkipStep, question }:
   );
 }
 
+/** The arrow keys go from answer to answer. */
+function moveFocus(event: KeyboardEvent<HTMLUListElement>): void {
+  const offset = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (!offset) return;
+  const buttons = [...event.currentTarget.querySelectorAll("button")];
+  buttons.at((buttons.indexOf(document.activeElement as HTMLButtonElement) + offset) % buttons.length)?.focus();
+  event.preventDefault();
+}
+
 interface OptionListProps {
   options: readonly SurveyOption[];
   chosen?: string;
@@ -31,7 +40,7 @@ interface OptionListProps {
 export function OptionList({ chosen, isDisabled, onChoose, options }: OptionListProps): ReactElement {
   const first = chosen ?? options[0]?.answer;
   return (
-    <ul className="flex w-[440px] max-w-full flex-col gap-2">
+    <ul className="flex w-[440px] max-w-full flex-col gap-2" onKeyDown={moveFocus}>
       {options.map(({ answer, hint, label, picture }) => (
         <li key={answer}>
           <button
