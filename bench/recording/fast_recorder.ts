@@ -14,8 +14,8 @@ export function recordFast(hours: number): void {
   /** The browser puts this much sound into a block. */
   const BLOCK_MS = 60;
   const BLOCKS_IN_A_CLUSTER = 16;
-  const BLOCKS_IN_A_CHUNK = 8;
-  const CHUNKS_AT_ONCE = 10;
+  /** Ten seconds of sound. */
+  const BLOCKS_IN_A_CHUNK = 160;
   const clusterId = [0x1f, 0x43, 0xb6, 0x75];
   const simpleBlockId = 0xa3;
   /** Its track, two bytes for the time, and flags. */
@@ -99,8 +99,7 @@ export function recordFast(hours: number): void {
         if ((block + 1) % BLOCKS_IN_A_CHUNK > 0) continue;
         this.ondataavailable({ data: new Blob(parts) });
         parts = [];
-        if ((block + 1) % (CHUNKS_AT_ONCE * BLOCKS_IN_A_CHUNK) === 0)
-          await new Promise((resolve) => setTimeout(resolve));
+        await new Promise((resolve) => setTimeout(resolve));
       }
     }
   }

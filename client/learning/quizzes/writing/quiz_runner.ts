@@ -7,6 +7,7 @@ import {
   AI_PRACTICE_EXAM_SECTION_ID,
   PRACTICE_QUIZ_ALL_SECTION_ID,
   type PracticeExam,
+  type PracticeExamQuestion,
   type QuizGenerationOptions,
 } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -84,6 +85,28 @@ export async function runLearnPdfSectionQuiz(request: SectionQuizRequest): Promi
   }
   void recordUsage("LearnPDFStartedQuiz");
   open(await startSectionQuiz(request, section, options, outline));
+}
+
+export type EnsuredQuiz =
+  | { kind: "existing"; quizId: string; questions: PracticeExamQuestion[] }
+  | { kind: "generated"; quizId: string; questions: [] }
+  | { kind: "no_questions" | "no_content" };
+
+/** The same for a screen that shows the quiz itself. `reuseOnly`: writes none. */
+export async function ensureLearnPdfSectionQuiz(
+  request: SectionQuizRequest & { reuseOnly?: boolean },
+): Promise<EnsuredQuiz> {
+  const { options: given = {}, zib } = request;
+  const section = restrictSectionToFocusBullets(request.section, given.focusBulletKeys);
+  const existing = await learnPdfPageFindInProgressPracticeExam(zib._id, section.sectionId);
+  if (existing && !given.cacheBust) {
+    return { kind: "existing", quizId: existing.practiceExamId, questions: existing.data.questions };
+  }
+  if (request.reuseOnly || !(await mayWriteQuiz([zib]))) return { kind: "no_questions" };
+  const options = withDefaultQuizCoverage(section, given);
+  const outline = buildSectionQuizOutline(section, options.coverage);
+  if (!outline) return { kind: "no_content" };
+  return { kind: "generated", quizId: await startSectionQuiz(request, section, options, outline), questions: [] };
 }
 
 function startSectionQuiz(
