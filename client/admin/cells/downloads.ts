@@ -4,6 +4,6 @@ export function downloadText(text: string, fileName: string, type = "text/csv"):
   link.href = URL.createObjectURL(new Blob([text], { type }));
   link.download = fileName;
   link.click();
-  // The download has its own hold on the content by the next turn.
-  setTimeout(() => URL.revokeObjectURL(link.href));
+  // The browser reads it after this.
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
 }
