@@ -101,6 +101,32 @@ test("of a user without devices none are shown, also after one who has some", as
   await devices.getByText("No devices.").waitFor();
 });
 
+test("what a prompt was answered in the console is there again after a reload", async () => {
+  await become({ rights: ["ADMIN_AI"] });
+  await page.evaluate(() => history.pushState({}, "", "/admin?panel=aiConsole"));
+  await page.reload();
+  await page.getByRole("textbox", { name: "Message" }).fill("What is a cell?");
+  await page.getByRole("button", { name: "Add model" }).click();
+  await page.getByRole("button", { name: "Run", exact: true }).click();
+  const answers = page.getByRole("article").filter({ hasText: "the smallest room of life" }).getByText("Done");
+  await expect.poll(() => answers.count()).toBe(2);
+  await page.reload();
+  await expect.poll(() => answers.count()).toBe(2);
+});
+
+test("before a failed run begins anew, the answer that broke it is forgotten", async () => {
+  await become({ rights: ["ADMIN_MCAT_SUPER_ADMIN", "ADMIN_AI_PROMPT_TEXT"] });
+  await page.evaluate(() => history.pushState({}, "", "/admin?panel=pipelineRuns"));
+  await page.reload();
+  await page.getByRole("button", { name: "Remove Last And Rerun" }).first().click();
+  await page.getByText("Runs again.").waitFor();
+  const changes = requests().filter(({ path }) => /delete_from|run_pipeline/.test(path));
+  expect(changes.map(({ body }) => body.promptName ?? body)).toEqual([
+    "lesson_slides",
+    { pipeline: "get_quiz_for_lesson", lessonId: "1" },
+  ]);
+});
+
 test("staff see a script whole before it becomes a ticket, and a user can run it", async () => {
   await become({ rights: ["ADMIN_FIX_TICKETS"] });
   await openPanel("Fix tickets");

@@ -172,6 +172,10 @@ const flows = {
       previews: [{ device: "desktop", kind: "feature_flow_desktop" }],
     },
   ],
+  previewUrls: {
+    SignedUp: `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 9"><rect width="16" height="9" fill="#dbe6ff"/></svg>')}`,
+  },
+  recordedEvents: ["SignedUp"],
   recordings: [
     { startEventTag: "SignedUp", startedAt: Date.UTC(2026, 11, 27), address: "https://recordings.example/1" },
   ],

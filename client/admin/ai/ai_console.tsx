@@ -5,6 +5,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { readEventStream } from "#client/storage/backend/event_stream.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { CloseIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
@@ -88,11 +89,16 @@ function AIPlayground({ syncRunWithUrl, runId }: AIPlaygroundProps): ReactElemen
     );
     setSavedRuns(records.map(upgradeAiConsoleRun).sort((a, b) => b.createdAt - a.createdAt));
   };
-  const save = async (changed: AiConsoleRun) => {
-    await withAiConsoleRunStore("readwrite", (store) => store.put(changed));
-    await loadRuns();
-  };
   const tellOf = (error: unknown) => toast.error(messageOf(error));
+  /** A full disk keeps nobody from asking. */
+  const save = async (changed: AiConsoleRun) => {
+    try {
+      await withAiConsoleRunStore("readwrite", (store) => store.put(changed));
+      await loadRuns();
+    } catch (error) {
+      tellOf(error);
+    }
+  };
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once
   useEffect(() => {
@@ -103,6 +109,9 @@ function AIPlayground({ syncRunWithUrl, runId }: AIPlaygroundProps): ReactElemen
     const timer = setTimeout(() => keepDraft(draft), DRAFT_PAUSE_MS);
     return () => clearTimeout(timer);
   }, [draft]);
+  // Whoever leaves within the pause has written it too.
+  const latestDraft = useLatestRef(draft);
+  useEffect(() => () => keepDraft(latestDraft.current), [latestDraft]);
 
   const show = (shown: AiConsoleRun | undefined) => {
     shownId.current = shown?.id;
@@ -139,22 +148,18 @@ function AIPlayground({ syncRunWithUrl, runId }: AIPlaygroundProps): ReactElemen
     const results = [...started.results];
     shownId.current = started.id;
     setRun(started);
-    try {
-      await save(started);
-      if (syncRunWithUrl) goTo(started.id);
-      await Promise.all(
-        results.map(async (begun, i) => {
-          const take = (result: ConsoleResult) => {
-            results[i] = result;
-            if (shownId.current === started.id) setRun({ ...started, results: [...results] });
-          };
-          take(await askModel(prompt, begun, controller.signal, take));
-        }),
-      );
-      await save({ ...started, results });
-    } catch (error) {
-      tellOf(error);
-    }
+    await save(started);
+    if (syncRunWithUrl) goTo(started.id);
+    await Promise.all(
+      results.map(async (begun, i) => {
+        const take = (result: ConsoleResult) => {
+          results[i] = result;
+          if (shownId.current === started.id) setRun({ ...started, results: [...results] });
+        };
+        take(await askModel(prompt, begun, controller.signal, take));
+      }),
+    );
+    await save({ ...started, results });
   };
   const remove = async (id: string) => {
     await withAiConsoleRunStore("readwrite", (store) => store.delete(id));

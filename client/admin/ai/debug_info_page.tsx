@@ -1,7 +1,8 @@
 import dayjs from "dayjs";
-import { type ReactElement, type ReactNode, useState } from "react";
+import { createContext, type ReactElement, type ReactNode, useCallback, useContext, useState } from "react";
 import { getAIPromptInfo } from "#client/ai_calls/models/prompt_info.ts";
 import { pages } from "#client/model/decks/needs.ts";
+import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
@@ -51,9 +52,19 @@ export async function loadAiDebugInfo(id: string): Promise<unknown> {
 
 const ALL_PROMPTS = "";
 
+/** A record may hold hundreds of calls of the same prompt: the backend is asked once. */
+const loadPromptInfo = (promptName: string) => getAIPromptInfo(promptName).catch(() => undefined);
+const PromptInfos = createContext(loadPromptInfo);
+
+function useKeptPromptInfos(): typeof loadPromptInfo {
+  const [infos] = useState(() => new LazyKeyedMap(loadPromptInfo));
+  return useCallback((promptName) => infos.get(promptName), [infos]);
+}
+
 /** Every call of a longer work with AI: what went in, what came out, what it cost. */
 export function AiDebugInfoDisplay(): ReactElement {
   const record = shownRecord.useHook();
+  const loadInfo = useKeptPromptInfos();
   const [promptName, setPromptName] = useState(ALL_PROMPTS);
   const all = groupAiDebugInfo(record);
   const names = [...new Set(promptCallsIn(all).map((call) => call.promptName))];
@@ -80,10 +91,12 @@ export function AiDebugInfoDisplay(): ReactElement {
           </div>
           <Totals calls={promptCallsIn(tracks)} />
           {tracks.length === 0 && <p className="zq-clr-content-tertiary">This record is empty.</p>}
-          {tracks.map((track, i) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: names may come twice
-            <Track key={i} {...track} />
-          ))}
+          <PromptInfos value={loadInfo}>
+            {tracks.map((track, i) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: names may come twice
+              <Track key={i} {...track} />
+            ))}
+          </PromptInfos>
         </>
       )}
     </div>
@@ -205,7 +218,8 @@ function EntryFrame(props: { title: ReactNode; isError: boolean; children: React
 
 function PromptCallView({ call }: { call: DebuggedPromptCall }): ReactElement {
   const { extraInfo, fullAiReasoning, inputTruncation, payload, promptName, response, timestamp } = call;
-  const info = useAsync(() => getAIPromptInfo(promptName, payload).catch(() => undefined), [promptName, payload]);
+  const loadInfo = useContext(PromptInfos);
+  const info = useAsync(() => loadInfo(promptName), [loadInfo, promptName]);
   const facts = [
     ["AI Ran At:", timestamp === undefined ? "–" : dayjs(timestamp).format("YYYY-MM-DD HH:mm:ss Z")],
     ["Model:", info?.model ?? "–"],

@@ -42,6 +42,7 @@ interface PipelineRunsTableProps {
 export function PipelineRunsTable({ kind, resourceId }: PipelineRunsTableProps): ReactElement {
   return (
     <RunsTable
+      key={resourceId}
       title={`${kind === "latest" ? "Latest" : "Live"} Pipeline Runs`}
       path={`/mcat_moderator/get_${kind}_run_for_all`}
       resourceId={resourceId}
@@ -55,6 +56,7 @@ export function PipelineRunsTable({ kind, resourceId }: PipelineRunsTableProps):
 export function AllPipelineRunsTable({ resourceId }: { resourceId: string }): ReactElement {
   return (
     <RunsTable
+      key={resourceId}
       title="All Pipeline Runs"
       path="/mcat_moderator/get_all_for_resource"
       resourceId={resourceId}

@@ -422,7 +422,6 @@ function Survey({
               key: "answer",
               label: "Answer",
               value: ({ cohortName }) => answerOfCohort(cohortName),
-              show: ({ cohortName }) => userTypeLabel(answerOfCohort(cohortName)),
             },
             ...stages.map((stage, i) => ({
               key: stage,

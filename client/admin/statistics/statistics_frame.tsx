@@ -95,7 +95,9 @@ function Progress({ state, progressPercent, reachedAt }: JobProgress): ReactElem
     <div role="status" className="flex flex-wrap items-center gap-x-3">
       <span className="font-medium">{stateLabels[state]}</span>
       <span>{percent}% complete</span>
-      <ProgressBar percentage={percent} aria-label="Statistics" className="w-40" />
+      <span className="w-40">
+        <ProgressBar percentage={percent} aria-label="Statistics" />
+      </span>
       {reachedAt !== undefined && (
         <span className="zq-clr-content-tertiary">
           Reached {percent}% at {dayjs(reachedAt).format("MMM D, YYYY h:mm:ss A")}
