@@ -65,8 +65,28 @@ test("a question that a lesson has left can be turned off where practice asks it
   await question.waitFor();
 });
 
-test("another lesson takes the place of the first; what was said in it becomes notes, and its card is there once", async () => {
-  backend.reply("interactive-learn", ({ body }: Call) => lessonSteps(body.input, lessonWithCards));
+const figureToName = {
+  kind: "image-occlusion",
+  blockId: "b7",
+  section: 0,
+  title: "Name the parts",
+  markdown: "",
+  occlusionFigure: {
+    id: "figure",
+    page: 2,
+    crop: [0, 0, 1, 0.25],
+    labels: [
+      { label: "Nucleus", rect: [0.08, 0.06, 0.12, 0.02] },
+      { label: "Wall", rect: [0.08, 0.1, 0.12, 0.02] },
+    ],
+  },
+};
+
+test("another lesson takes the place of the first; what was said in it becomes notes, and each card is there once", async () => {
+  backend.reply("interactive-learn", ({ body }: Call) => {
+    const [intro, ...slides] = lessonWithCards.slides;
+    return lessonSteps(body.input, { ...lessonWithCards, slides: [intro, figureToName, ...slides] });
+  });
   await page.getByRole("button", { name: "Back", exact: true }).click();
   await title("Done");
   await page.getByRole("button", { name: "More" }).last().click();
@@ -74,6 +94,13 @@ test("another lesson takes the place of the first; what was said in it becomes n
   await page.getByRole("button", { name: "Regenerate" }).click();
   await page.locator('[data-test="Interactive Learn Place"]').getByText("1", { exact: true }).waitFor();
   await title("The cell");
+  await next();
+  await page.getByText("Where is “Nucleus”?").waitFor();
+  await page.getByRole("button", { name: "Covered part 2" }).click();
+  await page.getByText("Wall is outlined in red on the image. Try again.").waitFor();
+  await page.getByRole("button", { name: "Covered part 1" }).click();
+  await page.getByRole("button", { name: "Covered part 2" }).click();
+  await page.getByText("1 of 2 at the first try").waitFor();
   await next();
   await title("The nucleus");
   await next();
@@ -101,7 +128,6 @@ test("another lesson takes the place of the first; what was said in it becomes n
   await title("Done");
   await next();
   await page.getByRole("button", { name: "Practise the flashcards" }).click();
-  await page.getByText("What holds the DNA?").waitFor();
-  await page.getByText(/^0\s*of 1$/).waitFor();
+  await page.getByText(/^0\s*of 3$/).waitFor();
   expect(application.pageErrors).toEqual([]);
 });

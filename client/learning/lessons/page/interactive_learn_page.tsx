@@ -115,8 +115,9 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
       },
       stats: readLessonStats(storage.getItem(STATS)),
       trigger: canAsk ? (name, args) => run.trigger(name, args) : undefined,
+      isPartOfTour: !isAsked,
     };
-  }, [source, lessonKey, pages, reviews, lesson, progress, status, storage, run, canAsk]);
+  }, [source, lessonKey, pages, reviews, lesson, progress, status, storage, run, canAsk, isAsked]);
 
   if (!inPlay || inPlay.lesson.slides.length === 0) {
     if (status === "running" || (onLeave && status === "none")) return <Waiting stage={state.stage ?? "plan"} />;

@@ -168,6 +168,8 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
 
   const isLast = slide?.kind === "lesson-complete";
   const isWaiting = !isFinished && index === slides.length - 1;
+  // More is coming while the lesson is being written.
+  const lastIndex = isFinished ? slides.length - 1 : slides.length;
   const skippedSlides = slides.filter((each) => skippedSlideIds.includes(getLessonSlideKey(each)));
   const options: MenuEntry[] = [
     ...(slide && isLessonSlideSkippable(slide) ? [{ label: translate("Skip this page"), action: skip }] : []),
@@ -215,7 +217,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
             <ProgressBar
               className="shrink-0 rounded-none!"
               aria-label={translate("Progress of the lesson")}
-              percentage={slides.length < 2 ? 0 : (index / (slides.length - 1)) * 100}
+              percentage={lastIndex < 1 ? 0 : (index / lastIndex) * 100}
             />
             {notice && (
               <Banner
@@ -262,25 +264,32 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
                 />
               </div>
             )}
-            <footer className="flex h-16 shrink-0 items-center gap-2 border-t ps-6 pe-3">
-              <Button kind="quiet" disabled={index === 0} onClick={back}>
-                {translate("Back")}
-              </Button>
-              {isBoard ? <NarrationBar {...narration} /> : <div ref={setWordsPlace} className="flex min-w-0 flex-1" />}
-              {hasTutor && (
-                <Button kind="quiet" startEnhancer={ExplainAiTutorIcon} aria-expanded={!!tutor} onClick={toggleTutor}>
-                  <span className="max-sm:sr-only">{translate("Ask Zibby")}</span>
+            <footer className="@container shrink-0 border-t">
+              <div className="flex min-h-16 flex-wrap items-center gap-2 ps-6 pe-3 @max-lg:gap-y-0 @max-lg:ps-3 @max-lg:pb-2">
+                <Button kind="quiet" disabled={index === 0} onClick={back}>
+                  {translate("Back")}
                 </Button>
-              )}
-              <Button
-                kind="primary"
-                shortcut="Enter"
-                data-test="Interactive Learn Next"
-                disabled={isWaiting && !isLast}
-                onClick={next}
-              >
-                {isLast ? (progress.ended ? translate("Close") : translate("Finish")) : translate("Next")}
-              </Button>
+                {isBoard ? (
+                  <NarrationBar {...narration} />
+                ) : (
+                  <div ref={setWordsPlace} className="flex min-w-0 flex-1" />
+                )}
+                {hasTutor && (
+                  <Button kind="quiet" startEnhancer={ExplainAiTutorIcon} aria-expanded={!!tutor} onClick={toggleTutor}>
+                    <span className="@max-lg:sr-only">{translate("Ask Zibby")}</span>
+                  </Button>
+                )}
+                <Button
+                  kind="primary"
+                  className="shrink-0"
+                  shortcut="Enter"
+                  data-test="Interactive Learn Next"
+                  disabled={isWaiting && !isLast}
+                  onClick={next}
+                >
+                  {isLast ? (progress.ended ? translate("Close") : translate("Finish")) : translate("Next")}
+                </Button>
+              </div>
             </footer>
           </div>
         </AnswerFieldContext>

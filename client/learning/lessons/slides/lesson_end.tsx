@@ -13,7 +13,7 @@ import { findDeck } from "../review/saved_cards.ts";
 
 /** What the student has done, and what may come next. */
 export function LessonEnd(): ReactElement {
-  const { lesson, progress, source, stats } = useLessonInPlay();
+  const { isPartOfTour, lesson, progress, source, stats } = useLessonInPlay();
   const { sections, section, zib } = source;
   const nextSection = sections[sections.indexOf(section) + 1];
   const clusters = clustersToKeep(lesson, progress);
@@ -39,7 +39,7 @@ export function LessonEnd(): ReactElement {
         ))}
       </dl>
       {progress.ended && <WhatToRemember clusters={clusters} />}
-      {progress.ended && (
+      {progress.ended && !isPartOfTour && (
         <div className="flex gap-2">
           {deck && cardCount > 0 && (
             <Button startEnhancer={FlashcardFilledIcon} onClick={() => deck.practiceAll()}>

@@ -79,11 +79,11 @@ export function NarrationBar({
         disabled={clock.length === 0}
         data-test="Interactive Learn Play"
         onClick={() => (isPlaying ? clock.pause() : clock.play())}
-        className="grid size-9 shrink-0 place-items-center rounded-full bg-(--content-accent) zq-clr-content-on-accent disabled:opacity-40"
+        className="grid size-9 shrink-0 place-items-center rounded-full bg-(--content-accent) zq-clr-content-on-accent disabled:opacity-40 @max-lg:me-auto"
       >
         <Icon size={16} />
       </button>
-      <div className="group relative min-w-0 flex-1 self-stretch ps-4">
+      <div className="group relative h-16 min-w-0 flex-1 ps-4 @max-lg:order-first @max-lg:h-10 @max-lg:basis-full">
         <p className="flex h-full items-center text-base zq-clr-content-tertiary" data-test="Interactive Learn Caption">
           {status !== "done" && (
             <span className="truncate">
@@ -119,7 +119,7 @@ export function NarrationBar({
           action: () => lessonPreferences.set("speed", value),
         }))}
       >
-        <Button kind="quiet" className="max-sm:hidden" aria-label={translate("Speed")}>{`${speed}×`}</Button>
+        <Button kind="quiet" className="@max-lg:hidden" aria-label={translate("Speed")}>{`${speed}×`}</Button>
       </Menu>
     </>
   );
