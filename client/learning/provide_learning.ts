@@ -31,6 +31,21 @@ export function provideLearning(): void {
     View: lazyComponent(async () => (await import("./source_page/video_view.tsx")).VideoView),
   });
   addCommands({
+    learnFile: {
+      row: {
+        name: "Learn a File…",
+        category: "AI Tools",
+        quickCode: "learnfile",
+        when: "always",
+        icon: BookFilledIcon,
+        keywords: "upload pdf study plan chapter textbook slides",
+        description: "Reads it in and makes a study plan of it",
+      },
+      action: {
+        isOffered: () => enableAIFeatures(AiFeature.LearnPDF),
+        run: async () => (await import("./learn_file.ts")).uploadPdfForLearning(),
+      },
+    },
     learnDocument: {
       row: {
         name: "Learn This Document",

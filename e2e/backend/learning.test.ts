@@ -100,8 +100,11 @@ test("no word of a private PDF goes to a model, nor the file", async () => {
 });
 
 test("typed notes are learnt with their own cards, also those that no section covers", async () => {
+  // The tutor's field beside a new note would take what is typed.
+  await button("Close").click();
   await page.keyboard.press("Control+n");
   await press(page, "On weather", "Enter", "Snow falls in winter", "Enter", "Hail >> hurts");
+  await page.getByText("1 card, 1 due").waitFor();
   await page.keyboard.press("Control+Shift+p");
   await page.keyboard.type("Learn This Document");
   await page.getByRole("option", { name: "Learn This Document" }).click();

@@ -2,27 +2,16 @@ import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { AI_PRACTICE_EXAM_SECTION_ID } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { chooseFile } from "../../choose_file.ts";
 import { learnPdfPageStoreTextPracticeExamData, withoutAttempt } from "../exam/exam_operations.ts";
 import { createPracticeExamDocument } from "../from_text/text_exam.ts";
 import { openOneByOneTextPracticeExamPDF } from "../open_quiz.ts";
 import { examQuestionsOf, type QuestionSet, readQuestionSet } from "./question_set.ts";
 
 /** Asks for a file with questions on passages. It becomes an exam on a document of its own. */
-export function openQuestionSetFile(): void {
-  const input = document.createElement("input");
-  input.type = "file";
-  input.accept = ".json,application/json";
-  input.dataset.test = "question-set-file";
-  input.hidden = true;
-  const remove = () => input.remove();
-  input.addEventListener("cancel", remove);
-  input.addEventListener("change", () => {
-    const [file] = input.files ?? [];
-    remove();
-    if (file) void openQuestionSet(file.name.replace(/\.json$/i, ""), file);
-  });
-  document.body.append(input);
-  input.click();
+export async function openQuestionSetFile(): Promise<void> {
+  const file = await chooseFile(".json,application/json", "question-set-file");
+  if (file) await openQuestionSet(file.name.replace(/\.json$/i, ""), file);
 }
 
 async function openQuestionSet(examName: string, file: File): Promise<void> {

@@ -1,0 +1,50 @@
+import type { ReactElement } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+
+interface AnalyzedPart {
+  analyzedSectionCount: number;
+  /** As it is expected. */
+  remainingSectionCount: number;
+  sourceFileName: string;
+}
+
+type Answer = "analyze-remainder" | "use-current-sections";
+
+/** For what is about the whole source, while some of it has no sections yet. Nothing when the person wants neither. */
+export function askAnalyzeRemainder(part: AnalyzedPart): Promise<Answer | undefined> {
+  return new Promise((resolve) => {
+    const choose = (answer: Answer) => {
+      resolve(answer);
+      void closePopup();
+    };
+    setPopupContent(<AnalyzeRemainder {...part} onChoose={choose} />, {
+      title: translate("Analyze the rest first?"),
+      size: "sm",
+      contentClassName: "p-6",
+      allowClickOutsideToCancel: true,
+      allowCloseButtonToCancel: true,
+      onClose: () => resolve(undefined),
+    });
+  });
+}
+
+function AnalyzeRemainder({ onChoose, ...part }: AnalyzedPart & { onChoose(answer: Answer): void }): ReactElement {
+  return (
+    <div className="flex flex-col gap-4 text-ui">
+      <p>
+        {translate(
+          "{{analyzedSectionCount, number}} sections of this {{sourceFileName}} are analyzed. About {{remainingSectionCount, number}} more are to come.",
+          { ...part },
+        )}
+      </p>
+      <div className="flex flex-wrap justify-end gap-2">
+        <Button onClick={() => onChoose("use-current-sections")}>{translate("Use these sections")}</Button>
+        <Button kind="primary" onClick={() => onChoose("analyze-remainder")}>
+          {translate("Analyze the Rest")}
+        </Button>
+      </div>
+    </div>
+  );
+}
