@@ -53,8 +53,10 @@ function NextLearnSyllabusStrip({ source }: { source: ZibObject }): ReactElement
   if (!course) return null;
   const { daysUntilExam, examCount, lectureCount, open, title } = course;
   const facts = [
-    lectureCount > 0 && translate("{{count, number}} lectures", { count: lectureCount }),
-    daysUntilExam === undefined && examCount > 0 && translate("{{count, number}} exams", { count: examCount }),
+    lectureCount === 1 && translate("1 lecture"),
+    lectureCount > 1 && translate("{{count, number}} lectures", { count: lectureCount }),
+    daysUntilExam === undefined && examCount === 1 && translate("1 exam"),
+    daysUntilExam === undefined && examCount > 1 && translate("{{count, number}} exams", { count: examCount }),
     daysUntilExam !== undefined && textOfExam(daysUntilExam),
   ].filter(Boolean);
   return (

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { buildLessonTopics } from "./lesson_topics.ts";
+import { buildLessonTopics, linesBesides } from "./lesson_topics.ts";
 
 const outlineText = [
   "# Cells",
@@ -26,4 +26,9 @@ test("Topics are the headings that say something; a second one of the same name 
 
 test("Without headings each bullet is one", () => {
   expect(buildLessonTopics({ outlineText: ["- a", "- b"] }).map(({ title }) => title)).toEqual(["a", "b"]);
+});
+
+test("A lesson on what was missed leaves out the topics that have nothing of it", () => {
+  const nucleus = new Set(["1.1"]);
+  expect(linesBesides({ outlineText }, nucleus)).toEqual([...outlineText.slice(4, 6), ...outlineText.slice(7)]);
 });

@@ -1,5 +1,5 @@
 import { getHeaderLevel, getLearnPdfOutlineBulletText, titleOfHeader } from "#client/learning/outline/outline_lines.ts";
-import { skippedBulletsOf } from "#client/learning/state/topic_tree.ts";
+import { bulletKeyOf, isUnderPath, listOutlineBullets, skippedBulletsOf } from "#client/learning/state/topic_tree.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 
 /** A section before this one that the student has learnt. */
@@ -60,6 +60,20 @@ export function buildLessonTopics(
       const coverage = count === 0 ? "none" : count === topic.bullets.length ? "known" : "partly";
       return { key, title, lines: topic.lines, coverage, sources };
     });
+}
+
+/** The lines of the topics that a lesson can leave out without losing any of `paths`. */
+export function linesBesides(
+  section: Pick<LearnPdfSection, "outlineText" | "topicProgressTree">,
+  paths: ReadonlySet<string>,
+): string[] {
+  const wanted = new Set(
+    listOutlineBullets(section.outlineText).flatMap(({ text, topicPath }) =>
+      isUnderPath(topicPath, paths) ? bulletKeyOf(text) : [],
+    ),
+  );
+  const isWanted = (line: string) => wanted.has(bulletKeyOf(getLearnPdfOutlineBulletText(line) ?? ""));
+  return buildLessonTopics(section).flatMap(({ lines }) => (lines.some(isWanted) ? [] : lines));
 }
 
 /** Without its signs. None for what is no bullet. */

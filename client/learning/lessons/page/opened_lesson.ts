@@ -58,7 +58,7 @@ export class OpenedLesson {
   }
 
   generate(settings: LessonSettings): void {
-    this.storage.setItem(SETTINGS, JSON.stringify(settings));
+    planLesson(this.storage, settings);
     void this.run.generate(settings);
   }
 
@@ -67,6 +67,11 @@ export class OpenedLesson {
     this.pages.close();
     void this.storage.close();
   }
+}
+
+/** What the page suggests the next time that a lesson is to be written. */
+export function planLesson(storage: InteractiveLearnLessonStorage, settings: Partial<LessonSettings>): void {
+  storage.setItem(SETTINGS, JSON.stringify({ ...readSettings(storage), ...settings }));
 }
 
 const readSettings = (storage: InteractiveLearnLessonStorage): LessonSettings =>

@@ -1,7 +1,9 @@
 import { type ReactElement, type ReactNode, useEffect, useMemo, useState } from "react";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { enableAIFeatures } from "#client/settings/ai_features.ts";
+import { useInteractiveLearnOn } from "#client/settings/experiments/feature_switches.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AddFlashcardsIcon } from "#client/ui/icons/icons.ts";
@@ -34,6 +36,7 @@ const MORE_QUESTIONS = 5;
 export function SessionRecap({ exam, examId, questions, score, topics, ...props }: SessionRecapProps): ReactElement {
   const byTopic = useMemo(() => recapTopics(exam, score, topics), [exam, score, topics]);
   const hasTutor = useReactive(enableAIFeatures, [], "SessionRecap");
+  const hasLessons = useInteractiveLearnOn() && hasTutor;
   const [line, setLine] = useState<string>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: said once, of the result as it was
   useEffect(() => {
@@ -50,6 +53,7 @@ export function SessionRecap({ exam, examId, questions, score, topics, ...props 
       isShown = false;
     };
   }, []);
+  const missedTopics = byTopic.filter((topic) => topic.missed);
   const missed = questions.filter(({ index }) => score.results[index] === "wrong");
   const saveCards = async () => {
     const count = await saveMissedQuestionFlashcards(exam.learnPdfZibId, missed);
@@ -61,11 +65,21 @@ export function SessionRecap({ exam, examId, questions, score, topics, ...props 
   };
   const askMore = async () => {
     try {
-      const focus = byTopic.filter((topic) => topic.missed).map(({ name }) => name);
+      const focus = missedTopics.map(({ name }) => name);
       const request = { count: MORE_QUESTIONS, focus: focus.join("; ") || undefined };
       if (await writeMoreSessionQuizQuestions(examId, exam, request)) props.onMoreQuestions();
     } catch (error) {
       toast.error(wordsFor(error));
+    }
+  };
+  const learnMissed = async () => {
+    try {
+      const source = await findSource(exam.learnPdfZibId);
+      if (!source) throw new Error(translate("This material is no longer available."));
+      const { openTargetedLesson } = await import("../../lessons/page/targeted_lesson.ts");
+      await openTargetedLesson(source, exam.learnPdfSectionId, missedTopics);
+    } catch (error) {
+      toast.error(messageOf(error));
     }
   };
   return (
@@ -74,9 +88,10 @@ export function SessionRecap({ exam, examId, questions, score, topics, ...props 
         zibbyLine={line}
         tooShort={isTooShortForRecap(score)}
         mastered={byTopic.filter((topic) => !topic.missed)}
-        missed={byTopic.filter((topic) => topic.missed).map(({ name }) => name)}
+        missed={missedTopics.map(({ name }) => name)}
         masteryCard={props.masteryCard}
         onAnotherQuiz={hasTutor ? askMore : undefined}
+        onTargetedLesson={hasLessons && missedTopics.length > 0 ? learnMissed : undefined}
         hideDone
         onDone={props.onDone}
         doneLabel={translate("Done")}
