@@ -1,4 +1,4 @@
-import { type FormEvent, type ReactElement, type ReactNode, useEffect, useRef } from "react";
+import { type FormEvent, type KeyboardEvent, type ReactElement, type ReactNode, useEffect, useRef } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
@@ -92,7 +92,12 @@ export function StepPage({
     if (canContinue && !isBusy) onContinue?.();
   };
   return (
-    <form ref={form} onSubmit={submit} className="flex w-[520px] max-w-full flex-col items-center text-center">
+    <form
+      ref={form}
+      onSubmit={submit}
+      onKeyDown={ignoreHeldEnter}
+      className="flex w-[520px] max-w-full flex-col items-center text-center"
+    >
       {picture && <div className="mb-5">{picture}</div>}
       {title && <h1 className="text-balance font-semibold text-2xl tracking-[-.012em]">{title}</h1>}
       {subtitle && <p className="mt-2 max-w-[440px] text-balance text-base zq-clr-content-secondary">{subtitle}</p>}
@@ -118,6 +123,11 @@ export function StepPage({
       )}
     </form>
   );
+}
+
+/** The next page has its button in the same place. */
+function ignoreHeldEnter(event: KeyboardEvent): void {
+  if (event.key === "Enter" && event.repeat) event.preventDefault();
 }
 
 interface TypedAnswerPageProps extends StepPageProps {

@@ -30,11 +30,6 @@ import { isDemoPage, type OnboardingPageId, type OrderFacts, onboardingPageOrder
 import type { LessonDetail } from "./pdf_questions.tsx";
 import type { SampleLesson } from "./sample_lessons.ts";
 
-export interface UploadedPdf {
-  pdfId: string;
-  name: string;
-}
-
 /** Asked by whoever makes the plan of the PDF, which waits for the answer. */
 interface LanguageQuestion {
   after: OnboardingPageId;
@@ -51,7 +46,7 @@ export interface InteractiveOnboardingState extends OrderFacts {
   languageQuestion?: LanguageQuestion;
   detailQuestion?: { after: OnboardingPageId; pageCount: number; chosen?: LessonDetail };
   detailsDraft: string;
-  uploaded?: UploadedPdf;
+  uploaded?: { pdfId: string };
   learnerName?: string;
   /** Whether the tutor can call somebody by what they have typed as their name. */
   learnerNameCheck?: { name: string; real: boolean };
@@ -59,6 +54,11 @@ export interface InteractiveOnboardingState extends OrderFacts {
 
 /** Why the person is still on their page, and what can be done about it. */
 export type OnboardingProblem = Omit<FailurePanelProps, "onSkip">;
+
+interface RunOptions extends Partial<OnboardingProblem> {
+  /** No page comes after it. */
+  isEnd?: boolean;
+}
 
 /** Whoever made so few has said more than they have written. */
 const FEW_PAGES = 10;
@@ -77,7 +77,14 @@ export class InteractiveOnboardingFlow {
     "interactiveOnboardingProblem",
   );
 
+  private isClosed = false;
+
   constructor(readonly demoFirst: boolean) {}
+
+  /** Whoever has left is led nowhere by what was still being done. */
+  close(): void {
+    this.isClosed = true;
+  }
 
   patch(changes: Partial<InteractiveOnboardingState>): void {
     this.state.set({ ...this.current, ...changes });
@@ -85,6 +92,7 @@ export class InteractiveOnboardingFlow {
 
   /** To the page after the current one. After the last one it is over. */
   async goOn(): Promise<void> {
+    if (this.isClosed) return;
     this.problem.set(undefined);
     const next = this.neighbour(1);
     if (next) this.patch({ page: next });
@@ -98,11 +106,13 @@ export class InteractiveOnboardingFlow {
   }
 
   async chooseSurveyAnswer(question: SurveyQuestion, answer: string): Promise<void> {
+    if (answer === ONLY_NOTES) {
+      return this.run("answer", () => this.handOffToNotes(), { isEnd: true });
+    }
     await this.run("answer", async () => {
       const before = this.current;
       const answers = { ...before.answers, [question]: answer };
       if (question === "achievement") {
-        if (answer === ONLY_NOTES) return this.handOffToNotes();
         const goal = goalOfAchievement(answer);
         const isOther = goal !== before.goal && before.typedSubject === undefined;
         this.patch({ answers, goal, ...(isOther && { subject: undefined, detailsDraft: "" }) });
@@ -111,7 +121,6 @@ export class InteractiveOnboardingFlow {
         this.patch({ answers, persona, ...(persona === "teacher" && { goal: "personal" }) });
       } else this.patch({ answers });
       await storeSurveyAnswer(question, answer);
-      if (this.neighbour(1)) await this.goOn();
     });
   }
 
@@ -124,7 +133,6 @@ export class InteractiveOnboardingFlow {
       void recordUsage("ZibbyOnboardingNameSaved");
       void recordUsage("InteractiveOnboardingNameChecked", { real });
       this.patch({ learnerName: name, learnerNameCheck: { name, real } });
-      await this.goOn();
     });
   }
 
@@ -135,22 +143,18 @@ export class InteractiveOnboardingFlow {
 
   /** A first source of one's own. Its plan is made while the survey goes on. */
   async uploadAtUploadPage(files: readonly File[]): Promise<void> {
+    if (files.length === 0) return;
     const upload = async () => {
-      const file = validateOnboardingPdf(files);
-      if (!file) return;
-      const source = await uploadOnboardingPdf(file);
-      this.patch({ uploaded: { pdfId: source._id, name: file.name }, typedSubject: undefined });
+      const source = await uploadOnboardingPdf(validateOnboardingPdf(files)!);
+      // They may have come back from the way without a PDF.
+      this.patch({ uploaded: { pdfId: source._id }, typedSubject: undefined, sampleId: undefined, skipDemo: false });
       if (!this.demoFirst) await this.prepareLesson(source);
-      await this.goOn();
     };
     await this.run("upload", upload, {
       title: translate("We couldn’t prepare your file"),
       retryLabel: translate("Choose another file"),
       skipLabel: translate("Skip the demo"),
-      onRetry: async () => {
-        const others = await pickFiles();
-        if (others.length > 0) await this.uploadAtUploadPage(others);
-      },
+      onRetry: async () => this.uploadAtUploadPage(await pickFiles()),
     });
   }
 
@@ -166,7 +170,7 @@ export class InteractiveOnboardingFlow {
   }
 
   async goOnWithoutPdf(): Promise<void> {
-    this.patch({ typedSubject: this.current.typedSubject ?? "" });
+    this.patch({ typedSubject: this.current.typedSubject ?? "", uploaded: undefined, skipDemo: false });
     await this.goOn();
   }
 
@@ -227,12 +231,13 @@ export class InteractiveOnboardingFlow {
 
   /** Ends it with what the person has begun: their PDF, or the folder of their subject. */
   private async completeInteractiveOnboarding(): Promise<void> {
-    await this.run("finish", async () => {
+    const finish = async () => {
       const { subject, uploaded } = this.current;
       // What may fail comes first: after the mark there is no page left to tell of it.
       const folder = subject ? await getOrCreateZibbySubjectFolder(subject) : undefined;
       const pdf = uploaded && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(uploaded.pdfId));
       if (pdf && folder) await pdf.setParent(folder, 0);
+      if (this.isClosed) return;
       markAsOver("finish");
       void recordUsage("InteractiveOnboardingCompleted");
       void recordUsage("OnboardingSlideshowCompleted");
@@ -242,7 +247,8 @@ export class InteractiveOnboardingFlow {
       if (!pdf) return;
       void recordUsage("InteractiveOnboardingOpenedPdf");
       await learningPlace().open(pdf._id);
-    });
+    };
+    await this.run("finish", finish, { isEnd: true });
   }
 
   private get current(): InteractiveOnboardingState {
@@ -254,17 +260,21 @@ export class InteractiveOnboardingFlow {
     return order[order.indexOf(this.current.page) + offset];
   }
 
-  /** One thing at a time. A failure leaves the person on the page, with a way to try again. */
-  private async run(source: string, act: () => Promise<void>, texts?: Partial<OnboardingProblem>): Promise<void> {
+  /** One thing at a time, then the next page. A failure leaves the person on this one, with a way to try again. */
+  private async run(source: string, act: () => Promise<void>, options: RunOptions = {}): Promise<void> {
+    if (this.isBusy.getNonReactive()) return;
+    const { isEnd, ...texts } = options;
     this.isBusy.set(true);
     this.problem.set(undefined);
     try {
       await act();
     } catch (error) {
       const context = { step: this.current.page, source };
-      this.problem.set({ context, error, onRetry: () => this.run(source, act), ...texts });
+      this.problem.set({ context, error, onRetry: () => this.run(source, act, options), ...texts });
+      return;
     } finally {
       this.isBusy.set(false);
     }
+    if (!isEnd) await this.goOn();
   }
 }

@@ -25,6 +25,7 @@ export function InteractiveOnboarding(): ReactElement {
   const isBusy = flow.isBusy.useHook();
   const problem = flow.problem.useHook();
   const { page } = state;
+  useEffect(() => () => flow.close(), [flow]);
   useEffect(() => {
     void recordUsage("InteractiveOnboardingPageShown", { page });
   }, [page]);
