@@ -36,10 +36,13 @@ export async function measureRecording(run: BenchRun): Promise<Result[]> {
     const position = page.getByRole("slider", { name: "Position" });
     await position.waitFor({ timeout: LONGEST_RUN_MS });
     await page.getByRole("button", { name: "Play", exact: true }).first().click();
+    const { width, height } = (await position.boundingBox())!;
     const jumps: number[] = [];
     for (const part of JUMPS) {
       await page.waitForTimeout(1000);
-      jumps.push(await page.evaluate(timeJump, part));
+      const jump = page.evaluate(timeJump);
+      await position.click({ position: { x: part * width, y: height / 2 } });
+      jumps.push(await jump);
     }
     const row = (what: string, unit: Result["unit"], ours: number, budget: number): Result => ({
       what: `recording of ${HOURS} hours: ${what}`,
@@ -65,16 +68,16 @@ async function heldMemory(page: Page): Promise<number> {
   return (usedSize + backingStorageSize) / 1e6;
 }
 
-/** Runs in the page. To a part of the recording, as a press on its slider does. */
-async function timeJump(part: number): Promise<number> {
-  const slider = document.querySelector<HTMLInputElement>('input[aria-label="Position"]')!;
-  const target = Number(slider.max) * part;
-  const startedAt = performance.now();
-  Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")!.set!.call(slider, String(target));
-  slider.dispatchEvent(new Event("input", { bubbles: true }));
-  slider.dispatchEvent(new Event("change", { bubbles: true }));
-  const sounds = () =>
-    [...players].some(({ currentTime, paused, seeking }) => !paused && !seeking && currentTime > target);
-  while (!sounds()) await new Promise(requestAnimationFrame);
-  return performance.now() - startedAt;
+/** Runs in the page. From the next press to sound from a far place. */
+async function timeJump(): Promise<number> {
+  const pressedAt = await new Promise<number>((resolve) => {
+    addEventListener("pointerdown", ({ timeStamp }) => resolve(timeStamp), { capture: true, once: true });
+  });
+  const nextFrame = () => new Promise(requestAnimationFrame);
+  const [player] = players;
+  const before = player!.currentTime;
+  while (player!.seeking || Math.abs(player!.currentTime - before) < 60) await nextFrame();
+  const place = player!.currentTime;
+  while (player!.currentTime === place) await nextFrame();
+  return performance.now() - pressedAt;
 }
