@@ -166,6 +166,7 @@ function SamplePlayer({ onEnd, pages, reviews, sample, source }: OpenedSample & 
     reviews,
     lesson: sample.lesson,
     isFinished: true,
+    isPartOfTour: true,
     progress,
     setProgress,
     stats,

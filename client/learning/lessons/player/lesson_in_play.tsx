@@ -25,7 +25,7 @@ export interface LessonInPlay {
   noteActivity(activity?: { isRight?: boolean }): void;
   /** Asks the backend for more. Absent without one. */
   trigger?(name: string, args: unknown): Promise<unknown>;
-  /** Its end leads back to who has opened it, and nowhere else. */
+  /** It leads back to who has opened it, and nowhere else. */
   isPartOfTour?: boolean;
 }
 

@@ -68,7 +68,7 @@ function PageZoom({
   overlay,
   onClose,
 }: Pick<PageTileProps, "page" | "overlay"> & { onClose(): void }): ReactElement {
-  const { source } = useLessonInPlay();
+  const { isPartOfTour, source } = useLessonInPlay();
   const [place, picture] = usePagePicture(page, "page");
   return (
     <Dialog
@@ -76,14 +76,16 @@ function PageZoom({
       title={translate("PDF page {{page, number}}", { page })}
       onClose={onClose}
       footer={
-        <Button
-          onClick={() => {
-            onClose();
-            void sourceReading().openAtPage(source.zib, page);
-          }}
-        >
-          {translate("Open the source here")}
-        </Button>
+        !isPartOfTour && (
+          <Button
+            onClick={() => {
+              onClose();
+              void sourceReading().openAtPage(source.zib, page);
+            }}
+          >
+            {translate("Open the source here")}
+          </Button>
+        )
       }
     >
       <div ref={place} className="min-h-60">
