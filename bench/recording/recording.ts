@@ -9,7 +9,7 @@ import { recordFast } from "./fast_recorder.ts";
 
 const HOURS = 2;
 const LONGEST_RUN_MS = 10 * 60_000;
-const JUMPS = [0.9, 0.2, 0.7, 0.4, 0.99];
+const JUMPS = [0.9, 0.2, 0.7, 0.4, 0.8];
 const SOUNDS_MS = 300;
 /** Its table of places. */
 const MEMORY_MB = 10;
