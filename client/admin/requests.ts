@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { isObjectLike } from "#client/runtime/objects.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 
@@ -7,9 +8,14 @@ export function adminPost<T = any>(path: string, body: object = {}): Promise<T> 
   return callServerApi<T>(path, { method: "POST", data: body });
 }
 
-/** What a list in an answer holds: nothing when the answer has something else in its place. */
-export function listOf<T = any>(value: unknown): readonly T[] {
-  return Array.isArray(value) ? value : [];
+/** The records of a list in an answer. What is none, or stands in place of the list, counts as missing. */
+export function listOf<T extends object>(value: unknown): readonly T[] {
+  return Array.isArray(value) ? (value as T[]).filter(isObjectLike) : [];
+}
+
+/** The same for a list of texts. */
+export function textsOf(value: unknown): readonly string[] {
+  return Array.isArray(value) ? value.filter((each) => typeof each === "string") : [];
 }
 
 /** A figure of an answer: nothing when there is something else in its place. */

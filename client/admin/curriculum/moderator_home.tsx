@@ -2,7 +2,7 @@ import type { ReactElement } from "react";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AdminSection, Loaded } from "../cells/sections.tsx";
-import { adminPost, listOf, useAdminLoadOnOpen } from "../requests.ts";
+import { adminPost, textsOf, useAdminLoadOnOpen } from "../requests.ts";
 
 const lists = [
   ["Lesson IDs", "doneMCATLessonIds"],
@@ -26,7 +26,7 @@ export function MCATAdminHome(): ReactElement {
         {(done) => (
           <div className="grid w-full gap-4 @xl:grid-cols-2">
             {lists.map(([title, key]) => (
-              <DoneList key={key} title={title} ids={listOf(done?.[key])} hasLinks={key === "doneMCATLessonIds"} />
+              <DoneList key={key} title={title} ids={textsOf(done?.[key])} hasLinks={key === "doneMCATLessonIds"} />
             ))}
           </div>
         )}

@@ -2,7 +2,7 @@ import { type ReactElement, useState } from "react";
 import { Select } from "#client/ui/controls/select.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { AdminSection, AdminSectionButton, Loaded } from "../cells/sections.tsx";
-import { adminPost, listOf, useAdminLoadOnOpen } from "../requests.ts";
+import { adminPost, textsOf, useAdminLoadOnOpen } from "../requests.ts";
 
 /** The letters that the backend can send, by their ids. */
 export function Emails(): ReactElement {
@@ -24,7 +24,7 @@ export function Emails(): ReactElement {
 function EmailIdPicker({ onSelect }: { onSelect(emailId: string): void }): ReactElement {
   const [chosen, setChosen] = useState("");
   const loading = useAdminLoadOnOpen(async () =>
-    listOf<string>((await adminPost<{ emailIds?: string[] }>("/admin/get_email_ids"))?.emailIds),
+    textsOf((await adminPost<{ emailIds?: string[] }>("/admin/get_email_ids"))?.emailIds),
   );
   if (loading.state === "failed") return <Loaded from={loading}>{() => null}</Loaded>;
   const choose = (emailId: string) => {

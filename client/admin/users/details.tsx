@@ -63,10 +63,10 @@ function Practice({ figures, days }: UserDetails["practice"]): ReactElement {
 }
 
 /** Whatever the backend counts, under the names that it gives. */
-export function Figures({ figures = {} }: { figures?: Record<string, number> }): ReactElement {
+export function Figures({ figures }: { figures?: Record<string, number> }): ReactElement {
   return (
     <div className="flex flex-wrap gap-2">
-      {Object.entries(figures).map(([label, value]) => (
+      {Object.entries(figures ?? {}).map(([label, value]) => (
         <AdminStatTile
           key={label}
           icon={BarChartIcon}

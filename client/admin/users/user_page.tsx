@@ -41,7 +41,11 @@ export function UserPage({ userId = "" }: AdminScreenProps): ReactElement {
 }
 
 export function UserRecord({ query }: { query: string }): ReactElement {
-  const looking = useAdminLoadOnOpen(() => adminPost<LookedUpUser>("/admin/lookup_user", { query }));
+  const looking = useAdminLoadOnOpen(async () => {
+    const user = await adminPost<LookedUpUser | null>("/admin/lookup_user", { query });
+    if (typeof user?._id !== "string") throw new Error("There is no such user.");
+    return user;
+  });
   return <Loaded from={looking}>{(user) => <User user={user} reload={looking.load} />}</Loaded>;
 }
 
@@ -114,7 +118,7 @@ function KnowledgeBaseFigures({ userId, knowledgeBaseId }: { userId: string; kno
   const loading = useAdminLoadOnOpen(() =>
     adminPost<UserDetails[typeof section]>("/admin/lookup_user_detail", { userId, section }),
   );
-  return <Loaded from={loading}>{({ figures }) => <Figures figures={figures} />}</Loaded>;
+  return <Loaded from={loading}>{(answer) => <Figures figures={answer?.figures} />}</Loaded>;
 }
 
 function Versions({ user }: { user: LookedUpUser }): ReactElement {
