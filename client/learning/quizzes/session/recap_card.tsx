@@ -3,12 +3,14 @@ import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { BookFilledIcon, CheckIcon, CloseIcon, ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
+import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 
 interface SessionQuizRecapCardProps {
   /** What the tutor says. Nothing while it is being written. */
   zibbyLine?: string;
   /** Too few questions to say anything of a topic. */
   tooShort: boolean;
+  allCorrect: boolean;
   mastered: readonly { name: string; fixedOnFollowUp: boolean }[];
   missed: readonly string[];
   masteryCard?: ReactNode;
@@ -41,11 +43,18 @@ export function SessionQuizRecapCard(props: SessionQuizRecapCardProps): ReactEle
   };
   return (
     <section className="mt-7 border-t pt-6">
-      <p role="status" className="text-base">
-        {tooShort
-          ? translate("Too few questions to call anything mastered yet. A few more will tell us.")
-          : (zibbyLine ?? translate("Sorting your answers by topic…"))}
-      </p>
+      <div className="flex items-center gap-4">
+        <GraduationCapMascot
+          pose={props.allCorrect ? "trophy" : isWaiting ? "thinking" : "hello"}
+          size={56}
+          decorative
+        />
+        <p role="status" className="min-w-0 flex-1 text-base">
+          {tooShort
+            ? translate("Too few questions to call anything mastered yet. A few more will tell us.")
+            : (zibbyLine ?? translate("Sorting your answers by topic…"))}
+        </p>
+      </div>
       {!tooShort && (isWaiting || mastered.length > 0 || missed.length > 0) && (
         <div className="mt-4 grid grid-cols-[repeat(auto-fit,minmax(260px,1fr))] gap-10 gap-y-5">
           {isWaiting ? (

@@ -1,9 +1,13 @@
 import { type ReactElement, type ReactNode, useEffect, useMemo, useState } from "react";
+import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { enableAIFeatures } from "#client/settings/ai_features.ts";
-import { useInteractiveLearnOn } from "#client/settings/experiments/feature_switches.ts";
+import { isInteractiveLearnOn } from "#client/settings/experiments/feature_switches.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AddFlashcardsIcon } from "#client/ui/icons/icons.ts";
@@ -36,7 +40,21 @@ const MORE_QUESTIONS = 5;
 export function SessionRecap({ exam, examId, questions, score, topics, ...props }: SessionRecapProps): ReactElement {
   const byTopic = useMemo(() => recapTopics(exam, score, topics), [exam, score, topics]);
   const hasTutor = useReactive(enableAIFeatures, [], "SessionRecap");
-  const hasLessons = useInteractiveLearnOn() && hasTutor;
+  // Lessons are written from the sections of a file.
+  const hasLesson = useReactive(
+    () => {
+      const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(exam.learnPdfZibId);
+      const isPdf = source?.hasPowerup(BuiltInPowerupCode.UploadedFile);
+      return (
+        hasTutor &&
+        isInteractiveLearnOn() &&
+        !!isPdf &&
+        getLearningContentReactive(source!).sections.has(exam.learnPdfSectionId)
+      );
+    },
+    [hasTutor, exam.learnPdfZibId, exam.learnPdfSectionId],
+    "SessionRecapLesson",
+  );
   const [line, setLine] = useState<string>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: said once, of the result as it was
   useEffect(() => {
@@ -87,11 +105,12 @@ export function SessionRecap({ exam, examId, questions, score, topics, ...props 
       <SessionQuizRecapCard
         zibbyLine={line}
         tooShort={isTooShortForRecap(score)}
+        allCorrect={score.totalQuestions > 0 && score.correctCount === score.totalQuestions}
         mastered={byTopic.filter((topic) => !topic.missed)}
         missed={missedTopics.map(({ name }) => name)}
         masteryCard={props.masteryCard}
         onAnotherQuiz={hasTutor ? askMore : undefined}
-        onTargetedLesson={hasLessons && missedTopics.length > 0 ? learnMissed : undefined}
+        onTargetedLesson={hasLesson && missedTopics.length > 0 ? learnMissed : undefined}
         hideDone
         onDone={props.onDone}
         doneLabel={translate("Done")}

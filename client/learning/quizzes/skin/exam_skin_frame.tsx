@@ -6,6 +6,7 @@ import { FastSession } from "#client/settings/fast_session.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { usePolling } from "#client/ui/hooks/use_polling.ts";
 import { HighlightIcon, ListIcon, StopwatchOutlineIcon, StrikethroughSolidIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
@@ -40,19 +41,20 @@ export function ExamSkinFrame({ children, mode, quizKey, skin, ...props }: ExamS
     if (await toggleMarkOfSelection({ type, mode })) return;
     toast.info(translate("Select words of the question or its passage first."));
   };
+  const latestMark = useLatestRef(mark);
+  useEffect(() => {
+    // Who selects words has the focus nowhere.
+    const press = ({ altKey, ctrlKey, key, metaKey, target }: KeyboardEvent) => {
+      if (altKey || ctrlKey || metaKey || (target as Element).matches?.("textarea, input")) return;
+      const type = ({ y: "highlight", z: "strikethrough" } as const)[key.toLowerCase()];
+      if (type && getSelection()?.toString()) void latestMark.current(type);
+    };
+    addEventListener("keydown", press);
+    return () => removeEventListener("keydown", press);
+  }, [latestMark]);
   const hasClock = skin.secondsPerQuestion > 0 && !skin.isClockHidden;
   return (
-    // biome-ignore lint/a11y/useSemanticElements: it is no form
-    <div
-      role="group"
-      aria-label={translate("Exam")}
-      className="flex min-h-full flex-col"
-      onKeyDown={({ altKey, ctrlKey, key, metaKey, target }) => {
-        if (altKey || ctrlKey || metaKey || (target as Element).matches("textarea, input")) return;
-        const type = ({ y: "highlight", z: "strikethrough" } as const)[key.toLowerCase()];
-        if (type) void mark(type);
-      }}
-    >
+    <div className="flex min-h-full flex-col">
       <div className="sticky top-0 z-10 flex flex-wrap items-center gap-1 border-b px-4 py-1.5 zq-clr-background-primary">
         <ExamSkinToolButton icon={HighlightIcon} label={translate("Highlight")} onClick={() => mark("highlight")} />
         <ExamSkinToolButton
