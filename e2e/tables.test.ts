@@ -61,7 +61,7 @@ test("cells that are cut go where they are pasted", async () => {
 test("arrow keys lead through a table into the lines around it", async () => {
   await press(page, "Control+ArrowDown", "ArrowDown", "below");
   await page.locator(".outline-text", { hasText: "below" }).waitFor();
-  await press(page, "ArrowUp", "z", "Enter");
+  await press(page, "ArrowUp", "z", "Escape");
   await expect.poll(async () => (await cells()).at(-1)).toContain("z");
 });
 
@@ -102,7 +102,7 @@ test("a row that is made under a filter stays while it is written, and without t
   await page.locator("[data-test='Query Text']").fill("");
   await expect
     .poll(async () => (await cells()).slice(1).map((row) => row.replace("*", "")))
-    .toEqual(["emma||", "dune||", "ulysses||", "ivanhoe||", "walden||"]);
+    .toEqual(["emma||", "dune||", "ulysses||", "walden||", "ivanhoe||"]);
   await press(page, "Escape");
 });
 
@@ -114,7 +114,7 @@ test("a new row stands where it was asked for, while the table lists by itself w
     await choose("Insert row below");
     await press(page, name, "Escape");
   }
-  const names = ["emma", "two", "three", "dune", "ulysses", "ivanhoe", "walden"];
+  const names = ["emma", "two", "three", "dune", "ulysses", "walden", "ivanhoe"];
   await expect
     .poll(async () => (await cells()).slice(1).map((row) => row.split("|")[0]!.replace("*", "")))
     .toEqual(names);

@@ -26,7 +26,7 @@ export function AiFeatureSwitches(): ReactElement {
     [],
   );
   return (
-    <ul className="flex w-full flex-col">
+    <ul className="flex w-full flex-col text-ui">
       {[...iterateAiFeatureDefinitions()].map(({ definition, depth }) => (
         <li
           key={definition.feature}

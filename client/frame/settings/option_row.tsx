@@ -66,8 +66,8 @@ function BoxesRow({ title, description, options }: BoxesOption): ReactElement {
   const shown = useReactive(() => options.filter((option) => option.isShown?.() !== false), [options], "BoxesRow");
   return (
     <fieldset className="flex flex-col items-start gap-2 border-t px-4 py-3 text-ui first:border-t-0">
-      <legend className="float-left mb-2 font-medium">{title}</legend>
-      {description && <p className="clear-left text-sm zq-clr-content-tertiary">{description}</p>}
+      <legend className="float-left font-medium">{title}</legend>
+      {description && <p className="-mt-2 text-sm zq-clr-content-tertiary">{description}</p>}
       {shown.map((option) => (
         <Box key={option.title} option={option} />
       ))}

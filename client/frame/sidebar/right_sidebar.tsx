@@ -57,7 +57,8 @@ export function RightSidebar(): ReactElement | null {
                 kind="quiet"
                 role="tab"
                 aria-selected={id === opened.id}
-                ref={id === opened.id ? showWhole : undefined}
+                // A new function each time: it is called again when other tabs have come.
+                ref={id === opened.id ? (tab) => showWhole(tab) : undefined}
                 className="!px-2 aria-selected:zq-clr-background-tertiary aria-selected:zq-clr-content-primary"
                 onClick={() => openRightSidebar(id)}
               >

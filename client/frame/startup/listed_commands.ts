@@ -86,7 +86,6 @@ function getSiteMapCommands(): SlashCommand[] {
     { route: "Next.home", name: translate("Courses"), keywords: "classes lectures study exams semester" },
     { route: "Next.aiTutor", name: translate("Study with Zibby"), keywords: "ai tutor pdf learn home ask" },
     { route: "LearningHub", name: translate("How learning works"), keywords: "guide tips spaced repetition" },
-    { route: "Settings", name: translate("Settings"), keywords: "preferences options" },
     { route: "Trash", name: translate("Trash"), keywords: "deleted removed restore recover" },
     ...(usesCards ? [{ route: "Flashcards.streak", name: translate("Streak History"), keywords: "days goal" }] : []),
   ];
