@@ -44,7 +44,7 @@ export function OnboardingPageFrame({
         </div>
       </header>
       {isFullBleed ? (
-        <main className="min-h-0 flex-1">{children}</main>
+        <main className="grid min-h-0 flex-1 grid-cols-[minmax(0,1fr)]">{children}</main>
       ) : (
         <main className="grid min-h-0 flex-1 grid-cols-[minmax(0,1fr)] overflow-y-auto px-6 pt-4 pb-14 [place-items:safe_center] lg:px-16">
           {children}

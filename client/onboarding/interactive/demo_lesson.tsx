@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useEffect, useMemo, useState } from "react";
 import { InteractiveLearnPage } from "#client/learning/lessons/page/interactive_learn_page.tsx";
 import { LessonPdfPages } from "#client/learning/lessons/page/lesson_pdf_pages.ts";
 import { LessonContext, type LessonInPlay } from "#client/learning/lessons/player/lesson_in_play.tsx";
@@ -27,6 +27,8 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
+import { FailurePanel } from "../failure_panel.tsx";
+import { ToldFailure } from "../failure_reports.ts";
 import type { PageProps } from "./pages.tsx";
 import { loadSampleLesson, type SampleLesson } from "./sample_lessons.ts";
 
@@ -57,6 +59,22 @@ function LessonOfPdf({ fillsGaps, onEnd, pdfId }: LessonOfPdfProps): ReactElemen
     async () => (isPlanned ? ((await learnPdfPageGetSectionsInOrder(pdfId)) ?? []) : undefined),
     [pdfId, isPlanned],
   );
+  const failure = run?.type === "error" ? run.message : undefined;
+  // Whoever makes the plan has reported it.
+  const error = useMemo(() => failure && new ToldFailure(failure, { ignoreSentry: true }), [failure]);
+  if (error && run?.type === "error") {
+    return (
+      <div className="grid h-full">
+        <FailurePanel
+          context={{ step: "lesson", source: "plan" }}
+          error={error}
+          title={translate("I couldn’t prepare your lesson")}
+          onRetry={() => void run.tryAgain()}
+          onSkip={onEnd}
+        />
+      </div>
+    );
+  }
   if (run && source) {
     return (
       <div className="mx-auto grid h-full max-w-[400px] place-items-center px-4">
