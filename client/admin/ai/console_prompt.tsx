@@ -229,7 +229,7 @@ function Thumbnail({ part }: { part: MessagePart }): ReactElement {
   );
 }
 
-export const usualParameters = { temperature: 1, maxOutputTokens: 8000 };
+const usualParameters = { temperature: 1, maxOutputTokens: 8000 };
 const models = Object.values(aiModelCatalogue).map(({ value, displayName }) => ({
   value: value as string,
   label: displayName,

@@ -219,7 +219,7 @@ function RangeEditor({ range, onChange }: RangeEditorProps): ReactElement {
 
 function BilledCallsInfo(): ReactElement {
   const explanation = (
-    <>
+    <div>
       Billed means the user was charged, not that they got a usable result. A billed call can still have been:
       <ul className="mt-1 list-disc space-y-1 ps-4">
         <li>
@@ -235,7 +235,7 @@ function BilledCallsInfo(): ReactElement {
           like ordinary billed calls.
         </li>
       </ul>
-    </>
+    </div>
   );
   return (
     <Tooltip label={explanation} openDelay={0} maxWidth={360}>

@@ -247,12 +247,17 @@ function DebugActions({ run, reload }: { run: PipelineRun; reload(): void }): Re
   );
 }
 
+const popupLook = "max-h-[60vh] w-[480px] overflow-auto p-3";
+
 function DataButton({ data }: { data: unknown }): ReactElement {
   return (
     <PopupWithTrigger
-      className="max-h-[60vh] w-[480px] overflow-auto p-3"
       onOpen={() => void copyWithToast(JSON.stringify(data) ?? "", "Copied to clipboard")}
-      renderContent={() => <JsonViewer src={data} name={null} collapsed={2} />}
+      renderContent={() => (
+        <div className={popupLook}>
+          <JsonViewer src={data} name={null} collapsed={2} />
+        </div>
+      )}
     >
       <Button size="small">View Data</Button>
     </PopupWithTrigger>
@@ -279,8 +284,9 @@ function Diff({ diff }: { diff: string }): ReactElement {
   return (
     <HoverPopup
       openDelay={0}
-      className="max-h-[60vh] w-[480px] overflow-auto p-3"
-      renderContent={() => <pre className="whitespace-pre-wrap break-words font-mono text-xs">{diff}</pre>}
+      renderContent={() => (
+        <pre className={`whitespace-pre-wrap break-words font-mono text-xs ${popupLook}`}>{diff}</pre>
+      )}
     >
       <button
         type="button"

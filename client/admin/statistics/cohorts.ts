@@ -15,7 +15,7 @@ const activationCohort = z.object({
 });
 export type ActivationCohort = z.output<typeof activationCohort>;
 /** By the time at which they begin. */
-export const activationCohorts = tolerantMap(activationCohort);
+const activationCohorts = tolerantMap(activationCohort);
 
 export interface ActivationPoint {
   activatedOrConverted: number;

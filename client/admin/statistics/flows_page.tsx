@@ -265,10 +265,13 @@ function FlowStepBar({ label, height, isSubStep, color, loadPreview }: FlowStepB
   return (
     <PopupWithTrigger
       alignWithClickPosition
-      className="size-[800px] max-h-[90vh] max-w-[90vw] overflow-auto p-2"
       renderContent={() => {
         preview.current ??= loadPreview();
-        return <Preview picture={preview.current} label={label} />;
+        return (
+          <div className="size-[800px] max-h-[90vh] max-w-[90vw] overflow-auto p-2">
+            <Preview picture={preview.current} label={label} />
+          </div>
+        );
       }}
     >
       <button type="button" aria-label={label} title={label}>

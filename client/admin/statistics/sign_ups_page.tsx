@@ -250,10 +250,10 @@ function RetentionCells({ squares, signups, color }: RetentionCellsProps): React
             key={label}
             openDelay={0}
             label={
-              <>
+              <div>
                 <b>{figures}</b>
                 <div>{label}</div>
-              </>
+              </div>
             }
           >
             <span

@@ -12,11 +12,10 @@ export function TrackableLabel({ name, description }: { name: ReactNode; descrip
         <HoverPopup
           openDelay={100}
           gap={6}
-          className="max-h-[80vh] w-[720px] max-w-[90vw] overflow-y-auto p-4"
           renderContent={() => (
             <SanitizedMarkdownView
               contentSource="authored"
-              className="text-ui [&_img]:w-full [&_img]:rounded-md"
+              className="max-h-[80vh] w-[720px] max-w-[90vw] overflow-y-auto p-4 text-ui [&_img]:w-full [&_img]:rounded-md"
               options={{ overrides: { a: { component: MarkdownVideoLink } } }}
             >
               {description}
@@ -33,7 +32,7 @@ export function TrackableLabel({ name, description }: { name: ReactNode; descrip
 }
 
 /** Staff link to films that show a feature: those play where they are named. */
-export function MarkdownVideoLink({ href = "", children, title }: ComponentProps<"a">): ReactElement {
+function MarkdownVideoLink({ href = "", children, title }: ComponentProps<"a">): ReactElement {
   if (!href.toLowerCase().endsWith(".mp4")) {
     return (
       <a href={href} title={title} target="_blank" rel="noopener noreferrer">

@@ -8,7 +8,7 @@ import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { count, countsByName, optionalNumber, tolerantList } from "../answer_forms.ts";
 import { LineChart } from "../cells/charts.tsx";
 import { DataTable } from "../cells/data_table.tsx";
-import { formatCount } from "../cells/percents.ts";
+import { formatCount, formatPercent } from "../cells/percents.ts";
 import { AdminSection, AdminSectionButton, Loaded } from "../cells/sections.tsx";
 import { PercentOfTotalCell } from "../cells/share_cells.tsx";
 import { tutorialTexts } from "../needs.ts";
@@ -207,7 +207,7 @@ function ThresholdDetails({ record, trackable }: { record: UsageRecord; trackabl
   const lines = [
     [
       "Percent Hit Threshold",
-      values.percentHitThreshold === undefined ? "-" : `${numberOf(values.percentHitThreshold)}%`,
+      values.percentHitThreshold === undefined ? "-" : `${formatPercent(values.percentHitThreshold)}%`,
     ],
     ["Average Count Per User Over Last Week", numberOf(values.average)],
     ["Median Count Per User Over Last Week", numberOf(values.median)],
@@ -220,7 +220,7 @@ function ThresholdDetails({ record, trackable }: { record: UsageRecord; trackabl
     </div>
   ));
   return (
-    <Tooltip label={content} openDelay={100} maxWidth={360}>
+    <Tooltip label={<div>{content}</div>} openDelay={100} maxWidth={360}>
       <button type="button" className="underline decoration-dotted underline-offset-2">
         Threshold details
       </button>
