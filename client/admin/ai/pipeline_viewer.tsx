@@ -1,4 +1,5 @@
 import { type CSSProperties, type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { getAiFlowLegend } from "#client/ai_calls/runs/flow_legend.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
@@ -127,6 +128,7 @@ export function PipelineViewer({ nodes }: { nodes: readonly PromptPipelineNode[]
       <div ref={area} className="relative h-[420px] overflow-auto rounded-md border">
         {view === "graph" ? <Graph {...steps} cells={cells} /> : <Waterfall {...steps} />}
       </div>
+      {view === "graph" && <Legend entries={getAiFlowLegend()} />}
       {step ? (
         <StepDetails key={step.id} node={step} request={selected!.request} onFocus={focusPromptNode} />
       ) : (
@@ -291,15 +293,28 @@ function Waterfall({ nodes, selectedId, highlighted, metric, onFocus }: StepsPro
             </span>
           </div>
         ))}
-      <ul className="flex flex-wrap gap-x-4 gap-y-1 px-3 pt-3 text-sm zq-clr-content-secondary">
-        {(Object.keys(phaseColors) as AiStreamPhase["phase"][]).map((phase) => (
-          <li key={phase} className="inline-flex items-center gap-1.5">
-            <span className="size-2.5 rounded-xs" style={{ backgroundColor: `var(${phaseColors[phase]})` }} />
-            {requestPhaseLabel(phase)}
-          </li>
-        ))}
-      </ul>
+      <div className="px-3 pt-3">
+        <Legend
+          entries={(Object.keys(phaseColors) as AiStreamPhase["phase"][]).map((phase) => ({
+            name: requestPhaseLabel(phase),
+            color: `var(${phaseColors[phase]})`,
+          }))}
+        />
+      </div>
     </div>
+  );
+}
+
+function Legend({ entries }: { entries: readonly { name: string; color: string }[] }): ReactElement {
+  return (
+    <ul className="flex flex-wrap gap-x-4 gap-y-1 text-sm zq-clr-content-secondary">
+      {entries.map(({ name, color }) => (
+        <li key={name} className="inline-flex items-center gap-1.5">
+          <span className="size-2.5 rounded-xs" style={{ backgroundColor: color }} />
+          {name}
+        </li>
+      ))}
+    </ul>
   );
 }
 
