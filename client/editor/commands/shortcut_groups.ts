@@ -88,6 +88,8 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     OpenOmnibarSlashCommands: "Commands",
     OpenCommandOmnibarSecondary: "Commands (second key)",
     OpenCreateMenu: "New Document or Folder",
+    IncreaseLearningPagePlaybackRate: "Play a Video Faster",
+    DecreaseLearningPagePlaybackRate: "Play a Video More Slowly",
   },
   "From Other Programs": {
     OperatingSystemQuickAdd: "Come to the Front With Quick Add",
