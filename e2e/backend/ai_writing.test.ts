@@ -91,6 +91,32 @@ test("Tab writes the empty back of a card, unless somebody has typed one meanwhi
   expect(backend.calls("complete_flashcard_back").at(-1)!.body.args.question).toMatch(/^Parts of a cell\n.*- Wall$/s);
 });
 
+test("a column that an AI fills has a value for each row with a name, and what somebody types there stays", async () => {
+  await press(page, "Control+n", "On lands", "Enter", "/t");
+  await page.getByText("Table", { exact: true }).first().waitFor();
+  await press(page, "Enter");
+  const row = (index: number) => page.locator(".outline-table-row").nth(index);
+  await row(1).locator(".is-active").waitFor();
+  await press(page, "france", "Escape");
+  await page.getByText("Column 1", { exact: true }).click({ button: "right" });
+  await page.getByText("Fill with AI").click();
+  await row(1).getByText("Column 1 of france").waitFor();
+  await row(2).locator(".outline-table-cell").first().click();
+  await press(page, "spain", "Enter");
+  await row(2).getByText("Column 1 of spain").waitFor();
+
+  backend.disturb("fill_out_table_cell", { kind: "slow", ms: 300 });
+  await press(page, "norway", "Tab");
+  await expect.poll(() => backend.calls("fill_out_table_cell").length).toBe(3);
+  await press(page, "my own", "Escape");
+  await expect.poll(() => backend.calls("fill_out_table_cell")[2]!.endedAt).toBeTruthy();
+  backend.calm();
+  await page.locator(".outline-table-add-row").click();
+  await press(page, "italy", "Enter");
+  await row(4).getByText("Column 1 of italy").waitFor();
+  await row(3).getByText("my own", { exact: true }).waitFor();
+});
+
 test("lines change as asked, in one step; a reply that was cut can't take their place", async () => {
   await press(page, "Control+n", "On pumps", "Enter", "It move ions", "Enter", "It needs fuel");
   await line("It needs fuel").waitFor();

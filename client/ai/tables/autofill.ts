@@ -4,6 +4,7 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import { isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
+import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { isSelectProperty } from "#client/model/properties/property_writing.ts";
@@ -92,6 +93,8 @@ async function fillCell(cell: Cell): Promise<void> {
   }
   const output = await ask(cell, rules);
   const values = rules ? readSelectReply(output, rules) : [cleanCellReply(output)].filter(Boolean);
+  // What somebody is typing into the cell may be no note yet.
+  await writeAllEdits();
   await writeGuarantee("updateCellForAIAutofill", { pauseUndoRedo: !isAskedFor }, async () => {
     const now = await row.getSlotChildAsync(column._id);
     // Somebody may have typed meanwhile, or meant another row.

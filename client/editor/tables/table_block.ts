@@ -1,6 +1,7 @@
 import { END_OF_LINE } from "#client/editor/outline/editing/outline_focus.ts";
 import type { BlockPlace, OutlineBlock } from "#client/editor/outline/needs.ts";
 import { MOST_STICKY_LINES } from "#client/editor/outline/view/sticky_lines.ts";
+import { tableAutofill } from "#client/model/tags/needs.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
@@ -431,6 +432,20 @@ export class TableBlock implements OutlineBlock {
     live.dispose();
     view.forget(live.options.place);
     this.refreshSoon();
+    this.fillRow(live.options.place).catch((error) => console.warn("Empty properties were not filled", error));
+  }
+
+  /** A row that has just been named gets the values that an AI is to find. */
+  private async fillRow({ columnId, rowId }: CellPlace): Promise<void> {
+    const { notes, outline } = this;
+    const isName = columnId === notes.data?.tag._id && rowId !== columnId;
+    if (!isName || !notes.data!.columns.some((column) => column[ZibFieldKeys.ENABLE_AI_AUTOFILL_FOR_COLUMN])) return;
+    // What was typed may wait for other edits.
+    await outline.writes.whenIdle();
+    await outline.texts.flush(rowId);
+    const row = notes.find(rowId);
+    const isTypedAgain = isSamePlace(this.live?.options.place, { columnId, rowId });
+    if (row && !isTypedAgain) await tableAutofill().start(row);
   }
 
   /** What was typed is written before what follows. */
