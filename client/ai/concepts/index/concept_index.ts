@@ -29,7 +29,8 @@ const loadingConceptNames = new WaitableFlag("loadingConceptNames");
 let general: ConceptIndex | undefined;
 let medicalVendor: ConceptIndex | undefined;
 let manifest: Promise<ConceptIndexManifest> | undefined;
-let lastFailure = Number.NEGATIVE_INFINITY;
+/** After a failure, for a while. Texts on screen ask again when it ends. */
+const restsAfterFailure = new WaitableFlag("conceptNamesRestAfterFailure");
 
 /** Whether a word names something that people learn about. False while the lists are not there. */
 export const isKnownConceptName = (name: string): boolean => isIn(general, name);
@@ -98,7 +99,8 @@ export function loadConceptNamesAsync(force = false): Promise<void> {
       loadedConceptNames.set(true);
     } catch (error) {
       manifest = undefined;
-      lastFailure = performance.now();
+      restsAfterFailure.set(true);
+      setTimeout(() => restsAfterFailure.set(false), TRY_AGAIN_MS);
       throw error;
     }
   });
@@ -106,8 +108,8 @@ export function loadConceptNamesAsync(force = false): Promise<void> {
 
 /** Each text that is drawn asks for it. Without a network, or right after a failure, none of them gets it. */
 function loadInTheBackground(): void {
-  if (loadingConceptNames.triggered || !onlineFlag.getReactive()) return;
-  if (performance.now() - lastFailure < TRY_AGAIN_MS) return;
+  const mayLoad = !restsAfterFailure.getReactive() && onlineFlag.getReactive();
+  if (!mayLoad || loadingConceptNames.triggered) return;
   loadConceptNamesAsync().catch((error) => console.warn("The lists of terms could not be loaded", error));
 }
 
