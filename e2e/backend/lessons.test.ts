@@ -131,3 +131,17 @@ test("another lesson takes the place of the first; what was said in it becomes n
   await page.getByText(/^0\s*of 3$/).waitFor();
   expect(application.pageErrors).toEqual([]);
 });
+
+test("a phone goes on where the lesson was", async () => {
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await title("Done");
+  await page.evaluate(() => localStorage.setItem("cypressEnvironmentOverride", "mobile"));
+  await reload(page);
+  await title("Done");
+  await page.keyboard.press("ArrowLeft");
+  await title("Pages you learned in your PDF");
+  await page.keyboard.press("ArrowLeft");
+  await page.getByRole("button", { name: "Open questions" }).click();
+  await page.getByRole("dialog").getByText("What holds the DNA?").waitFor();
+  expect(application.pageErrors).toEqual([]);
+});

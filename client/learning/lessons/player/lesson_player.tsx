@@ -19,7 +19,7 @@ import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { Env } from "#libs/shared/env.ts";
 import { TutorConversationView } from "../../tutor/conversation/tutor_conversation_view.tsx";
 import { showLessonErrorToast } from "../run/lesson_errors.ts";
-import { hasExercise } from "../slides/exercises.tsx";
+import { isDoneByReading } from "../slides/exercises.tsx";
 import { SkippedParts } from "../slides/skipped_parts.tsx";
 import { LessonSlideView } from "../slides/slide_view.tsx";
 import { NarrationBar, useNarration } from "../whiteboard/narration_bar.tsx";
@@ -90,6 +90,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const narration = useNarration(inPlay, slide, { isOn: format === "whiteboard", isKnown });
   useLessonContextForTutor(slides, index, narration.clock);
   const takeNext = useRef<(() => boolean) | undefined>(undefined);
+  const answerField = useRef<AnswerFieldInUse | undefined>(undefined);
   const isFinishing = useRef(false);
   const page = useRef<HTMLDivElement>(null);
   const [isShowingSkipped, setShowingSkipped] = useState(false);
@@ -120,6 +121,8 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     );
   };
   const next = () => {
+    const answer = answerField.current;
+    if (answer?.value.trim() && !answer.busy) return answer.check();
     if (!slide || takeNext.current?.()) return;
     noteActivity();
     const key = getLessonSlideKey(slide);
@@ -141,7 +144,6 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     lessonPreferences.set("format", chosen);
   };
 
-  const answerField = useRef<AnswerFieldInUse | undefined>(undefined);
   const tutoring = { slides, index, clock: narration.clock, answerField, onGoOn: next };
   const { tutor, toggle: toggleTutor } = useLessonTutor(tutoring);
 
@@ -166,6 +168,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     if (!isBoard) (direction === "next" ? next : back)();
   });
 
+  const { isPhone } = Env.mobile.mode;
   const isLast = slide?.kind === "lesson-complete";
   const isWaiting = !isFinished && index === slides.length - 1;
   // More is coming while the lesson is being written.
@@ -185,7 +188,10 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
       <GoOnContext value={next}>
         <AnswerFieldContext value={answerField}>
           <InLessonBar>
-            <span className="me-3 whitespace-nowrap tabular-nums" data-test="Interactive Learn Place">
+            <span
+              className={isPhone ? "sr-only" : "me-3 whitespace-nowrap tabular-nums"}
+              data-test="Interactive Learn Place"
+            >
               <b className="font-semibold zq-clr-content-primary">{index + 1}</b>{" "}
               {translate("of {{count, number}}", { count: slides.length })}
             </span>
@@ -213,12 +219,15 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
             />
           )}
           <div className="flex h-full flex-col">
-            {Env.mobile.mode.isPhone && <LessonPhoneDots slides={slides} activeIndex={index} progress={progress} />}
-            <ProgressBar
-              className="shrink-0 rounded-none!"
-              aria-label={translate("Progress of the lesson")}
-              percentage={lastIndex < 1 ? 0 : (index / lastIndex) * 100}
-            />
+            {isPhone ? (
+              <LessonPhoneDots slides={slides} activeIndex={index} progress={progress} />
+            ) : (
+              <ProgressBar
+                className="shrink-0 rounded-none!"
+                aria-label={translate("Progress of the lesson")}
+                percentage={lastIndex < 1 ? 0 : (index / lastIndex) * 100}
+              />
+            )}
             {notice && (
               <Banner
                 theme="error"
@@ -306,14 +315,6 @@ async function retryVideo(trigger: NonNullable<LessonInPlay["trigger"]>, { block
     const reason = translate("Making a video needs AI credits.");
     showLessonErrorToast(error, translate("Could not make the video for this slide"), reason);
   }
-}
-
-/** A slide that asks for nothing is done once it was read. */
-function isDoneByReading(slide: LessonSlide): boolean {
-  const { kind, inlineCardData } = slide;
-  if (kind === "repeat-back-intro") return true;
-  const hasQuestions = inlineCardData?.structure?.items.some(({ fields }) => fields.length > 0);
-  return kind === "inline-card" && !hasQuestions && !hasExercise(slide);
 }
 
 /** The whiteboard teaches in order. Who has jumped ahead may want to go back first. */

@@ -15,7 +15,10 @@ export function LessonPhoneDots({
 }): ReactElement {
   const current = useRef<HTMLSpanElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another dot is the present one
-  useEffect(() => current.current?.scrollIntoView({ inline: "center", block: "nearest" }), [activeIndex]);
+  useEffect(() => {
+    // Newer browsers answer with a promise, which is no way to clean up.
+    current.current?.scrollIntoView({ inline: "center", block: "nearest" });
+  }, [activeIndex]);
   const [completed, skipped] = [new Set(progress.completedSlideKeys), new Set(progress.skippedSlideIds)];
   return (
     <div aria-hidden className="flex shrink-0 items-center gap-1.5 overflow-hidden px-4 py-2">

@@ -10,6 +10,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { SafeSvgView } from "#client/ui/safe_svg/safe_svg_view.tsx";
 import { useActivity } from "../player/lesson_in_play.tsx";
+import { fieldsOfCard } from "./card_fields.ts";
 import { Comparison } from "./comparison.tsx";
 import { colourOf } from "./item_colours.ts";
 import { LessonText } from "./lesson_text.tsx";
@@ -24,6 +25,13 @@ interface ExerciseProps<Content> {
 /** Whether the slide has an exercise of its own, beside its questions. */
 export const hasExercise = ({ wayOfThinking, thoughtExperiment, specialist }: LessonSlide): boolean =>
   !!(wayOfThinking || thoughtExperiment || specialist);
+
+/** A slide that asks for nothing is done once it was read. */
+export function isDoneByReading(slide: LessonSlide): boolean {
+  const { kind, inlineCardData } = slide;
+  if (kind === "repeat-back-intro") return true;
+  return kind === "inline-card" && fieldsOfCard(inlineCardData).length === 0 && !hasExercise(slide);
+}
 
 /** The student's part of a slide that is no question. */
 export function SlideExercise({

@@ -1,6 +1,7 @@
 import { type ReactElement, useState } from "react";
 import type { LessonSlide, OcclusionFigure } from "#client/records/lessons/lesson.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useActivity, useCompletion, useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { labelFieldId } from "../review/review_answers.ts";
@@ -113,9 +114,10 @@ function CoveredFigure({
 }): ReactElement | null {
   const { pages } = useLessonInPlay();
   const { page, crop, labels } = figure;
-  // Without its page the questions make no sense, but the lesson goes on.
-  const picture = useAsync(() => pages.figure(page, crop).catch(() => undefined), [pages, figure]);
-  if (!picture) return null;
+  const picture = useAsync(() => pages.figure(page, crop).catch(() => null), [pages, figure]);
+  if (picture === undefined) return <CenteredSpinner />;
+  // The lesson goes on without it.
+  if (!picture) return <p className="text-base">{translate("The page with this figure could not be shown.")}</p>;
   const [left, top, width, height] = crop;
   const percent = (part: number) => `${100 * part}%`;
   return (

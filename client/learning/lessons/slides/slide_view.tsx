@@ -71,12 +71,19 @@ export function LessonSlideView({ slide, isActive }: SlideProps): ReactElement {
 }
 
 /** The student's part of a slide. */
-export function SlideActivity({ slide, isActive }: SlideProps): ReactNode {
+export function SlideActivity({
+  slide,
+  isActive,
+  asksAtOnce,
+}: SlideProps & {
+  /** The questions do not wait for a press on "Next". */
+  asksAtOnce?: boolean;
+}): ReactNode {
   switch (slide.kind) {
     case "check":
       return <LessonQuestion slide={slide} isActive={isActive} />;
     case "inline-card":
-      return <InlineCard slide={slide} isActive={isActive} />;
+      return <InlineCard slide={slide} isActive={isActive} asksAtOnce={asksAtOnce} />;
     case "inline-card-review":
       return <Review slide={slide} isActive={isActive} />;
     case "image-occlusion":
@@ -94,10 +101,15 @@ export function SlideActivity({ slide, isActive }: SlideProps): ReactNode {
   }
 }
 
-function InlineCard({ slide, isActive }: SlideProps): ReactElement {
+function InlineCard({ slide, isActive, asksAtOnce }: SlideProps & { asksAtOnce?: boolean }): ReactElement {
   const { complete } = useCompletion(slide);
   const data = slide.inlineCardData ?? {};
-  const test = useLessonCardTest({ storageKey: getLessonSlideKey(slide), data, onDone: complete });
+  const test = useLessonCardTest({
+    storageKey: getLessonSlideKey(slide),
+    data,
+    startsAtOnce: asksAtOnce,
+    onDone: complete,
+  });
   useTakeNext(isActive, () => {
     if (test.phase === "reading" && test.fields.length > 0) {
       test.startTest();

@@ -6,7 +6,8 @@ import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CheckIcon } from "#client/ui/icons/icons.ts";
 import { Dialog } from "#client/ui/popups/dialog.tsx";
-import { useCompletion } from "../player/lesson_in_play.tsx";
+import { useCompletion, useGoOn, useTakeNext } from "../player/lesson_in_play.tsx";
+import { isDoneByReading } from "../slides/exercises.tsx";
 import { SlideActivity } from "../slides/slide_view.tsx";
 
 const LABEL = "Interactive Learn Whiteboard Open Activity";
@@ -15,8 +16,18 @@ const LABEL = "Interactive Learn Whiteboard Open Activity";
 export function PhoneActivity({ slide }: { slide: LessonSlide }): ReactElement {
   const { isDone } = useCompletion(slide);
   const [isOpen, setOpen] = useState(false);
-  const activity = <SlideActivity slide={slide} isActive />;
-  if (!isPracticeSlide(slide)) return activity;
+  const [wasOpen, setWasOpen] = useState(false);
+  const goOn = useGoOn();
+  const open = () => {
+    setOpen(true);
+    setWasOpen(true);
+  };
+  const asks = isPracticeSlide(slide) && !isDoneByReading(slide);
+  useTakeNext(asks && !isDone && !wasOpen, () => {
+    open();
+    return true;
+  });
+  if (!asks) return <SlideActivity slide={slide} isActive />;
   return (
     <div
       data-test="Interactive Learn Whiteboard Activity Placeholder"
@@ -35,13 +46,22 @@ export function PhoneActivity({ slide }: { slide: LessonSlide }): ReactElement {
         size="large"
         className="rounded-full!"
         data-test={LABEL}
-        onClick={trackClick("whiteboard", "WhiteboardPhoneActivityPlaceholder", LABEL, () => setOpen(true))}
+        onClick={trackClick("whiteboard", "WhiteboardPhoneActivityPlaceholder", LABEL, open)}
       >
         {translate("Open questions")}
       </Button>
       {isOpen && (
-        <Dialog size="fullScreen" title={slide.title} onClose={() => setOpen(false)}>
-          {activity}
+        <Dialog
+          size="fullScreen"
+          title={slide.title}
+          onClose={() => setOpen(false)}
+          footer={
+            <Button kind="primary" onClick={goOn}>
+              {translate("Next")}
+            </Button>
+          }
+        >
+          <SlideActivity slide={slide} isActive asksAtOnce />
         </Dialog>
       )}
     </div>

@@ -33,7 +33,7 @@ test("A stop is done when all that it asks is answered or skipped", () => {
 
 test("The tutor reads a slide for which nobody has written its words", () => {
   const slide = { ...slides[0], markdown: "# A cell\n- is **small** and [alive](https://a.example)" };
-  expect(beatsOf(lesson, slide)[0].say).toBe("A cell is small and alive");
+  expect(beatsOf(lesson, slide)[0].say).toBe("A cell. is small and alive");
   expect(beatsOf(lesson, { ...slide, markdown: "" })).toEqual([]);
 });
 

@@ -67,6 +67,8 @@ const plainText = (markdown: string) =>
   markdown
     .replace(/<[^>]*>/g, "")
     .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
+    // A voice pauses between the points of a list.
+    .replace(/([^\s.!?:;,])[^\S\n]*\n(?=\s*(?:\n|[-*+]\s|\d+\.\s))/g, "$1.\n")
     .replace(/^\s*(?:[#>]+|[-*+]|\d+\.)\s+/gm, "")
     .replace(/[*_`]{1,3}/g, "")
     .replace(/\s+/g, " ")

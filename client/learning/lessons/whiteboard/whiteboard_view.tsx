@@ -108,7 +108,9 @@ export function LessonWhiteboardView({
                   width={boardWidth}
                   isNarrow={isNarrow}
                   onItemAdded={(item, blocks, isForStudent) => {
-                    const { offsetLeft, offsetTop } = active.current!;
+                    // Something may still be drawn while the lesson is being closed.
+                    if (!active.current) return;
+                    const { offsetLeft, offsetTop } = active.current;
                     const onSurface = (rect: typeof item) => ({
                       ...rect,
                       x: rect.x + offsetLeft,
