@@ -8,6 +8,7 @@ process.argv.splice(
   "fire_processes",
   "database_server_dies",
   "killed_recording",
+  "killed_work",
   "e2e/backend/exchange",
 );
 await import("./test.mjs");

@@ -1,11 +1,10 @@
 import type { SlashCommand } from "#client/editor/commands/slash_command.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { SettingsIcon } from "#client/ui/icons/icons.ts";
 import { settingsPage } from "#client/ui/needs.ts";
 import { loadSettings, settingsPanes } from "./settings_panes.ts";
 
-/** One for the page, for each pane, and one for each row, which then stands alone on the page. */
+/** One for each pane, and one for each row, which then stands alone on the page. */
 export async function settingsCommands(): Promise<SlashCommand[]> {
   const loaded = await loadSettings();
   const panes = Tracker.nonreactive(() => settingsPanes(loaded));
@@ -24,8 +23,7 @@ export async function settingsCommands(): Promise<SlashCommand[]> {
       })),
     ),
   );
-  const all = { ...settingsCommand("Settings", "", ""), name: translate("Settings"), icon: SettingsIcon };
-  return [{ ...all, action: () => settingsPage().open() }, ...ofPanes, ...ofRows];
+  return [...ofPanes, ...ofRows];
 }
 
 function settingsCommand(id: string, name: string, keywords: string): Omit<SlashCommand, "action"> {

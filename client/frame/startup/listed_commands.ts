@@ -5,7 +5,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
-import { PuzzlePieceIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import { PuzzlePieceIcon, SettingsIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import { settingsPage } from "#client/ui/needs.ts";
 import type { MenuEntry, MenuOption } from "#client/ui/popups/menu.tsx";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { beginDocument } from "../documents/create_menu.ts";
@@ -14,7 +15,13 @@ import { router } from "../routes/page_router.ts";
 
 /** Commands that stand in no table, because a menu or the routes know them already. */
 export function listedCommands(lookup: CommandLookup): SlashCommand[] {
-  return [...getDocumentCommands(lookup), ...getSiteMapCommands(), ...getCreationCommands(), ...getPluginCommands()];
+  return [
+    ...getDocumentCommands(lookup),
+    ...getSiteMapCommands(),
+    getSettingsCommand(),
+    ...getCreationCommands(),
+    ...getPluginCommands(),
+  ];
 }
 
 function getPluginCommands(): SlashCommand[] {
@@ -99,4 +106,18 @@ function getSiteMapCommands(): SlashCommand[] {
       isOmnibarOnly: true,
       action: () => router.go(route),
     }));
+}
+
+/** There at once: its panes and rows are listed when they have loaded. */
+function getSettingsCommand(): SlashCommand {
+  return {
+    id: "Settings",
+    name: translate("Settings"),
+    category: "Navigate",
+    icon: SettingsIcon,
+    quickCode: "",
+    keywords: "preferences options",
+    isOmnibarOnly: true,
+    action: () => settingsPage().open(),
+  };
 }
