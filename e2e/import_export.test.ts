@@ -123,8 +123,8 @@ test("a backup has all that another computer needs, pictures included", async ()
   application = await Application.start();
   page = await application.window();
   await importFile("saved.zib", backup);
-  await page.getByText("0 were here already").waitFor();
-  await page.locator("aside").getByText("Geo").waitFor();
+  await page.getByText("notes restored").waitFor();
+  await page.locator("aside").getByText("Geo").click();
   await expect.poll(shownImages).toBe(1);
 });
 

@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
@@ -28,6 +28,12 @@ async function runCommand(name: string): Promise<void> {
   await press(page, "Control+Shift+p");
   await page.getByPlaceholder("Find a command").fill(name);
   await page.getByRole("option", { name }).first().click();
+}
+
+/** Alone on the page of the settings. */
+async function findSetting(name: string): Promise<Locator> {
+  await runCommand(`Settings: ${name}`);
+  return page.getByRole("dialog").getByRole("switch", { name });
 }
 
 /** When and in which order something was stored, and where it came from. */
@@ -81,6 +87,9 @@ test("what a semester has brought together is whole on another computer", async 
     Object.values(everythingStored()).filter((each) => JSON.stringify(each).includes("drawing_items"));
   await expect.poll(() => drawn().length).toBeGreaterThan(0);
 
+  await (await findSetting("Emojis become references")).click();
+  await page.keyboard.press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
   await runCommand("Export");
   await page.locator("[data-test=export-JSON]").click();
   await page.locator("[data-test=export-start]").click();
@@ -95,10 +104,13 @@ test("what a semester has brought together is whole on another computer", async 
   await runCommand("Import");
   await page.locator("[data-test=import-file]").setInputFiles({ name: "saved.zib", mimeType: "", buffer: backup });
   await page.locator("[data-test=import-start]").click();
-  await page.getByText("0 were here already").waitFor();
+  // The page has loaded anew by then.
+  await page.getByText("notes restored").waitFor();
   await expect.poll(() => everythingStored()).toEqual(before);
   await page.locator("aside").getByText("Courses").click();
   await page.locator("main").getByRole("button", { name: "Cell biology", exact: true }).click();
   await page.locator("main").getByText("Membranes").first().click();
   await page.locator(".drawing-canvas").waitFor();
+  const setting = await findSetting("Emojis become references");
+  await expect.poll(() => setting.isChecked()).toBe(true);
 });

@@ -1,6 +1,8 @@
 import { type ReactElement, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { RadioButton, RadioGroup } from "#client/ui/controls/radio.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -19,6 +21,7 @@ export async function importBackupFile(file: File, run: ImportRun): Promise<void
     toast.error(problem, { autoClose: false });
     return;
   }
+  const isEmpty = await hasNoNotes();
   const start = async (way: Way, signal: AbortSignal) => {
     try {
       const result = await restoreBackup(file, way, currentKnowledgeBaseId(), signal);
@@ -36,37 +39,58 @@ export async function importBackupFile(file: File, run: ImportRun): Promise<void
     }
   };
   const title = translate("Import “{{name}}”", { name: file.name });
-  showImportPopup(title, <BackupChoice onImport={start} />, { width: 480, onClose: run.onClose });
+  showImportPopup(title, <BackupChoice isEmpty={isEmpty} onImport={start} />, { width: 480, onClose: run.onClose });
 }
 
-function BackupChoice({ onImport }: { onImport(way: Way, signal: AbortSignal): Promise<void> }): ReactElement {
-  const [way, setWay] = useState<Way>("merge");
+async function hasNoNotes(): Promise<boolean> {
+  // Those of an account may still be on their way.
+  if (SignInStore.get()) return false;
+  const graph = getTinygraphForCurrentKB();
+  await graph.waitUntilLoaded();
+  const notes = graph.getNoteRecords(graph.getDocumentAndTopLevelNumberIds());
+  return !notes.some((note) => note.is_document || note.is_top_level);
+}
+
+interface BackupChoiceProps {
+  /** Nothing is here that could be kept or lost: the backup comes back whole, with its settings. */
+  isEmpty: boolean;
+  onImport(way: Way, signal: AbortSignal): Promise<void>;
+}
+
+function BackupChoice({ isEmpty, onImport }: BackupChoiceProps): ReactElement {
+  const [way, setWay] = useState<Way>(isEmpty ? "replace" : "merge");
   const [running, setRunning] = useState<AbortController>();
   const start = async () => {
-    if (way === "replace" && !(await mayReplace())) return void closePopup(true, true);
+    if (way === "replace" && !isEmpty && !(await mayReplace())) return void closePopup(true, true);
     const controller = new AbortController();
     setRunning(controller);
     await onImport(way, controller.signal).finally(() => setRunning(undefined));
   };
   return (
     <div className="flex flex-col text-ui">
-      <fieldset
-        className={`flex flex-col gap-3 px-5 pb-4 ${running ? "opacity-50" : ""}`}
-        inert={running !== undefined}
-      >
-        <RadioGroup.Group value={way} onChange={setWay} aria-label={translate("Import")} className="gap-3">
-          <RadioButton
-            value="merge"
-            label={translate("Add to my notes")}
-            hint={translate("What came from this backup before is not added again.")}
-          />
-          <RadioButton
-            value="replace"
-            label={translate("Replace everything")}
-            hint={translate("All notes and cards that are here now are deleted, once a backup of them is made.")}
-          />
-        </RadioGroup.Group>
-      </fieldset>
+      {isEmpty ? (
+        <p className="px-5 pb-4 zq-clr-content-secondary">
+          {translate("All notes, cards, files and settings of the backup come back as they were.")}
+        </p>
+      ) : (
+        <fieldset
+          className={`flex flex-col gap-3 px-5 pb-4 ${running ? "opacity-50" : ""}`}
+          inert={running !== undefined}
+        >
+          <RadioGroup.Group value={way} onChange={setWay} aria-label={translate("Import")} className="gap-3">
+            <RadioButton
+              value="merge"
+              label={translate("Add to my notes")}
+              hint={translate("What came from this backup before is not added again.")}
+            />
+            <RadioButton
+              value="replace"
+              label={translate("Replace everything")}
+              hint={translate("All notes and cards that are here now are deleted, once a backup of them is made.")}
+            />
+          </RadioGroup.Group>
+        </fieldset>
+      )}
       <div className="flex min-h-16 items-center justify-end gap-2 border-t zq-clr-border px-5 py-3">
         {running ? (
           <ImportProgress onCancel={() => running.abort()} />
