@@ -19,9 +19,25 @@ afterAll(async () => {
 });
 
 /** They come by themselves, but never in a window that a test drives. */
+async function goToFirstSteps(): Promise<void> {
+  const loaded = page.waitForEvent("load");
+  await page.evaluate(() => {
+    history.pushState({}, "", "/welcome");
+    location.reload();
+  });
+  await loaded;
+}
+
+/** After a sign-in the window may begin once more by itself, where it was. */
 async function openFirstSteps(): Promise<void> {
-  await page.evaluate(() => history.pushState({}, "", "/welcome"));
-  await reload(page);
+  const isThere = () => page.getByRole("button", { name: "Let’s begin" }).isVisible();
+  while (!(await isThere())) {
+    await goToFirstSteps();
+    await page
+      .getByText(/^(Welcome to Kessaro|Write your first note)$/)
+      .first()
+      .waitFor();
+  }
 }
 const press = (name: string | RegExp) => page.getByRole("button", { name }).first().click();
 const heading = (name: string | RegExp) => page.getByRole("heading", { name }).waitFor();
@@ -69,7 +85,7 @@ test("a first PDF is asked about and taught from, and is open at the end", async
   await page.getByText("Sections learned").waitFor();
   await page.locator("aside").first().getByText("Biology").waitFor();
 
-  await openFirstSteps();
+  await goToFirstSteps();
   await page.getByRole("heading", { name: "All notes" }).waitFor();
 });
 
@@ -93,6 +109,6 @@ test("who only wants to write is shown how; whoever skips is with the notes at o
   await page.keyboard.press("Alt+ArrowLeft");
   await reload(page);
   await page.getByText("Write your first note").waitFor();
-  await openFirstSteps();
+  await goToFirstSteps();
   await page.getByText("Write your first note").waitFor();
 });
