@@ -64,7 +64,10 @@ export function SpeechBar({ onSay }: { onSay(text: string): void }): ReactElemen
           ) : isListening ? (
             translate("I am listening…")
           ) : (
-            translate("Press the microphone and explain it in your own words")
+            // Half of it would say nothing.
+            <span className="@max-lg:sr-only">
+              {translate("Press the microphone and explain it in your own words")}
+            </span>
           )}
         </p>
       )}
