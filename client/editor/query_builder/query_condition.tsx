@@ -1,4 +1,5 @@
 import type { ReactElement } from "react";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { CardInfoField, type SearchQuery, type SearchQueryExpression } from "#client/records/search_query.ts";
@@ -94,7 +95,7 @@ const nameOfType = (type: SearchQueryExpression["refType"]) =>
 function kindOf(query: Condition, column: ZibObject | undefined): string {
   if (query.exp === "GetCardInfo") return translate(cardInfoFields[query.cardField].label);
   // The tag itself stands for the names of its notes.
-  if (query.exp === "GetSlot" && column?.getIsSlot() === false) return translate("Name");
+  if (query.exp === "GetSlot" && column?.getIsSlot() === false) return richTextToString(column.getColumnDisplayName());
   if (query.exp === "GetSlot") return column?.getKeyAsString() || translate("Column");
   return nameOfType(query.refType);
 }
@@ -148,7 +149,7 @@ function useColumns(): { id: string; name: string; fieldType: FieldType }[] {
         .flatMap((id) => getZibCollection(owner).findOneAsyncReactive(id) ?? [])
         .flatMap((tag) => {
           const slots = tag.slotsOfThisTagAsyncReactive();
-          const names = { id: tag._id, name: translate("Name"), fieldType: FieldType.TITLE };
+          const names = { id: tag._id, name: richTextToString(tag.getColumnDisplayName()), fieldType: FieldType.TITLE };
           const columns = slots.map((slot) => ({
             id: slot._id,
             name: slot.getKeyAsString(),

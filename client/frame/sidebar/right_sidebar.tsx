@@ -22,9 +22,6 @@ registerRightSidebarTab(sideDocumentTab);
 const { rightSidebarWidth } = LocalReactiveDataStore.sidebar;
 const clampWidth = (width: number) => Math.max(280, Math.min(640, width));
 
-/** Beside a source there are more tabs than fit into a narrow sidebar. */
-const showWhole = (tab: HTMLElement | null) => tab?.scrollIntoView({ block: "nearest", inline: "nearest" });
-
 /** Beside any screen. Its tabs show only when there are several. */
 export function RightSidebar(): ReactElement | null {
   const { listed, opened } = useReactive(
@@ -57,9 +54,8 @@ export function RightSidebar(): ReactElement | null {
                 kind="quiet"
                 role="tab"
                 aria-selected={id === opened.id}
-                // A new function each time: it is called again when other tabs have come.
-                ref={id === opened.id ? (tab) => showWhole(tab) : undefined}
-                className="!px-2 aria-selected:zq-clr-background-tertiary aria-selected:zq-clr-content-primary"
+                // Beside a source there may be more tabs than there is room for: this one is always seen.
+                className="px-2! aria-selected:sticky aria-selected:inset-x-0 aria-selected:z-1 aria-selected:zq-clr-background-tertiary aria-selected:zq-clr-content-primary"
                 onClick={() => openRightSidebar(id)}
               >
                 {Heading ? <Heading isTab /> : title()}
