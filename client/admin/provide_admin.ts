@@ -12,7 +12,7 @@ export function provideAdmin(): void {
         name: "Check Cards",
         category: "Debug",
         quickCode: "",
-        when: "always",
+        when: "cards",
         keywords: "repair flashcards missing wrong count",
         isOmnibarOnly: true,
       },

@@ -16,36 +16,38 @@ export default {
     {
       name: "A count with its share",
       show: () => (
-        <Table>
-          <Table.Header>
-            <Table.Row>
-              <Table.HeaderCell>Of all</Table.HeaderCell>
-              <Table.HeaderCell>
-                <LabelWithInfo label="Stage" tooltip="Of all who signed up, and of those in the stage before" />
-              </Table.HeaderCell>
-              <Table.HeaderCell>Stays</Table.HeaderCell>
-              <Table.HeaderCell>Leaves</Table.HeaderCell>
-              <Table.HeaderCell>With names</Table.HeaderCell>
-            </Table.Row>
-          </Table.Header>
-          <Table.Body>
-            {[1200, 640, 0].map((value) => (
-              <Table.Row key={value}>
-                <PercentOfTotalCell value={value} total={2400} />
-                <StagePercentCell value={value} primaryTotal={2400} secondaryTotal={1500} />
-                <TonedPercentCell value={value} primaryTotal={2400} secondaryTotal={1500} tone="positive" />
-                <TonedPercentCell value={value} primaryTotal={2400} tone="negative" />
-                <LabeledPercentCell
-                  value={value}
-                  primaryTotal={2400}
-                  primaryLabel="of sign-ups"
-                  secondaryTotal={1500}
-                  secondaryLabel="of active users"
-                />
+        <div className="overflow-x-auto">
+          <Table>
+            <Table.Header>
+              <Table.Row>
+                <Table.HeaderCell>Of all</Table.HeaderCell>
+                <Table.HeaderCell>
+                  <LabelWithInfo label="Stage" tooltip="Of all who signed up, and of those in the stage before" />
+                </Table.HeaderCell>
+                <Table.HeaderCell>Stays</Table.HeaderCell>
+                <Table.HeaderCell>Leaves</Table.HeaderCell>
+                <Table.HeaderCell>With names</Table.HeaderCell>
               </Table.Row>
-            ))}
-          </Table.Body>
-        </Table>
+            </Table.Header>
+            <Table.Body>
+              {[1200, 640, 0].map((value) => (
+                <Table.Row key={value}>
+                  <PercentOfTotalCell value={value} total={2400} />
+                  <StagePercentCell value={value} primaryTotal={2400} secondaryTotal={1500} />
+                  <TonedPercentCell value={value} primaryTotal={2400} secondaryTotal={1500} tone="positive" />
+                  <TonedPercentCell value={value} primaryTotal={2400} tone="negative" />
+                  <LabeledPercentCell
+                    value={value}
+                    primaryTotal={2400}
+                    primaryLabel="of sign-ups"
+                    secondaryTotal={1500}
+                    secondaryLabel="of active users"
+                  />
+                </Table.Row>
+              ))}
+            </Table.Body>
+          </Table>
+        </div>
       ),
     },
     {

@@ -1,6 +1,7 @@
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { type ShortcutActionId, shortcutActionIds } from "../keys/default_keys.ts";
+import { addedCommands } from "./feature_commands.ts";
 import { SlashMenuCategory } from "./slash_command.ts";
 import { actionOfCommand, commandIds, rowOfCommand } from "./slash_command_controller.ts";
 
@@ -21,7 +22,7 @@ export function getShortcutGroups(): ShortcutGroup[] {
   const isShown = (action: ShortcutActionId, group: string) => {
     const listing = listingOf(action);
     if (listing?.group !== group || (listing.command && !actionOfCommand(listing.command))) return false;
-    return usesCards || !(cardGroups.has(group) || otherCardActions.has(action));
+    return usesCards || !(cardGroups.has(group) || otherCardActions.has(action) || isForCards(listing.command));
   };
   const groups = groupOrder.map((group) => ({
     name: translate(group),
@@ -30,6 +31,11 @@ export function getShortcutGroups(): ShortcutGroup[] {
       .sort(compareNames),
   }));
   return groups.filter(({ shortcuts }) => shortcuts.length > 0);
+}
+
+/** Features say so of the commands that they bring. */
+function isForCards(command?: string): boolean {
+  return [command && addedCommands().get(command)?.row?.when].flat().includes("cards");
 }
 
 export function getShortcutDisplayInfo(action: ShortcutActionId): ShortcutDisplayInfo {
