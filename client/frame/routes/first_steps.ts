@@ -15,7 +15,7 @@ import {
   onboardingSettings,
   pendingOnboardingRedirects,
 } from "./required/onboarding_state.ts";
-import { hasNotes } from "./required/prepare_onboarding.ts";
+import { isWithoutNotes } from "./required/prepare_onboarding.ts";
 
 /** Another number begins them anew. The route may run again while somebody is in the middle. */
 let attempt = 0;
@@ -27,7 +27,7 @@ export const showZibbyOnboarding = (): void => mount(ZibbyOnboarding, {});
 
 provide(firstSteps, {
   areOver: areFirstStepsOver,
-  areWanted: async () => isOnboardingDue() || (!areFirstStepsOver() && !(await hasNotes())),
+  areWanted: async () => isOnboardingDue() || (!areFirstStepsOver() && (await isWithoutNotes())),
   complete: () => onboardingSettings.status.set("COMPLETED", NOT_FOR_UNDO),
   openNotes: () => leaveFor("Notes"),
   openDocument: (windowString) =>

@@ -40,15 +40,18 @@ test("who was away for more than sixty days is greeted once, and taught again un
 });
 
 test.each([
-  ["somebody alone", false, 0, false],
-  ["a new account", true, 0, true],
-  ["an account with a note", true, 1, false],
-])("the first steps are for new accounts only: %s", async (_, hasAccount, notes, isDue) => {
+  ["somebody alone", false, 0, "userA", false],
+  ["a new account", true, 0, "userA", true],
+  ["an account whose notes may be elsewhere", true, 0, "emptyOfThisComputer", false],
+  ["an account with a note", true, 1, "userA", false],
+])("the first steps are for new accounts only: %s", async (_, hasAccount, notes, shownId, isDue) => {
   const { createZib } = await openModel(server);
   const { SignInStore } = await import("#client/storage/backend/sign_in.ts");
+  const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
   const { prepareOnboardingRedirects } = await import("./prepare_onboarding.ts");
   const { areFirstStepsOver, isOnboardingDue, onboardingSettings } = await import("./onboarding_state.ts");
   SignInStore.set(hasAccount ? { user: { _id: "userA", createdAt: new Date().toISOString() }, token: "t" } : undefined);
+  setCurrentKnowledgeBaseId(shownId);
   await onboardingSettings.isResurrectingUser.set(false);
   await onboardingSettings.lastActiveTime.set(hasAccount ? Date.now() : daysAgo(100));
   for (let i = 0; i < notes; i++) await (await createZib(undefined, { key: ["Cells"] })).setIsDocument(true);

@@ -8,12 +8,14 @@ import { getTaskCount } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Env } from "#libs/shared/env.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import { welcomeBack } from "../../needs.ts";
 import { isListed, noteSummaries } from "../../notes/note_summaries.ts";
+import { knownKnowledgeBases } from "../../startup/open_knowledge_base.ts";
 import type { Router } from "../router.ts";
 import { areFirstStepsOver, onboardingSettings, pendingOnboardingRedirects } from "./onboarding_state.ts";
 
@@ -50,13 +52,24 @@ export async function prepareOnboardingRedirects(router: Navigation): Promise<vo
   }
   const mayBeNew = !isReturning && !Env.mobile.mode.isPhone && !Env.app.isAutomatedRun;
   if (!mayBeNew || !router.has("Dec2025OnboardingExperiment3") || areFirstStepsOver()) return;
-  if (!(await hasNotes())) pendingOnboardingRedirects.onboardingDec2025Experiment3.set(true);
   // Another knowledge base of theirs may be empty.
-  else await onboardingSettings.status.set("SKIPPED", NOT_FOR_UNDO);
+  if (await hasNotes()) await onboardingSettings.status.set("SKIPPED", NOT_FOR_UNDO);
+  else if (!mayHaveNotesElsewhere()) pendingOnboardingRedirects.onboardingDec2025Experiment3.set(true);
+}
+
+export const isWithoutNotes = async (): Promise<boolean> => !mayHaveNotesElsewhere() && !(await hasNotes());
+
+/**
+ * Notes are only read where they are shown. After a sign-in that is still the empty knowledge base of this computer, while
+ * those of the account may be full. And nobody makes a further one before the first note.
+ */
+function mayHaveNotesElsewhere(): boolean {
+  const isOwnShown = currentKnowledgeBaseId() === Accounts.userId();
+  return !(isOwnShown || signedUpOnThisDevice) || knownKnowledgeBases().length > 2;
 }
 
 /** On a new device they come from the server first. */
-export async function hasNotes(): Promise<boolean> {
+async function hasNotes(): Promise<boolean> {
   await getZibCollection(CURRENT_KNOWLEDGE_BASE).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   const notes = await noteSummaries.ask(await getTinyGraphAsync(CURRENT_KNOWLEDGE_BASE));
   return notes.some(isListed);
