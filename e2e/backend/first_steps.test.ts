@@ -19,13 +19,25 @@ afterAll(async () => {
 });
 
 /** They come by themselves, but never in a window that a test drives. */
-async function goToFirstSteps(): Promise<void> {
+async function goToFirstSteps(path = "/welcome"): Promise<void> {
   const loaded = page.waitForEvent("load");
-  await page.evaluate(() => {
-    history.pushState({}, "", "/welcome");
+  await page.evaluate((path) => {
+    history.pushState({}, "", path);
     location.reload();
-  });
+  }, path);
   await loaded;
+}
+
+/** The next start shows the account's own notes. */
+async function signInAs(userId: string): Promise<void> {
+  await page.evaluate(
+    ([signIn, userId]) => {
+      localStorage.setItem("signIn", signIn);
+      sessionStorage.clear();
+      sessionStorage.setItem("lastKnowledgeBaseId", userId);
+    },
+    [JSON.stringify(backend.addAccount(userId)), userId],
+  );
 }
 
 /** After a sign-in the window may begin once more by itself, where it was. */
@@ -90,12 +102,7 @@ test("a first PDF is asked about and taught from, and is open at the end", async
 });
 
 test("who only wants to write is shown how; whoever skips is with the notes at once, and for good", async () => {
-  const signIn = JSON.stringify(backend.addAccount("userB"));
-  await page.evaluate((signIn) => {
-    localStorage.setItem("signIn", signIn);
-    sessionStorage.clear();
-    sessionStorage.setItem("lastKnowledgeBaseId", "userB");
-  }, signIn);
+  await signInAs("userB");
   await openFirstSteps();
   await press("Let’s begin");
   await press("Not now");
@@ -110,5 +117,15 @@ test("who only wants to write is shown how; whoever skips is with the notes at o
   await reload(page);
   await page.getByText("Write your first note").waitFor();
   await goToFirstSteps();
+  await page.getByText("Write your first note").waitFor();
+});
+
+test("the tutor's own questions come to new accounts only, too", async () => {
+  await signInAs("userC");
+  await goToFirstSteps("/zibby");
+  await heading("What do you do?");
+  await press("Skip");
+  await page.getByText("Write your first note").waitFor();
+  await goToFirstSteps("/zibby");
   await page.getByText("Write your first note").waitFor();
 });

@@ -25,9 +25,12 @@ export const showFirstSteps = (): void => mount(WelcomePage, { attempt });
 
 export const showZibbyOnboarding = (): void => mount(ZibbyOnboarding, {});
 
+export const areFirstStepsWanted = async (): Promise<boolean> =>
+  isOnboardingDue() || (!areFirstStepsOver() && (await isWithoutNotes()));
+
 provide(firstSteps, {
   areOver: areFirstStepsOver,
-  areWanted: async () => isOnboardingDue() || (!areFirstStepsOver() && (await isWithoutNotes())),
+  areWanted: areFirstStepsWanted,
   complete: () => onboardingSettings.status.set("COMPLETED", NOT_FOR_UNDO),
   openNotes: () => leaveFor("Notes"),
   openDocument: (windowString) =>

@@ -70,14 +70,17 @@ export const routes = makeRouteDefinitionTable()
     },
   });
 
-/** Only once the account's settings are there: the answers are written into them. */
+/** For new accounts only, like the other way. Their settings have to be there: the answers are written into them. */
 async function beginWithTutor(): Promise<void> {
   if (checkRedirects()) return;
   const [{ context }, userId] = [router.current(), Accounts.userId()];
   if (isSignedOut() || !enableOct2026PDFAITutorRightSidebar()) return router.redirect(router.pathFor("Notes"));
   await UserDataStoreUtils.waitUntilLoaded({ stores: [SettingSyncType.Sync] });
-  const { showZibbyOnboarding } = await import("./first_steps.ts");
-  if (router.current().context === context && Accounts.userId() === userId) showZibbyOnboarding();
+  const { areFirstStepsWanted, showZibbyOnboarding } = await import("./first_steps.ts");
+  const areWanted = await areFirstStepsWanted();
+  if (router.current().context !== context || Accounts.userId() !== userId) return;
+  if (areWanted) showZibbyOnboarding();
+  else router.redirect(router.pathFor("Notes"));
 }
 
 function openCommunityTag(id?: string): void {

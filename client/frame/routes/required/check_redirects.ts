@@ -1,3 +1,4 @@
+import { Tracker } from "#client/runtime/tracker.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -12,6 +13,9 @@ import { RequiredPages } from "./required_pages.ts";
 const screens = () => import("./waiting_screens.tsx");
 const MigrationPage = lazyComponent<object>(async () => (await screens()).MigrationPage, null);
 const Syncing = lazyComponent<object>(async () => (await screens()).Syncing, null);
+
+/** There the same is asked. */
+const isWithTutor = () => Tracker.nonreactive(() => router.current().name === "ZibbyOnboarding");
 
 const requiredPages = new RequiredPages(router, [
   { isRequired: () => migrationProgress() !== undefined, show: () => mount(MigrationPage, {}) },
@@ -29,7 +33,7 @@ const requiredPages = new RequiredPages(router, [
   },
   { isRequired: () => FastSession.redirectToPrivacyConsentPage.get(), route: "PrivacyHub" },
   { isRequired: () => onboardingSettings.warnUserAboutExistingPassword.get(), route: "ExistingPasswordWarning" },
-  { isRequired: isOnboardingDue, route: "Dec2025OnboardingExperiment3" },
+  { isRequired: () => isOnboardingDue() && !isWithTutor(), route: "Dec2025OnboardingExperiment3" },
   { isRequired: isWelcomeBackSlideDue, route: "OnboardingSlides" },
 ]);
 
