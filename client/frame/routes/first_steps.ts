@@ -40,6 +40,8 @@ provide(firstSteps, {
     return language && { name: language.name, speak: () => changeLanguageAndRestart(language.code) };
   },
   beginAnew() {
+    // Skipped while the answer that leads here was being stored.
+    if (areFirstStepsOver()) return;
     attempt++;
     router.redirect(router.pathFor("Dec2025OnboardingExperiment3"));
   },

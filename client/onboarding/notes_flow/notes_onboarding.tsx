@@ -45,6 +45,8 @@ export function NotesOnboarding(): ReactElement {
 /** Who has written a card knows enough. It stands in their notes from now on. */
 async function practiseFirstCard(typed: TypedCard): Promise<void> {
   const card = await saveTypedCard(typed);
+  // Making the first cards takes a moment. Whoever has skipped meanwhile is elsewhere.
+  if (firstSteps().areOver()) return;
   markAsOver("flashcards");
   void recordUsage("OnboardingSlideshowCompleted");
   firstSteps().openDocument(card.parent ?? card._id);
