@@ -62,3 +62,27 @@ test("a deck that is saved again keeps its name, its place and its cards", async
   );
   expect(cited).toEqual([[1], [2], [1, 2]]);
 });
+
+test("each knowledge base has its own copy of a deck, and finds it again", async () => {
+  await openModel(server);
+  const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
+  const { ensureCommunityV2StudyDeckSaved } = await import("./saved_decks.ts");
+  const save = async (knowledgeBaseId: string) => {
+    setCurrentKnowledgeBaseId(knowledgeBaseId);
+    return (await ensureCommunityV2StudyDeckSaved({ studyDeck: { ...studyDeck, _id: "deck2" } }))._id;
+  };
+  const first = await save("userA");
+  expect(await save("second")).not.toBe(first);
+  expect(await save("userA")).toBe(first);
+});
+
+test("cards are written once also where saving the deck was cut short", async () => {
+  await openModel(server);
+  (await import("#client/storage/ids/current_knowledge_base.ts")).setCurrentKnowledgeBaseId("userA");
+  const { ensureCommunityV2StudyDeckFlashcards, ensureCommunityV2StudyDeckSaved } = await import("./saved_decks.ts");
+  const { learnPdfPageResetGeneratedContent } = await import("#client/learning/state/source_state.ts");
+  const deck = { savedZib: await ensureCommunityV2StudyDeckSaved({ studyDeck }), studyDeck };
+  await learnPdfPageResetGeneratedContent(deck.savedZib._id);
+  const written = await ensureCommunityV2StudyDeckFlashcards(deck);
+  expect((await ensureCommunityV2StudyDeckFlashcards(deck))._id).toBe(written._id);
+});

@@ -35,10 +35,10 @@ import {
 const { AIGeneratedFlashcardSection } = BuiltInPowerupCode;
 const { APPLIED_POWERUPS, KEY, LEARN_PDF_SOURCE_INFO, SHOW_AI_FLASHCARD_EXPLANATION } = ZibFieldKeys;
 
-/** By deck, the note that it was saved as. */
+/** By deck, the note that it was saved as. Each knowledge base has its own. */
 const savedStudyDecks = createNestedSetting<string>({
   key: "savedStudyDecks",
-  syncType: SettingSyncType.Sync,
+  syncType: SettingSyncType.SyncKB,
   defaultValue: {},
 });
 
@@ -89,7 +89,7 @@ async function storeSection(saved: ZibObject, studyDeck: StudyDeck): Promise<voi
     return;
   }
   const plan = { generatedAt: studyDeck.createdAt || currentTimeMs() };
-  await learnPdfPageSetGeneratedContent(saved._id, { sections: [fresh], plan, replacesOld: true });
+  await learnPdfPageSetGeneratedContent(saved._id, { sections: [fresh], plan, replacesOld: false });
 }
 
 interface SavedDeck {
@@ -107,6 +107,8 @@ export function ensureCommunityV2StudyDeckFlashcards({ savedZib, studyDeck }: Sa
     if (written) return written;
     const { cardsToEnableImmediately: cards } = splitStudyDeckCardsByPriority(studyDeck);
     if (cards.length === 0) throw new Error(translate("No flashcards were available to save."));
+    // Where it is missing, nothing would remember that the cards are written.
+    if (!section) await storeSection(savedZib, studyDeck);
     const document = await writeGuarantee("saveStudyDeckFlashcards", async () => {
       const deck = await createChildZib(savedZib, {
         [KEY]: [translate("Flashcards for {{studyDeckTitle}}", { studyDeckTitle: studyDeck.title })],
