@@ -219,7 +219,11 @@ function AIPlayground({ syncRunWithUrl, runId }: AIPlaygroundProps): ReactElemen
       <SavedRuns
         runs={savedRuns}
         shownId={run?.id}
-        onOpen={(saved) => (syncRunWithUrl ? goTo(saved.id) : open(saved))}
+        onOpen={(saved) => {
+          // The address may name it already, from before a new prompt was begun.
+          if (saved.id !== shownId.current) open(saved);
+          if (syncRunWithUrl) goTo(saved.id);
+        }}
         onRemove={(id) => void remove(id).catch(tellOf)}
       />
     </div>
