@@ -30,7 +30,7 @@ export function SetSyncedUserDataForm({ targetUserId }: { targetUserId: string }
   const [key, setKey] = useState(adminSettableUserDataKeys[0]!);
   const [value, setValue] = useState("");
   const set = async () => {
-    if (!(await confirmUser(`Set ${key} to "${value}" for this user?`))) return;
+    if (!(await confirmUser(`Set ${key} to "${value}" for this user?`, { hint: targetUserId }))) return;
     toast.info(String(await adminPost("/admin/set_synced_user_data", { targetUserId, key, value })));
   };
   return (

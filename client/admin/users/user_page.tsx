@@ -1,4 +1,4 @@
-import { type FormEvent, type ReactElement, useState } from "react";
+import { type FormEvent, type ReactElement, useRef, useState } from "react";
 import { hasRight } from "#client/settings/account/accounts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
@@ -41,9 +41,12 @@ export function UserPage({ userId = "" }: AdminScreenProps): ReactElement {
 }
 
 export function UserRecord({ query }: { query: string }): ReactElement {
+  const foundId = useRef<string>(undefined);
   const looking = useAdminLoadOnOpen(async () => {
-    const user = await adminPost<LookedUpUser | null>("/admin/lookup_user", { query });
+    // What was done to the account may have given it another address. The old one must not lead to somebody else.
+    const user = await adminPost<LookedUpUser | null>("/admin/lookup_user", { query: foundId.current ?? query });
     if (typeof user?._id !== "string") throw new Error("There is no such user.");
+    foundId.current = user._id;
     return user;
   });
   return <Loaded from={looking}>{(user) => <User user={user} reload={looking.load} />}</Loaded>;
