@@ -103,11 +103,32 @@ test("the old lesson and its progress stay until another one has begun", async (
   expect([kept.titles(), kept.storage.getProgress(generationId).ended]).toEqual([titles, true]);
 
   backend.calm();
+  backend.reply("video", { value: "made" });
+  expect(await lesson.run.trigger("video", { blockId: "b2" })).toBe("made");
   await lesson.run.generate(settings);
   await expect.poll(() => lesson.state().lesson?.generationId).not.toBe(generationId);
   await expect.poll(() => lesson.state().status).toBe("done");
   await lesson.storage.close();
   expect(lesson.storage.getProgress(generationId).ended).toBe(false);
+});
+
+test("what is asked for while the lesson is being written doesn't end it", async () => {
+  const pause = Array(100).fill([]);
+  backend.reply("interactive-learn", ({ body }: any) => lessonSteps(body.input).toSpliced(2, 0, ...pause));
+  backend.reply("video", { value: "made" });
+  const lesson = await openLesson();
+  void lesson.run.generate(settings);
+  await expect.poll(() => lesson.titles()?.length, { interval: 10 }).toBeGreaterThan(1);
+  const triggersRun = () => backend.calls().filter(({ path }) => path.endsWith("/triggers")).length;
+  const before = triggersRun();
+  const twice = [1, 2].map(() => lesson.run.trigger("video", { blockId: "b2" }));
+  expect(await Promise.all(twice)).toEqual(["made", "made"]);
+  expect(triggersRun()).toBe(before + 1);
+  lesson.run.close();
+  await lesson.storage.close();
+  const later = await lesson.visit();
+  await expect.poll(() => later.state().status).toBe("done");
+  expect(later.titles()).toEqual(titles);
 });
 
 test("nothing of a private source leaves the computer", async () => {

@@ -91,7 +91,7 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
     [opened],
     "LessonView",
   );
-  const { lesson, status, error, canContinue } = state;
+  const { lesson, status, error, canContinue, isBeingReplaced } = state;
   const generationId = lesson?.generationId;
   const isAsked = !onLeave;
   useEffect(() => {
@@ -135,22 +135,25 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
     const question = translate("Regenerate this lesson and reset your progress?");
     if (await confirmUser(question, { acceptButtonLabel: translate("Regenerate") })) opened.generate(opened.settings);
   };
+  const goOn = canContinue
+    ? { label: translate("Continue"), run: () => run.continue() }
+    : { label: translate("Try again"), run: () => void regenerate() };
+  const notice = isBeingReplaced
+    ? { text: translate("Your new lesson is being written. This one stays until it comes.") }
+    : error === undefined
+      ? undefined
+      : { text: error, action: goOn };
   return (
     <LessonContext value={inPlay}>
       <KeptCards storage={storage} />
       <InteractiveLearnLessonPlayer
         key={generationId}
-        menu={canAsk ? [{ label: translate("Regenerate lesson"), action: () => void regenerate() }] : []}
-        notice={
-          error === undefined
-            ? undefined
-            : {
-                text: error,
-                action: canContinue
-                  ? { label: translate("Continue"), run: () => run.continue() }
-                  : { label: translate("Try again"), run: () => opened.generate(opened.settings) },
-              }
+        menu={
+          canAsk && status !== "running" && !isBeingReplaced
+            ? [{ label: translate("Regenerate lesson"), action: () => void regenerate() }]
+            : []
         }
+        notice={notice}
         onEnded={() => {
           void learnPdfPageSetSectionHasLearned(source.zib._id, source.section.sectionId);
           const { title } = source.section;

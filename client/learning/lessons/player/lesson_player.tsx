@@ -59,8 +59,8 @@ const LessonWhiteboardView = lazyComponent(
 interface LessonPlayerProps {
   /** Further entries of the lesson's menu. */
   menu: readonly MenuEntry[];
-  /** Why there is no more of the lesson, and what can be done about it. */
-  notice?: { text: string; action: { label: string; run(): void } };
+  /** What happens to the lesson, or why there is no more of it and what can be done about that. */
+  notice?: { text: string; action?: { label: string; run(): void } };
   /** Told once, when the student has come to the end. */
   onEnded(): void;
   onClose(): void;
@@ -230,12 +230,14 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
             )}
             {notice && (
               <Banner
-                theme="error"
+                theme={notice.action ? "error" : "neutral"}
                 text={notice.text}
                 action={
-                  <Button size="small" onClick={notice.action.run}>
-                    {notice.action.label}
-                  </Button>
+                  notice.action && (
+                    <Button size="small" onClick={notice.action.run}>
+                      {notice.action.label}
+                    </Button>
+                  )
                 }
               />
             )}

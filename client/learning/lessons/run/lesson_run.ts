@@ -64,6 +64,8 @@ export class InteractiveLearnLessonRun {
   private readonly closed = new AbortController();
   private connection?: PromptPipelineRunConnection;
   private unsubscribe = () => {};
+  /** What was asked for and has no answer yet, by what it is. */
+  private readonly triggers = new Map<string, Promise<unknown>>();
   /** The connection that is being made for triggers. All that are asked for meanwhile wait for it. */
   private forkPending?: Promise<PromptPipelineRunConnection>;
   /** The program lets an interrupted run go on once; then it is up to the person. */
@@ -88,7 +90,9 @@ export class InteractiveLearnLessonRun {
   /** Writes the lesson, or another one. The old one stays with all its progress until the first new slide is there. */
   async generate(settings: LessonSettings): Promise<void> {
     const before = this.state.getNonReactive();
-    const isReplacing = before.status === "done";
+    if (before.isBeingReplaced) return;
+    const isReplacing = before.status !== "running" && countSlides(before.output) > 0;
+    this.leaveConnection();
     this.state.set(isReplacing ? { ...before, isBeingReplaced: true } : { status: "running", stage: "pages" });
     this.hasContinued = false;
     this.settings = settings;
@@ -110,10 +114,22 @@ export class InteractiveLearnLessonRun {
   }
 
   /** Has the backend add something to the lesson, and answers what comes of it. */
-  async trigger(name: string, args: unknown, by: ContinuedBy = "user"): Promise<unknown> {
+  trigger(name: string, args: unknown, by: ContinuedBy = "user"): Promise<unknown> {
+    const asked = JSON.stringify([name, args]);
+    // Whoever presses twice wants it, and pays for it, once.
+    const running =
+      this.triggers.get(asked) ?? this.runTrigger(name, args, by).finally(() => this.triggers.delete(asked));
+    this.triggers.set(asked, running);
+    return running;
+  }
+
+  private async runTrigger(name: string, args: unknown, by: ContinuedBy): Promise<unknown> {
+    if (this.state.getNonReactive().isBeingReplaced)
+      throw new Error(translate("Another lesson is being written. Please wait until it is there."));
     const connection = await this.getTriggerConnection(by);
     const result = await connection.runTrigger(name, args, this.closed.signal, by);
-    this.saveCompleted(connection);
+    // Half a lesson would count as all of it the next time.
+    if (this.state.getNonReactive().status === "done") this.saveCompleted(connection);
     return result;
   }
 
@@ -128,7 +144,7 @@ export class InteractiveLearnLessonRun {
     this.closed.signal.throwIfAborted();
     const given = attachRunId ? { attachRunId } : { input: { ...input }, about: [source.zib] };
     const connection = new PromptPipelineRunConnection(LESSON_PIPELINE, { ...given, lessonKey });
-    const isFirst = !storage.completed;
+    const isFirst = !this.state.getNonReactive().isBeingReplaced;
     let hasBegun = false;
     let savedRunId = attachRunId;
     this.use(connection, () => {
@@ -167,7 +183,8 @@ export class InteractiveLearnLessonRun {
 
   /** Nothing has come. The lesson that was there before stays. */
   private fail(error: unknown): void {
-    const { isBeingReplaced, ...before } = this.state.getNonReactive();
+    const { isBeingReplaced, canContinue, ...before } = this.state.getNonReactive();
+    this.leaveConnection();
     if (isBeingReplaced) {
       this.state.set(before);
       const reason = translate("Writing a lesson needs AI credits.");
