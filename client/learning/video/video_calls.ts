@@ -43,7 +43,10 @@ export async function loadVideoText(
   if (kept) return kept;
   const cues = await fetchTranscript(source, videoId, isUnplayable);
   if (cues.length === 0) throw new VideoTextError("no_spoken_content");
-  const text = { cues, sentences: await numberTranscriptSentences(videoId, cues.length) };
+  const sentences = await numberTranscriptSentences(videoId, cues.length);
+  // Kept, it would leave the video without words for ever.
+  if (sentences.length === 0) throw new VideoTextError("transcript_fetch_failed");
+  const text = { cues, sentences };
   await setIndexedDBKeyValue(key, text).catch(() => {});
   return text;
 }
@@ -94,8 +97,9 @@ export async function loadVideoOutline(source: ZibObject, videoId: string, text:
     ...{ promptName: "generate_full_pdf_summary_outline", promptVersion: 1, modelType: "standard" },
     args: { text: routingText(text), languageSpec },
   });
-  if (!wasCut) await setIndexedDBKeyValue(key, output).catch(() => {});
-  return readVideoOutline(output, text);
+  const sections = readVideoOutline(output, text);
+  if (!wasCut && sections.length > 0) await setIndexedDBKeyValue(key, output).catch(() => {});
+  return sections;
 }
 
 /** What the tutor asks about these parts. */
