@@ -23,7 +23,7 @@ import { isDoneByReading } from "../slides/exercises.tsx";
 import { SkippedParts } from "../slides/skipped_parts.tsx";
 import { LessonSlideView } from "../slides/slide_view.tsx";
 import { NarrationBar, useNarration } from "../whiteboard/narration_bar.tsx";
-import { videoScriptOf } from "../whiteboard/stops.ts";
+import { hasVideoFailed, videoScriptOf } from "../whiteboard/stops.ts";
 import { sectionsToRecap } from "./coverage.ts";
 import { InLessonBar } from "./lesson_bar_place.tsx";
 import {
@@ -182,7 +182,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     ...menu,
     ...issueReportOptions(inPlay, index),
   ];
-  const hasFailedVideo = slide && videoScriptOf(lesson, slide)?.status === "error";
+  const hasFailedVideo = slide && hasVideoFailed(videoScriptOf(lesson, slide), isFinished);
   return (
     <NextContext value={takeNext}>
       <GoOnContext value={next}>

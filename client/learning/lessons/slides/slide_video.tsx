@@ -9,7 +9,7 @@ import { TenSecondProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { PlayFilledIcon } from "#client/ui/icons/icons.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
-import { videoScriptOf } from "../whiteboard/stops.ts";
+import { hasVideoFailed, videoScriptOf } from "../whiteboard/stops.ts";
 
 const DrawnVideo = lazyComponent(async () => (await import("../whiteboard/drawn_video.tsx")).DrawnVideo);
 
@@ -63,7 +63,7 @@ export function SlideVideo({ slide }: { slide: LessonSlide }): ReactElement | nu
   if (example?.summary && isMissing) {
     return (
       <div className="flex flex-col gap-1">
-        {script?.status === "error" && (
+        {hasVideoFailed(script, isFinished) && (
           <p className="text-ui zq-clr-content-secondary">
             {translate("The video could not be made, so here is a short summary.")}
           </p>
@@ -72,10 +72,10 @@ export function SlideVideo({ slide }: { slide: LessonSlide }): ReactElement | nu
       </div>
     );
   }
-  if (script?.status !== "error") return null;
+  if (!hasVideoFailed(script, isFinished)) return null;
   return (
     <CalloutBox theme="error" label={translate("Could not make the video for this slide")}>
-      <p>{retryError ?? script.error}</p>
+      <p>{retryError ?? script?.error}</p>
       {trigger && (
         <Button size="small" className="mt-2" data-test="Interactive Learn Retry Video" onClick={() => void retry()}>
           {translate("Try again")}

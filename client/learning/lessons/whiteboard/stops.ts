@@ -46,6 +46,11 @@ export function videoScriptOf(lesson: InteractiveLearnLesson, { blockId = "" }: 
   return lesson.requestedVideoScriptsBySlideId[blockId] ?? lesson.videoScriptsBySlideId[blockId];
 }
 
+/** Nobody writes on at what was begun when the lesson's run ended. */
+export const hasVideoFailed = (script: VideoScript | undefined, isFinished: boolean): boolean =>
+  script !== undefined &&
+  (script.status === "error" || (isFinished && script.status !== "done" && script.beats.length === 0));
+
 /** What the tutor says and draws on the slide: without a script of its own, its text. */
 export function beatsOf(lesson: InteractiveLearnLesson, slide: LessonSlide): readonly WhiteboardBeat[] {
   const script = videoScriptOf(lesson, slide);
