@@ -30,13 +30,14 @@ export function askAnalyzeRemainder(part: AnalyzedPart): Promise<Answer | undefi
   });
 }
 
-function AnalyzeRemainder({ onChoose, ...part }: AnalyzedPart & { onChoose(answer: Answer): void }): ReactElement {
+function AnalyzeRemainder(props: AnalyzedPart & { onChoose(answer: Answer): void }): ReactElement {
+  const { analyzedSectionCount, onChoose, remainingSectionCount, sourceFileName } = props;
   return (
     <div className="flex flex-col gap-4 text-ui">
       <p>
         {translate(
-          "{{analyzedSectionCount, number}} sections of this {{sourceFileName}} are analyzed. About {{remainingSectionCount, number}} more are to come.",
-          { ...part },
+          "Only a part of this {{sourceFileName}} is analyzed so far: {{analyzedSectionCount, number}} of about {{sectionCount, number}} sections.",
+          { analyzedSectionCount, sectionCount: analyzedSectionCount + remainingSectionCount, sourceFileName },
         )}
       </p>
       <div className="flex flex-wrap justify-end gap-2">

@@ -5,6 +5,7 @@ import type { LearnPdfSection, LearnPdfState } from "#client/records/learning_so
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LearningOverview } from "../overview/learning_overview.tsx";
 import { ensureLearnPdfSectionKeyTopics } from "../pipeline/key_topics.ts";
@@ -13,7 +14,7 @@ import { hasOwnQuestions } from "../pipeline/source_profile.ts";
 import { examProgressBySection } from "../quizzes/exam/exam_progress.ts";
 import { quizTopicsOf } from "../quizzes/exam/section_topics.ts";
 import { SectionCard } from "../sections/section_card.tsx";
-import { estimateMoreSections, progressOfSection } from "../sections/section_progress.ts";
+import { progressOfSection, restOfPlan } from "../sections/section_progress.ts";
 import { nameOfSourceKind } from "../source_text/source_text.ts";
 import { changeLearnPdfUserState } from "../state/source_state.ts";
 import { RunStatus } from "./run_status.tsx";
@@ -121,30 +122,30 @@ const MasteredCard = () => (
 );
 
 /** The source is an exam or a quiz itself. */
-const OwnQuestions = ({ source }: { source: ZibObject }) => (
-  <section className="mb-4 flex items-center gap-3 rounded-md p-3 text-ui zq-clr-background-secondary">
-    <p className="min-w-0 flex-1">
-      {translate("This {{sourceType}} has questions of its own.", { sourceType: nameOfSourceKind(source) })}
-    </p>
-    <Button
-      onClick={async () => (await import("../quizzes/writing/question_pdf_quiz.ts")).startPdfPracticeAction(source)}
-    >
-      {translate("Practise them")}
-    </Button>
-  </section>
-);
+function OwnQuestions({ source }: { source: ZibObject }): ReactElement {
+  // Two presses would have them written twice.
+  const practise = useAsyncAction(async () =>
+    (await import("../quizzes/writing/question_pdf_quiz.ts")).startPdfPracticeAction(source),
+  );
+  return (
+    <section className="mb-4 flex items-center gap-3 rounded-md p-3 text-ui zq-clr-background-secondary">
+      <p className="min-w-0 flex-1">
+        {translate("This {{sourceType}} has questions of its own.", { sourceType: nameOfSourceKind(source) })}
+      </p>
+      <Button isLoading={practise.isLoading} onClick={() => void practise.run()}>
+        {translate("Practise them")}
+      </Button>
+    </section>
+  );
+}
 
 type RestProps = Pick<PlanViewProps, "source" | "state" | "sections">;
 
 /** What no run has come to yet. */
 function RestOfSource({ source, state, sections }: RestProps): ReactElement | null {
-  const { totalWordCount = 0, consumedWordCount = 0, chapters = [], chapterProgress = {} } = state;
-  const next = chapters.find(
-    ({ chapterIndex, dontWantToLearn, startWordOffset, endWordOffset }) =>
-      !dontWantToLearn && (chapterProgress[chapterIndex] ?? startWordOffset) < endWordOffset,
-  );
-  const count = estimateMoreSections({ totalWordCount, consumedWordCount, existingSectionCount: sections.length });
-  if (chapters.length > 0 ? !next : count === 0) return null;
+  const rest = restOfPlan(state, sections.length);
+  if (!rest) return null;
+  const { nextChapter: next, sectionCount: count } = rest;
   return (
     <div className="mt-2 flex items-center gap-3 border-t pt-3 ps-8 text-ui zq-clr-content-secondary">
       <p className="min-w-0 flex-1">

@@ -3,7 +3,7 @@ import type { LearnPdfSection, TopicProgressNode } from "#client/records/learnin
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { changeTopics, listTopics, topicTreeOf } from "../state/topic_tree.ts";
 import { withCardMastery } from "./card_mastery.ts";
-import { estimateMoreSections, progressOfSection, type QuizOfSection } from "./section_progress.ts";
+import { estimateMoreSections, progressOfSection, type QuizOfSection, restOfPlan } from "./section_progress.ts";
 
 const { AGAIN, GOOD } = RepetitionScore;
 const outlineText = ["# A", "- one", "# B", "- two", "- three"];
@@ -66,6 +66,22 @@ test.each([
     expect(estimateMoreSections({ ...words, frontMatterWordCount: front })).toBe(expected);
   },
 );
+
+test("a chapter that nobody wants to learn is no rest of the plan", () => {
+  const chapter = (chapterIndex: number, more = {}) => ({
+    ...{ chapterIndex, title: `${chapterIndex}`, startWordOffset: 10_000 * chapterIndex },
+    ...{ endWordOffset: 10_000 * (chapterIndex + 1), ...more },
+  });
+  const worked = { totalWordCount: 30_000, consumedWordCount: 10_000, chapterProgress: { 0: 10_000 } };
+  const restWith = (...chapters: ReturnType<typeof chapter>[]) => {
+    const rest = restOfPlan({ ...worked, chapters }, 4);
+    return rest && [rest.nextChapter?.chapterIndex, rest.sectionCount];
+  };
+  const leftOut = { dontWantToLearn: true };
+  expect(restWith()).toEqual([undefined, 8]);
+  expect(restWith(chapter(0), chapter(1, leftOut), chapter(2))).toEqual([2, 4]);
+  expect(restWith(chapter(0), chapter(1, leftOut), chapter(2, leftOut))).toBeUndefined();
+});
 
 test("cards tell of the topic whose bullets they were made of, and the rest goes with all of them", () => {
   const masteryAfter = (...cards: [bullet: number, lastScore?: number][]) => {

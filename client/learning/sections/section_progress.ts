@@ -1,4 +1,4 @@
-import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import type { LearnPdfChapter, LearnPdfSection, LearnPdfState } from "#client/records/learning_source.ts";
 import { areAllTopicsSkipped, listTopics, type TopicEntry, topicTreeOf } from "../state/topic_tree.ts";
 
 export type RecommendedActivity = "read" | "flashcards" | "quiz" | undefined;
@@ -93,4 +93,30 @@ export function estimateMoreSections({
   const analyzed = consumedWordCount - frontMatterWordCount;
   const rate = existingSectionCount / (analyzed > 0 ? analyzed : WORDS_OF_SO_MANY_SECTIONS);
   return Math.max(1, Math.ceil((totalWordCount - consumedWordCount) * rate));
+}
+
+export interface RestOfPlan {
+  /** Of a source that is worked through by chapters. */
+  nextChapter?: LearnPdfChapter;
+  /** As it is expected. */
+  sectionCount: number;
+}
+
+type WorkedThrough = Pick<LearnPdfState, "chapters" | "chapterProgress" | "consumedWordCount" | "totalWordCount">;
+
+/** What no run has come to yet. Nothing when all that is wanted has sections. */
+export function restOfPlan(state: WorkedThrough, existingSectionCount: number): RestOfPlan | undefined {
+  const { chapters = [], chapterProgress = {}, consumedWordCount = 0, totalWordCount = 0 } = state;
+  const wordsLeftIn = ({ chapterIndex, dontWantToLearn, endWordOffset, startWordOffset }: LearnPdfChapter) =>
+    dontWantToLearn ? 0 : Math.max(0, endWordOffset - (chapterProgress[chapterIndex] ?? startWordOffset));
+  const wordsLeft =
+    chapters.length > 0
+      ? chapters.reduce((sum, chapter) => sum + wordsLeftIn(chapter), 0)
+      : totalWordCount - consumedWordCount;
+  const sectionCount = estimateMoreSections({
+    ...{ consumedWordCount, existingSectionCount },
+    totalWordCount: consumedWordCount + wordsLeft,
+    frontMatterWordCount: chapters[0]?.startWordOffset,
+  });
+  return sectionCount === 0 ? undefined : { sectionCount, nextChapter: chapters.find((each) => wordsLeftIn(each) > 0) };
 }

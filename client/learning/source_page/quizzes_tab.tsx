@@ -7,6 +7,7 @@ import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronRightIcon, ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
 import { learningPlace } from "../needs.ts";
@@ -71,13 +72,16 @@ export const quizDocumentsOf = (source: ZibObject): ZibObject[] =>
   source.childrenZibAsyncReactive().filter((child) => child.getKeyAsString().startsWith("Quiz"));
 
 function QuizGeneratorList({ source, sections }: { source: ZibObject; sections: readonly LearnPdfSection[] }) {
+  // Two presses would write two quizzes.
+  const writing = useAsyncAction(async () => (await runSourceQuiz()).generateQuizForEntireSource(source));
   return (
     <section className="flex flex-col gap-2">
       <h2 className="font-semibold">{translate("New quiz")}</h2>
       <Button
         className="self-start"
         startEnhancer={ExamPadFilledIcon}
-        onClick={async () => (await runSourceQuiz()).generateQuizForEntireSource(source)}
+        isLoading={writing.isLoading}
+        onClick={() => void writing.run()}
       >
         {translate("On the whole {{sourceType}}", { sourceType: nameOfSourceKind(source) })}
       </Button>
@@ -99,22 +103,25 @@ function QuizGeneratorList({ source, sections }: { source: ZibObject; sections: 
 interface QuizRowProps {
   name: string;
   state?: string;
-  onOpen(): void;
+  onOpen(): unknown;
 }
 
-const QuizRow = ({ name, onOpen, state }: QuizRowProps) => (
-  <li>
-    <button
-      type="button"
-      className="-mx-2 flex min-h-9 w-[calc(100%+16px)] items-center gap-3 rounded-sm px-2 text-start hover:zq-clr-background-secondary"
-      onClick={onOpen}
-    >
-      <span className="min-w-0 flex-1 truncate">{name}</span>
-      {state && <span className="shrink-0 text-sm zq-clr-content-secondary">{state}</span>}
-      <ChevronRightIcon size={14} className="shrink-0 zq-clr-content-tertiary rtl:-scale-x-100" />
-    </button>
-  </li>
-);
+function QuizRow({ name, onOpen, state }: QuizRowProps): ReactElement {
+  const opening = useAsyncAction(async () => onOpen());
+  return (
+    <li>
+      <button
+        type="button"
+        className="-mx-2 flex min-h-9 w-[calc(100%+16px)] items-center gap-3 rounded-sm px-2 text-start hover:zq-clr-background-secondary"
+        onClick={() => void opening.run()}
+      >
+        <span className="min-w-0 flex-1 truncate">{name}</span>
+        {state && <span className="shrink-0 text-sm zq-clr-content-secondary">{state}</span>}
+        <ChevronRightIcon size={14} className="shrink-0 zq-clr-content-tertiary rtl:-scale-x-100" />
+      </button>
+    </li>
+  );
+}
 
 function stateOf(exam: PracticeExam, sections: readonly LearnPdfSection[]): string {
   if (exam.generationStatus === "streaming") return translate("Being written");

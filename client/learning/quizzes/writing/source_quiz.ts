@@ -2,9 +2,10 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { PRACTICE_QUIZ_ALL_SECTION_ID } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { learningPlace } from "../../needs.ts";
 import { askAnalyzeRemainder } from "../../panel/analyze_rest.tsx";
 import { startStudyPlan } from "../../pipeline/plan_runs.ts";
-import { estimateMoreSections } from "../../sections/section_progress.ts";
+import { restOfPlan } from "../../sections/section_progress.ts";
 import { getFileTextForSourceFile, nameOfSourceKind } from "../../source_text/source_text.ts";
 import { learnPdfPageGetSectionsInOrder } from "../../state/sections.ts";
 import { learnPdfPageGetState } from "../../state/source_state.ts";
@@ -25,12 +26,12 @@ const newQuizOf = (count: number): QuizRequestOptions => ({
 
 /** Also for a source that has no study plan. */
 export async function generateQuizForEntireSource(source: ZibObject, count = DEFAULT_QUESTION_COUNT): Promise<void> {
+  if (!(await mayWriteQuiz([source]))) return;
   const sections = await learnPdfPageGetSectionsInOrder(source._id);
   if (sections?.length) {
     if (!(await areEnough(source, sections.length))) return;
     return runLearnPdfPracticeQuiz({ zib: source, sections, options: newQuizOf(count) });
   }
-  if (!(await mayWriteQuiz([source]))) return;
   const examId = await startQuiz({
     request: { zib: source },
     name: translate("Quiz on {{sectionTitle}}", { sectionTitle: source.getKeyAsString() }),
@@ -49,15 +50,17 @@ export async function generateQuizForEntireSource(source: ZibObject, count = DEF
 
 /** A long source is worked through in parts. Who wants the rest first comes back when it is there. */
 async function areEnough(source: ZibObject, analyzedSectionCount: number): Promise<boolean> {
-  const { consumedWordCount = 0, totalWordCount = 0 } = (await learnPdfPageGetState(source._id)) ?? {};
-  const words = { consumedWordCount, totalWordCount, existingSectionCount: analyzedSectionCount };
-  const remainingSectionCount = estimateMoreSections(words);
-  if (remainingSectionCount === 0) return true;
+  const rest = restOfPlan((await learnPdfPageGetState(source._id)) ?? {}, analyzedSectionCount);
+  if (!rest) return true;
   const answer = await askAnalyzeRemainder({
-    ...{ analyzedSectionCount, remainingSectionCount },
+    ...{ analyzedSectionCount, remainingSectionCount: rest.sectionCount },
     sourceFileName: nameOfSourceKind(source),
   });
-  if (answer === "analyze-remainder") void startStudyPlan(source);
+  if (answer === "analyze-remainder") {
+    void startStudyPlan(source);
+    // There one sees how far it is, and is asked for what it needs to know.
+    await learningPlace().open(source._id);
+  }
   return answer === "use-current-sections";
 }
 
