@@ -11,6 +11,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { learningPlace } from "../needs.ts";
 import {
+  findLearningSource,
   getLearnPdfSectionsInDocumentOrder,
   hasGeneratedLearnPdfContent,
   mergeLearnPdfState,
@@ -63,7 +64,19 @@ export async function buildLearningProjectSectionGroups(project: ZibObject): Pro
       groups.push({ ...place, title, relativePathTitle: title, sections });
     }
   }
-  return groups;
+  return asInProject(project, groups);
+}
+
+/** Sources and documents with cards, mixed as one reads them. Those that belong to the project in other ways follow. */
+async function asInProject(project: ZibObject, groups: readonly LearningProjectSectionGroup[]) {
+  const graph = await getTinyGraphAsync(project.owner);
+  const ids = groups.map(({ documentZib }) => documentZib._id);
+  const ordered = await graph.getZibIdsInDocumentOrder(project._id, ids);
+  const placeOf = ({ documentZib }: LearningProjectSectionGroup) => {
+    const place = ordered.indexOf(documentZib._id);
+    return place < 0 ? ordered.length : place;
+  };
+  return groups.toSorted((one, other) => placeOf(one) - placeOf(other));
 }
 
 /** Those that somebody wants to learn from. */
@@ -104,6 +117,8 @@ export const isLearningProjectSectionItemOpen = ({ isDone }: LearningProjectSect
 
 export async function openLearningProjectSectionItem(item: LearningProjectSectionItem): Promise<void> {
   if (!item.card) return learningPlace().open(item.documentZibId);
+  // There is nothing left to learn of it. It stands in its notes.
+  if (item.isDone) return (await findLearningSource(item.documentZibId))?.zoomIntoZib();
   const { cardId, documentZibId, projectZibId } = item.card;
   goToNeedToLearnQueue({ cardIds: [cardId], documentId: documentZibId, examId: projectZibId });
 }
