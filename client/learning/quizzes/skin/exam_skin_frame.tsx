@@ -143,8 +143,12 @@ function useTestScreen(isTest: boolean): void {
     const { hideTopToolbar } = FastSession;
     hideTopToolbar.set(true);
     const page = document.documentElement;
-    page.requestFullscreen().catch((error: unknown) => console.error("Failed to enter fullscreen", error));
     const showBars = () => document.fullscreenElement || hideTopToolbar.set(false);
+    // Without a press before it, as when the window begins with the test, there is none, and no leaving it either.
+    page.requestFullscreen().catch((error: unknown) => {
+      console.error("Failed to enter fullscreen", error);
+      showBars();
+    });
     document.addEventListener("fullscreenchange", showBars);
     return () => {
       document.removeEventListener("fullscreenchange", showBars);
