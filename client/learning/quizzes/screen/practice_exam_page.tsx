@@ -25,11 +25,12 @@ import {
   learnPdfPageClearPracticeExamAttemptState,
   withoutAttempt,
 } from "../exam/exam_operations.ts";
-import { areResultsShown, isQuestionDone, isQuestionSkipped } from "../exam/exam_progress.ts";
+import { areResultsShown, isQuestionAnswered, isQuestionDone, isQuestionSkipped } from "../exam/exam_progress.ts";
 import { type ExamScore, examScore } from "../exam/exam_score.ts";
 import { examStore, findSource } from "../exam/exam_store.ts";
 import { finishAttempt, type ProgressUpdateSummary } from "../exam/finish_attempt.ts";
 import { quizTopicsOf, topicsOfQuestion } from "../exam/section_topics.ts";
+import { clozeOf } from "../questions/cloze_answer.ts";
 import {
   type NormalizedExamQuestion,
   normalizePracticeExamQuestions,
@@ -237,7 +238,6 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     if (isStudy) react(chosen?.isCorrect === true, chosen?.text);
   };
 
-  /** In a guided quiz an answer earns something, or leads to a question that goes into it. */
   /** Half a sentence is kept too, and counts as open. */
   const fill = async (examResponse: (number | null)[]) => {
     if (stored[index]!.answerRevealed || stored[index]!.answerLocked) return;
@@ -250,6 +250,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     react(filled === "right");
   };
 
+  /** In a guided quiz an answer earns something, or leads to a question that goes into it. */
   const react = (isRight: boolean, answer = "I don't know") => {
     if (!props.isSession) return;
     void recordUsage(isRight ? "LearnPDFQuizAnsweredCorrectly" : "LearnPDFQuizAnsweredIncorrectly");
@@ -272,8 +273,9 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     await attempt.changeMode(next);
     if (next === "test") return;
     // Study mode shows the answer to what is answered.
-    for (const [i, { answerRevealed, selectedAnswerId }] of stored.entries()) {
-      if (selectedAnswerId && !answerRevealed) void attempt.answer(i, { answerRevealed: true });
+    for (const [i, question] of stored.entries()) {
+      const isChosen = question.selectedAnswerId || (clozeOf(question) && isQuestionAnswered(question));
+      if (isChosen && !question.answerRevealed) void attempt.answer(i, { answerRevealed: true });
     }
   };
 
