@@ -100,5 +100,6 @@ function save({ examName, questionSetJson = "" }: PracticeExam): void {
   link.href = URL.createObjectURL(new Blob([questionSetJson], { type: "application/json" }));
   link.download = `${examName}.json`;
   link.click();
-  URL.revokeObjectURL(link.href);
+  // The browser reads it after this.
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
 }
