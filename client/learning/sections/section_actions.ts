@@ -1,3 +1,4 @@
+import { Cards } from "#client/cards/card/card_collection.ts";
 import { openFilteredQueue } from "#client/model/decks/practice.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -61,8 +62,10 @@ export class SectionActions {
   /** Those that its notes have already. */
   practiseExisting = (cardIds: readonly string[]) =>
     this.run("LearnPDFPageClickedFlashcards", async () => {
+      const cards = await Cards(this.source.owner).findManyAsync([...cardIds]);
       learningPlace().hideUntilBack();
-      openFilteredQueue(cardIds, this.source.owner);
+      // Where none is due, all of them come: they were asked for.
+      openFilteredQueue(cardIds, this.source.owner, { all: !cards.some((card) => card.isDue()) });
     });
 
   addExtraCards = () =>
