@@ -53,7 +53,7 @@ export function OralExamPage({ knowledgeBaseId, sectionId, setupParams, sources 
   const begin = (material: OralExamMaterial, setup: OralExamSetup, stored?: StoredOralExam) => {
     const next = new OralExamRun(setup, examinerOf(setup, material, storedAs), stored);
     setRun(next);
-    if (!stored) void next.start();
+    void (stored ? next.goOn() : next.start());
   };
   const given = useMemo(() => fromQuery(setupParams, sectionId), [setupParams, sectionId]);
   const { material, stored } = loaded ?? {};

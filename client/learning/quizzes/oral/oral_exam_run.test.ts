@@ -60,6 +60,26 @@ test("an examiner who can't be reached is asked again about the same answer", as
   expect(run.state().questions?.[0]?.exchanges.map(({ role }) => role)).toEqual(["examiner", "student", "examiner"]);
 });
 
+test("what the window was closed on goes on: the reply to an answer, and the grade", async () => {
+  const setup = defaultOralExamSetup();
+  const { calls, stored } = examiner([new Error("Gone"), moveOn, moveOn]);
+  const run = new OralExamRun(setup, calls);
+  await run.start();
+  await run.answer("Frozen water");
+
+  const second = new OralExamRun(setup, calls, stored());
+  await second.goOn();
+  expect(second.state()).toMatchObject({ stage: "answering", index: 1 });
+  const grading = vi.spyOn(calls, "grade").mockRejectedValueOnce(new Error("Gone"));
+  await second.answer("Hot water");
+  expect(second.state()).toMatchObject({ stage: "grading", error: "Gone" });
+
+  const third = new OralExamRun(setup, calls, stored());
+  await third.goOn();
+  expect(third.state()).toMatchObject({ stage: "graded", grade });
+  expect(grading).toHaveBeenCalledTimes(2);
+});
+
 test("the clock of a question stands while the exam is on hold", async () => {
   let now = 0;
   vi.spyOn(performance, "now").mockImplementation(() => now);

@@ -79,6 +79,15 @@ export class OralExamRun {
     });
   }
 
+  /** Of a stored run: an answer that nobody has replied to gets its reply, and an exam that has ended its grade. */
+  async goOn(): Promise<void> {
+    const { grade, index = 0, questions = [] } = this.current.getNonReactive();
+    const question = questions[index];
+    if (grade || !question) return;
+    if (question.done) await this.finish();
+    else if (question.exchanges.at(-1)?.role === "student") await this.takeTurn();
+  }
+
   async answer(text: string): Promise<void> {
     const { isOnHold, stage } = this.current.getNonReactive();
     if (stage !== "answering" || isOnHold || !text.trim()) return;
@@ -152,7 +161,7 @@ export class OralExamRun {
 
   private async askQuestion(index: number, transition: string): Promise<void> {
     this.change({ index, elapsedMs: 0 });
-    this.startedAt = performance.now();
+    this.startedAt = this.current.getNonReactive().isOnHold ? undefined : performance.now();
     const { question } = this.current.getNonReactive().questions![index]!;
     await this.speak({ decision: "follow_up", say: [transition, question].filter((part) => part).join("\n\n") });
   }
