@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { removeZibs } from "../removal/removal.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
@@ -78,6 +79,26 @@ test("the rows of a pasted table are named by their first cells, unless these ho
     [["a"], ["d"], ["g"]],
     ["2 3", "b c", "e f", "h i"],
   ]);
+});
+
+test("a row that a filter hides gets its name too", async () => {
+  const { table, row, texts } = await openTable();
+  const [first, second, third] = [row(0), row(1), row(2)];
+  const { [third._id]: _, ...included } = table()[ZibFieldKeys.PORTAL_DIRECTLY_INCLUDED_ZIB]!;
+  await table().update({ [ZibFieldKeys.PORTAL_DIRECTLY_INCLUDED_ZIB]: included });
+  expect(rowsOfTable(table())).toEqual([first._id, second._id]);
+  await nameRowsByFirstColumn(table());
+  expect(texts()).toEqual(["2 3", "b c", "e f"]);
+  expect([first, second, third].map((each) => each.refind()!.key)).toEqual([["a"], ["d"], ["g"]]);
+});
+
+test("a first column with options stays, since they would go with it", async () => {
+  const { table, column, texts } = await openTable();
+  await setColumnType(column("1"), FieldType.SINGLE_SELECT);
+  await nameRowsByFirstColumn(table());
+  await setColumnType(column("1"), FieldType.TEXT);
+  await nameRowsByFirstColumn(table());
+  expect(texts()).toEqual(["1 2 3", "@ b c", "@ e f", "@ h i"]);
 });
 
 test("new rows and columns stand where they were made", async () => {

@@ -106,16 +106,16 @@ export function removeTableColumn(column: ZibObject): Promise<void> {
 
 /**
  * The rows of a pasted table have no names, and no column for them. As notes with properties they need some: those in their
- * first cells, if these hold nothing else.
+ * first cells, if these hold nothing but text. Also rows that a filter hides: the column goes with all of its cells.
  */
 export function nameRowsByFirstColumn(table: ZibObject): Promise<void> {
   return writeGuarantee(`nameRowsByFirstColumn.${table._id}`, async () => {
     const { tag, columns } = getTableData(table)!;
     const first = columns.find(({ _id }) => _id !== tag._id);
     if (!first || !table.getTableHiddenColumns().some(({ zibId }) => zibId === tag._id)) return;
-    const rows = new Map(
-      (await getZibCollection(table.owner).findManyAsync(rowsOfTable(table))).map((row) => [row._id, row]),
-    );
+    // Its options would go with it, also those from before it was a column of texts.
+    if (!isText(first) || first.hasChildren()) return;
+    const rows = new Map((await tag.typeChildrenZibAsync()).map((row) => [row._id, row]));
     const cells = await cellsOfColumn(first);
     if (cells.some((cell) => cell.hasChildren()) || [...rows.values()].some(({ key }) => key?.length)) return;
     await inSlices(cells, async ({ parent, value }) => rows.get(parent!)?.update({ [KEY]: value }));
