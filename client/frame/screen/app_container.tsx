@@ -6,7 +6,7 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
-import { Env } from "#libs/shared/env.ts";
+import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { findZib } from "../documents/documents.ts";
 import { learning } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
@@ -44,7 +44,7 @@ export function AppContainer(props: AppContainerProps): ReactElement {
   return (
     <Suspense>
       <PhoneFrame main={props.main} actions={props.actions} />
-      <StudySessionTutorPlace />
+      {backendBaseUrl && <StudySessionTutorPlace />}
     </Suspense>
   );
 }
@@ -98,7 +98,7 @@ function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactEl
           <ErrorBoundary resetKey={visit}>{main}</ErrorBoundary>
         </main>
         <PluginStatusBar />
-        <StudySessionTutorPlace />
+        {backendBaseUrl && <StudySessionTutorPlace />}
       </div>
       <Suspense>{!hidden.hideRightSidebar && !isAlone && <RightSidebar />}</Suspense>
     </div>

@@ -5,7 +5,7 @@ import { openPractices } from "#client/queue/open_practices.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { backendBaseUrl, Env } from "#libs/shared/env.ts";
+import { Env } from "#libs/shared/env.ts";
 import { router } from "../routes/page_router.ts";
 import { openedRightSidebarTab, RightSidebarTabId } from "../sidebar/right_sidebar_tabs.ts";
 
@@ -15,11 +15,11 @@ const StudySessionTutor = lazyComponent(
 );
 const tabsWithTutor: readonly string[] = [RightSidebarTabId.AiAgent, RightSidebarTabId.LearnTools];
 
-/** The tutor of a study session, wherever the student goes and has no other one on screen. */
+/** The tutor of a study session, wherever the student goes and has no other one on screen. It needs a server. */
 export function StudySessionTutorPlace(): ReactNode {
   const options = useReactive(
     () => {
-      if (!backendBaseUrl || !isAiTutorEnabled()) return undefined;
+      if (!isAiTutorEnabled()) return undefined;
       const route = router.current().name ?? "";
       return whereStudySessionTutorShows({
         route,
