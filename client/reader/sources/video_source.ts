@@ -1,5 +1,5 @@
 import { createChildZib, idForOnly } from "#client/model/zib/new_zib.ts";
-import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { youtubeVideoIdOf } from "#client/records/video_addresses.ts";
@@ -18,8 +18,17 @@ export async function videoSourceOf(address: string, knowledgeBaseId: string): P
   const name = `videoSource.${videoId}`;
   return withLock(name, async () => {
     const known = await getZibCollection(knowledgeBaseId).findOneAsync(await derivedId(name));
-    return known ?? createVideo(name, address, knowledgeBaseId);
+    return known ?? (await findVideo(videoId, knowledgeBaseId)) ?? createVideo(name, address, knowledgeBaseId);
   });
+}
+
+/** After one that was removed, the next has an id that nobody can derive. */
+async function findVideo(videoId: string, knowledgeBaseId: string): Promise<ZibObject | undefined> {
+  const ids = await (await getTinyGraphAsync(knowledgeBaseId)).getZibIdsTaggedWithPowerupAsync(Video);
+  const videos = await getZibCollection(knowledgeBaseId).findManyAsync(ids);
+  return videos.find(
+    (video) => youtubeVideoIdOf(video.getPowerupProperty(Video, PowerupSlotCodes.Video.URL) ?? "") === videoId,
+  );
 }
 
 async function createVideo(name: string, address: string, knowledgeBaseId: string): Promise<ZibObject> {
