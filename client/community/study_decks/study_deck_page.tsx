@@ -80,13 +80,23 @@ export function StudyDeckPage({ studyDeckId }: { studyDeckId: string }): ReactEl
     }
   }, [studyDeckId]);
   if (!loaded) return <CenteredSpinner />;
-  if (loaded === "failed")
-    return (
-      <EmptyState icon={LayersIcon} title={translate("Failed to load this study deck.")}>
-        {translate("It may be gone, or the server is out of reach.")}
-      </EmptyState>
-    );
+  if (loaded === "failed") return <OutOfReach studyDeckId={studyDeckId} />;
   return <Deck studyDeck={rated ?? loaded} onRated={setRated} />;
+}
+
+/** Who has saved the deck comes here from the note, and still has the cards and all that was written below it. */
+function OutOfReach({ studyDeckId }: { studyDeckId: string }): ReactElement {
+  const savedZib = useReactive(() => findSavedStudyDeckZib(studyDeckId), [studyDeckId], "savedStudyDeck");
+  const openNotes = () => savedZib?.zoomIntoZib({ skipSpecialPageNavigation: true });
+  return (
+    <EmptyState
+      icon={LayersIcon}
+      title={translate("Failed to load this study deck.")}
+      action={savedZib && <Button onClick={() => void openNotes()}>{translate("Open in my notes")}</Button>}
+    >
+      {translate("It may be gone, or the server is out of reach.")}
+    </EmptyState>
+  );
 }
 
 function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: StudyDeck): void }): ReactElement {
