@@ -151,7 +151,9 @@ export class PromptPipelineRunConnection {
     if (this.store.status === "failed") this.store.followAgain();
     if (this.looping) this.controller.abort();
     else this.start();
-    await this.waitFor(() => (this.store.runId === runId ? undefined : { value: undefined }));
+    // It may also come to its end under the old name.
+    const hasEnded = () => !this.looping && this.store.status === "done";
+    await this.waitFor(() => (this.store.runId !== runId || hasEnded() ? { value: undefined } : undefined));
   }
 
   /** Has the run do something more, and answers what comes of it. Repeats what may pass. */
