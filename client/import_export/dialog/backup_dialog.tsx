@@ -2,6 +2,7 @@ import { type ReactElement, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { knowledgeBaseLists } from "#client/storage/needs.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { RadioButton, RadioGroup } from "#client/ui/controls/radio.tsx";
@@ -21,7 +22,7 @@ export async function importBackupFile(file: File, run: ImportRun): Promise<void
     toast.error(problem, { autoClose: false });
     return;
   }
-  const isEmpty = await hasNoNotes();
+  const isEmpty = await isNothingHere();
   const start = async (way: Way, signal: AbortSignal) => {
     try {
       const result = await restoreBackup(file, way, currentKnowledgeBaseId(), signal);
@@ -42,9 +43,11 @@ export async function importBackupFile(file: File, run: ImportRun): Promise<void
   showImportPopup(title, <BackupChoice isEmpty={isEmpty} onImport={start} />, { width: 480, onClose: run.onClose });
 }
 
-async function hasNoNotes(): Promise<boolean> {
+async function isNothingHere(): Promise<boolean> {
   // Those of an account may still be on their way.
   if (SignInStore.get()) return false;
+  // All knowledge bases share most settings, which a whole backup replaces.
+  if (knowledgeBaseLists().local().length > 1) return false;
   const graph = getTinygraphForCurrentKB();
   await graph.waitUntilLoaded();
   const notes = graph.getNoteRecords(graph.getDocumentAndTopLevelNumberIds());
