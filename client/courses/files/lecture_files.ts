@@ -1,6 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
@@ -8,7 +7,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import type { ListedCourse } from "../record/all_courses.ts";
-import { type CourseLecture, courseItemsOf, isCourse } from "../record/course_items.ts";
+import { type CourseLecture, isCourse, loadCourseItems } from "../record/course_items.ts";
 import { moveFileToLecture } from "../record/course_writes.ts";
 import { syncCourseExamLectureRanges } from "../record/exam_coverage.ts";
 import { extractClassTodosIfEnabled } from "../schedule/extract_todos.ts";
@@ -79,8 +78,8 @@ export async function moveFileToCourse(
   { course, name }: Pick<ListedCourse, "course" | "name">,
 ): Promise<void> {
   const before = await file.parentZibAsync();
-  const lectures = before ? Tracker.nonreactive(() => courseItemsOf(before)).lectures : [];
-  const from = lectures.find(({ fileIds }) => fileIds.includes(file._id));
+  const { lectures } = (before && (await loadCourseItems(before))) ?? {};
+  const from = lectures?.find(({ fileIds }) => fileIds.includes(file._id));
   const move = (parent: ZibObject | undefined) =>
     writeGuarantee("moveFileToCourse", () => file.setParent(parent ?? null));
   const undo = await moveFileToLecture(file, from?.zib, undefined);
