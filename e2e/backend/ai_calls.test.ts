@@ -252,6 +252,16 @@ test("a run's output is right at every moment, wherever lines break and however 
   run.stop();
 });
 
+test("a run may go on under its old name: whoever has it continued waits until its end", async () => {
+  backend.reply("ai-flashcards", steps.toSpliced(20, 0, "pause"));
+  const run = new PromptPipelineRunConnection("ai-flashcards", { input: {}, about: [] });
+  run.start();
+  await vi.waitFor(() => expect(run.store.status).toBe("failed"));
+  await run.continueInterrupted("auto");
+  expect([run.store.status, run.store.output]).toEqual(["done", { draft: written }]);
+  run.stop();
+});
+
 test("whoever waits for a run hears of its failure, and an abort ends it at the backend", async () => {
   backend.reply("ai-flashcards", steps);
   backend.disturb("ai-flashcards", { kind: "refuse", code: "out-of-ai-credits", times: 1 });

@@ -9,8 +9,8 @@ import { lessonCalls, lessonSteps, quickOcclusionSteps } from "./lesson_answers.
 import { examStyleSteps } from "./quiz_answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
-/** What a run does one after the other: changes of its output, or a stop after which it can go on. */
-export type RunStep = OutputOperation[] | "interrupt";
+/** What a run does one after the other: changes of its output, or a stop after which it can go on. After a "pause" it keeps its name. */
+export type RunStep = OutputOperation[] | "interrupt" | "pause";
 
 interface Run {
   id: string;
@@ -18,6 +18,7 @@ interface Run {
   steps: RunStep[];
   status: "running" | "done" | "interrupted" | "cancelled";
   continuedAs?: Run;
+  keepsName?: boolean;
   events: StreamEvent[];
   valueByCall: Map<string, unknown>;
 }
@@ -64,6 +65,13 @@ export function pipelineAnswers(backend: TestBackend): Answers {
     "/prompt_pipelines/:pipeline/runs/:run/continue"({ params }) {
       const run = runs.get(params.run);
       if (!run) return { refuse: "NOT_FOUND" };
+      if (run.keepsName) {
+        if (run.status === "interrupted") {
+          run.status = "running";
+          void work(run);
+        }
+        return { body: { runId: run.id } };
+      }
       run.continuedAs ??= begin(run.output, run.steps);
       return { body: { runId: run.continuedAs.id } };
     },
@@ -108,8 +116,10 @@ async function work(run: Run): Promise<void> {
   while (run.status === "running") {
     await sleep(STEP_MS);
     const step = run.steps.shift();
-    if (step === "interrupt") run.status = "interrupted";
-    else if (step) change(run, step);
+    if (step === "interrupt" || step === "pause") {
+      run.status = "interrupted";
+      run.keepsName = step === "pause";
+    } else if (step) change(run, step);
     else run.status = "done";
   }
 }

@@ -57,4 +57,11 @@ test("a stranger's deck is read without harm, practised and asked about", async 
   await main.getByRole("button", { name: "Take Quiz" }).click();
   await main.getByRole("button", { name: "Take Quiz" }).click();
   await main.getByText("Where?").waitFor();
+
+  // Taken out of the catalogue. The saved copy stays with whoever has it.
+  backend.reply("GET /api/community_v2/study_decks/:id", {});
+  await open();
+  await main.getByText("Failed to load this study deck.").waitFor();
+  await main.getByRole("button", { name: "Open in my notes" }).click();
+  await main.getByText("Flashcards for Cells").waitFor();
 });
