@@ -17,5 +17,7 @@ export async function startSignedInApplication(backend: TestBackend, url = backe
     [JSON.stringify(backend.addAccount("userA")), "userA"],
   );
   await loaded;
+  // Nobody types before the window shows something.
+  await page.waitForFunction(() => !("earlyKeys" in window));
   return { application, page, options };
 }
