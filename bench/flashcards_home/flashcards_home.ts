@@ -14,6 +14,7 @@ const CARDS = 300_000;
 const DECKS = 500;
 const PAINTED_MS = 300;
 const TIMES = 7;
+const WRITTEN_MS = 10_000;
 
 /** The flashcards home of somebody with many decks, from the press that opens it to the frame with their counts. */
 export async function measureFlashcardsHome(run: BenchRun): Promise<Result[]> {
@@ -27,6 +28,8 @@ export async function measureFlashcardsHome(run: BenchRun): Promise<Result[]> {
     await openFirstLine(page, longDocuments[1]!.name);
     const decks = await page.evaluate(makeDecks, DECKS);
     if (decks < DECKS) throw new Error(`Only ${decks} documents have cards`);
+    // The page doesn't leave before its edits are written.
+    await page.waitForTimeout(WRITTEN_MS);
     await page.goto(new URL("/flashcards_home", page.url()).href);
     const tab = (name: string) => page.getByRole("button", { name, exact: true });
     await page.getByRole("region", { name: "Currently Studying" }).waitFor();
