@@ -1,5 +1,6 @@
 import { type ClipboardEvent, type ReactElement, type ReactNode, useRef, useState } from "react";
 import { aiModelCatalogue } from "#client/ai_calls/models/model_choice.ts";
+import { toDataUrl } from "#client/runtime/data_url.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
@@ -104,7 +105,7 @@ function MessageEditor({ message, onChange, onRemove }: MessageEditorProps): Rea
   const images = parts.flatMap((part, index) => (part.type === "text" ? [] : [{ part, index }]));
   const setParts = (changed: readonly MessagePart[]) => onChange({ ...message, parts: changed });
   const addImages = async (added: readonly File[]) => {
-    const encoded = await Promise.all(added.filter(({ type }) => type.startsWith("image/")).map(toDataAddress));
+    const encoded = await Promise.all(added.filter(({ type }) => type.startsWith("image/")).map(toDataUrl));
     setParts([...parts, ...encoded.map((text) => ({ type: "image_data_string", image_data_string: text }) as const)]);
   };
   const takePastedImages = (event: ClipboardEvent) => {
@@ -160,15 +161,6 @@ function MessageEditor({ message, onChange, onRemove }: MessageEditorProps): Rea
       )}
     </div>
   );
-}
-
-function toDataAddress(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(file);
-  });
 }
 
 interface AttachedImageThumbnailsProps {
