@@ -108,8 +108,7 @@ function RunsTable({ title, path, resourceId, choose, mayVerify, includeDiff = f
   };
   return (
     <AdminSection title={title}>
-      {/* What was there stays while the next answer is on its way. */}
-      {loading.state === "loading" && loading.data ? table(loading.data) : <Loaded from={loading}>{table}</Loaded>}
+      <Loaded from={loading}>{table}</Loaded>
     </AdminSection>
   );
 }
