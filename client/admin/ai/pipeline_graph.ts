@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { parseIfJson } from "#libs/shared/http_request.ts";
 import { count, flag, optionalNumber, optionalText, tolerantList } from "../answer_forms.ts";
 import type { AiStreamPhase } from "./run_graph.ts";
 
@@ -83,12 +84,8 @@ export function cachedPromptsOf(nodes: readonly PromptPipelineNode[], includeBef
 }
 
 function parseObject(json: string): object | undefined {
-  try {
-    const parsed: unknown = JSON.parse(json);
-    return typeof parsed === "object" && parsed !== null && !Array.isArray(parsed) ? parsed : undefined;
-  } catch {
-    return undefined;
-  }
+  const parsed = parseIfJson(json);
+  return typeof parsed === "object" && parsed !== null && !Array.isArray(parsed) ? parsed : undefined;
 }
 
 /** The pictures that a step was given, from wherever in its input they stand. */
