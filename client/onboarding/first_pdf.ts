@@ -49,13 +49,3 @@ export async function countPages(source: ZibObject): Promise<number | undefined>
   pdf?.close();
   return pdf?.pageCount;
 }
-
-/** Nothing when the person changes their mind. Only after a press: browsers open no file chooser otherwise. */
-export function pickFiles(): Promise<readonly File[]> {
-  const input = Object.assign(document.createElement("input"), { type: "file", accept: ".pdf" });
-  return new Promise((resolve) => {
-    input.addEventListener("change", () => resolve([...(input.files ?? [])]));
-    input.addEventListener("cancel", () => resolve([]));
-    input.click();
-  });
-}

@@ -1,3 +1,4 @@
+import { chooseFile } from "#client/learning/choose_file.ts";
 import { learningPlace } from "#client/learning/needs.ts";
 import { mayLearnWithAi } from "#client/learning/pipeline/learning_prompt.ts";
 import { planRunOf, startStudyPlan } from "#client/learning/pipeline/plan_runs.ts";
@@ -11,7 +12,7 @@ import { personNamePattern } from "#client/settings/account/account_forms.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import type { FailurePanelProps } from "../failure_panel.tsx";
-import { countPages, pickFiles, uploadOnboardingPdf, validateOnboardingPdf } from "../first_pdf.ts";
+import { countPages, uploadOnboardingPdf, validateOnboardingPdf } from "../first_pdf.ts";
 import { markAsOver } from "../leaving.ts";
 import { firstSteps } from "../needs.ts";
 import { getOrCreateZibbySubjectFolder } from "../subject_folder.ts";
@@ -154,7 +155,10 @@ export class InteractiveOnboardingFlow {
       title: translate("We couldn’t prepare your file"),
       retryLabel: translate("Choose another file"),
       skipLabel: translate("Skip the demo"),
-      onRetry: async () => this.uploadAtUploadPage(await pickFiles()),
+      onRetry: async () => {
+        const file = await chooseFile(".pdf", "onboarding-pdf");
+        if (file) await this.uploadAtUploadPage([file]);
+      },
     });
   }
 
