@@ -7,7 +7,7 @@ import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { LESSON_PIPELINE } from "../run/lesson_run.ts";
-import { figureCaptionOn, linesOfWords } from "./page_items.ts";
+import { figureCaptionOn, linesOfWords, type PageRect } from "./page_items.ts";
 
 const QUALITY = 0.85;
 const AT_ONCE = 4;
@@ -18,9 +18,6 @@ const LONGEST_CAPTION = 1999;
 const TIME_LIMIT_MS = 60_000;
 /** Wide enough to read what is printed small. A part of a page has its own size from "large". */
 const sizes = { thumbnail: [480, 600], page: [1520, 2000], large: [2400, 3200] } as const;
-
-/** Left, top, width and height as parts of the page. */
-export type PageCrop = readonly [number, number, number, number];
 
 /** A page as the backend has it. */
 export interface SentPage {
@@ -47,7 +44,7 @@ export class LessonPdfPages {
   }
 
   /** Part of a page, in the colours of the file. */
-  figure(page: number, crop: PageCrop): Promise<string | undefined> {
+  figure(page: number, crop: PageRect): Promise<string | undefined> {
     return this.once(JSON.stringify([page, crop]), async () => {
       const whole = await this.pictureOf(page, "large");
       return whole && (await cut(whole, crop));
@@ -152,7 +149,7 @@ export class LessonPdfPages {
   }
 }
 
-async function cut(address: string, [left, top, width, height]: PageCrop): Promise<string> {
+async function cut(address: string, [left, top, width, height]: PageRect): Promise<string> {
   const page = await createImageBitmap(await (await fetch(address)).blob());
   try {
     const [w, h] = [width * page.width, height * page.height].map((side) => Math.max(1, Math.round(side)));
