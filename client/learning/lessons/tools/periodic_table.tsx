@@ -17,8 +17,8 @@ function placeOf(number: number): { gridColumn: number; gridRow: number } {
   const period = periods.findLastIndex((first) => number >= first);
   const place = number - periods[period];
   if (isBelow(number)) return { gridColumn: place + 2, gridRow: period + 4 };
-  const groups = [1, 7, 7, 17, 17, 31, 31][period];
-  return { gridColumn: place < (period === 0 ? 1 : 2) ? place + 1 : 18 - groups + place, gridRow: period + 1 };
+  const lastPlace = [1, 7, 7, 17, 17, 31, 31][period];
+  return { gridColumn: place < (period === 0 ? 1 : 2) ? place + 1 : 18 - lastPlace + place, gridRow: period + 1 };
 }
 
 export function PeriodicTable({ onClose }: { onClose(): void }): ReactElement {
