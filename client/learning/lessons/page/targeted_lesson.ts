@@ -1,4 +1,4 @@
-import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "#client/learning/state/source_state.ts";
+import { learnPdfPageGetSectionById } from "#client/learning/state/sections.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -19,9 +19,7 @@ export async function openTargetedLesson(
   sectionId: string,
   missed: readonly MissedTopic[],
 ): Promise<void> {
-  const { sections } = await source.getLearningContent();
-  const inOrder = getLearnPdfSectionsInDocumentOrder(mergeLearnPdfState(source._id, source), sections);
-  const section = inOrder.find((each) => each.sectionId === sectionId);
+  const section = await learnPdfPageGetSectionById(source._id, sectionId);
   if (!section) throw new Error(translate("Could not find this section."));
   const storage = await InteractiveLearnLessonStorage.open(source, sectionId);
   const hasLesson = storage.activeGenerationId !== undefined;
