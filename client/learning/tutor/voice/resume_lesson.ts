@@ -1,4 +1,4 @@
-import { getRegisteredVoiceIntents, type VoiceIntent } from "#client/ui/registries/voice_intents.ts";
+import type { VoiceIntent } from "#client/ui/registries/voice_intents.ts";
 
 const oneOf = (...choices: string[]) => `(?:${choices.join("|")})`;
 
@@ -44,9 +44,3 @@ export function makeResumeLessonIntent(goOn: () => void, isEnabled: () => boolea
     },
   };
 }
-
-/** For words that were typed. */
-export const runResumeLessonIntent = (utterance: string): { summary: string } | undefined =>
-  getRegisteredVoiceIntents()
-    .find(({ id, textMatch }) => id === RESUME_LESSON && textMatch(utterance))
-    ?.run();
