@@ -1,8 +1,8 @@
 import { type ReactElement, useState } from "react";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { downloadText } from "#client/ui/download_text.ts";
 import { runWithLoadingSpinnerPopup } from "#client/ui/popups/loading_popup.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { downloadText } from "../cells/downloads.ts";
 import { AdminSection, AdminSectionButton, Loaded } from "../cells/sections.tsx";
 import { paidPlans } from "../paid_plans.ts";
 import { adminPost, listOf, useAdminLoad } from "../requests.ts";

@@ -1,3 +1,4 @@
+import { downloadText } from "#client/ui/download_text.ts";
 import { iconOfCommand } from "./command_icons.ts";
 import type { SlashCommand } from "./slash_command.ts";
 
@@ -32,12 +33,7 @@ export function getAllCommandsCSV(commands: readonly ExportedCommand[]): string 
 }
 
 export function downloadCommandList(commands: readonly ExportedCommand[]): void {
-  const link = document.createElement("a");
-  link.download = "commands.csv";
-  link.href = URL.createObjectURL(new Blob([getAllCommandsCSV(commands)], { type: "text/plain;charset=utf-8" }));
-  link.click();
-  // The browser reads it after this.
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+  downloadText(getAllCommandsCSV(commands), "commands.csv", "text/plain;charset=utf-8");
 }
 
 function toCell(text: string, column: string): string {

@@ -3,6 +3,7 @@ import type { PracticeExam, PracticeExamQuestion } from "#client/records/practic
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
+import { downloadText } from "#client/ui/download_text.ts";
 import { ChevronDownIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
@@ -96,10 +97,5 @@ function TextEditor({ text, onSave }: { text: string; onSave(text: string): Prom
 }
 
 function save({ examName, questionSetJson = "" }: PracticeExam): void {
-  const link = document.createElement("a");
-  link.href = URL.createObjectURL(new Blob([questionSetJson], { type: "application/json" }));
-  link.download = `${examName}.json`;
-  link.click();
-  // The browser reads it after this.
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+  downloadText(questionSetJson, `${examName}.json`, "application/json");
 }
