@@ -9,6 +9,7 @@ import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { sql } from "#client/storage/sqlite/sql.ts";
+import { BlobStreamReader } from "#client/storage/tinygraph/snapshots/blob_reader.ts";
 import { getHeavyWorker } from "#client/storage/worker/heavy_worker_client.ts";
 import { startWindowStorage } from "#client/storage/worker/start_window_storage.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
@@ -24,6 +25,7 @@ if (!useHeavyWorker) becomeOnlyWindow();
 startWindowStorage(heavyWorkerAddress);
 
 export const storage = {
+  BlobStreamReader,
   SharedLock,
   TabSyncedSession,
   execQuery,

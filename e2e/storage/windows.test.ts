@@ -346,3 +346,20 @@ test("without shared workers the newest window stores everything itself, and goe
     { _id: "b" },
   ]);
 });
+
+test("a blob is read to its end while the browser clears its memory", async () => {
+  const window = await browser.openWindow();
+  await window.evaluate(() => {
+    const megabytes = (count: number) => new Uint8Array(count * 1e6);
+    const read = async () => {
+      const reader = new storage.BlobStreamReader(new Blob(Array.from({ length: 4 }, () => megabytes(4))));
+      while (await reader.readExact(4e6));
+      document.title += "|";
+    };
+    document.title = "";
+    for (let blob = 0; blob < 8; blob++) void read();
+  });
+  const session = await window.context().newCDPSession(window);
+  for (let round = 0; round < 8; round++) await session.send("HeapProfiler.collectGarbage");
+  await expect.poll(() => window.title()).toBe("|".repeat(8));
+});

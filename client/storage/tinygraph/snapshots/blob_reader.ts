@@ -1,5 +1,8 @@
 import type { ByteReader } from "../core/snapshot.ts";
 
+/** The browser throws a blob's stream away when only its own unfinished read refers to it: that read would never end. */
+const beingRead = new Set<BlobStreamReader>();
+
 /** Reads a blob as a stream, straight into buffers of the sizes asked for, so that no byte is copied twice. */
 export class BlobStreamReader implements ByteReader {
   private readonly reader: ReadableStreamBYOBReader;
@@ -15,12 +18,17 @@ export class BlobStreamReader implements ByteReader {
     if (length > this.unread) return undefined;
     this.unread -= length;
     let buffer = new ArrayBuffer(length);
-    for (let filled = 0; filled < length; ) {
-      const { done, value } = await this.reader.read(new Uint8Array(buffer, filled));
-      if (done) return undefined;
-      // The same memory, which each read takes away and gives back.
-      buffer = value.buffer;
-      filled += value.length;
+    beingRead.add(this);
+    try {
+      for (let filled = 0; filled < length; ) {
+        const { done, value } = await this.reader.read(new Uint8Array(buffer, filled));
+        if (done) return undefined;
+        // The same memory, which each read takes away and gives back.
+        buffer = value.buffer;
+        filled += value.length;
+      }
+    } finally {
+      beingRead.delete(this);
     }
     return new Uint8Array(buffer);
   }
