@@ -14,7 +14,8 @@ export const articleErrorKinds = [
   "Unsupported",
   "LoginRequired",
 ] as const;
-export type ArticleErrorKind = (typeof articleErrorKinds)[number];
+/** Also "Elsewhere": only another device of the user has the article so far. */
+export type ArticleErrorKind = (typeof articleErrorKinds)[number] | "Elsewhere";
 
 /** A web page that cannot be read as an article. */
 export class ArticleError extends Error {
@@ -59,6 +60,7 @@ export function messageOfFailure(kind: ArticleErrorKind): string {
     Incomplete: translate("Only a part of the page arrived. Try again."),
     Certificate: translate("The site cannot prove that it is the one it claims to be, so nothing was read from it."),
     LoginRequired: getProtectedWebPageMessage(),
+    Elsewhere: translate("The saved article is on another device and has not arrived from there yet."),
   };
   return kind === "Unsupported" ? "" : messages[kind];
 }

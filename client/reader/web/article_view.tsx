@@ -71,7 +71,14 @@ function LoadedSource({ paneId, source }: { paneId: string; source: ZibObject })
 
   if (state === "loading") return <CenteredSpinner />;
   if ("failure" in state) {
-    return <ArticleFailure kind={state.failure} address={address} onRetry={() => void show(loadArticle)} />;
+    return (
+      <ArticleFailure
+        kind={state.failure}
+        address={address}
+        onRetry={() => void show(loadArticle)}
+        onRefresh={() => void show(refreshArticle)}
+      />
+    );
   }
   return (
     <div className="relative h-full">
@@ -116,9 +123,11 @@ interface ArticleFailureProps {
   kind: ArticleErrorKind;
   address: string;
   onRetry(): void;
+  /** From the site. */
+  onRefresh(): void;
 }
 
-function ArticleFailure({ kind, address, onRetry }: ArticleFailureProps): ReactElement {
+function ArticleFailure({ kind, address, onRetry, onRefresh }: ArticleFailureProps): ReactElement {
   const link = (
     <button type="button" className="zq-clr-content-accent underline" onClick={() => void ipcOpenExternal(address)}>
       {address}
@@ -147,6 +156,11 @@ function ArticleFailure({ kind, address, onRetry }: ArticleFailureProps): ReactE
       action={
         <div className="flex flex-col items-center gap-3">
           <Button onClick={onRetry}>{translate("Try again")}</Button>
+          {kind === "Elsewhere" && (
+            <Button kind="quiet" onClick={onRefresh}>
+              {translate("Read the page anew")}
+            </Button>
+          )}
           {address && link}
         </div>
       }

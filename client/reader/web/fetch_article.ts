@@ -3,7 +3,7 @@ import { keepWebImage } from "#client/model/files/stored_images.ts";
 import { ipcFetchHttpFile } from "#client/runtime/desktop_host.ts";
 import { callServerApi, isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { cleanArticle } from "#client/ui/clean_html.ts";
-import { ArticleError, type ArticleErrorKind, articleErrorKinds, kindOfFailure } from "./article_errors.ts";
+import { ArticleError, articleErrorKinds, kindOfFailure } from "./article_errors.ts";
 
 export interface Article {
   title: string;
@@ -67,7 +67,7 @@ async function askBackend(address: string, failure: unknown): Promise<Article> {
   }).catch(() => {
     throw failure;
   });
-  const kind = articleErrorKinds.find((each): each is ArticleErrorKind => each === error);
+  const kind = articleErrorKinds.find((each) => each === error);
   if (kind) throw new ArticleError(kind);
   if (!html) throw failure;
   return { title: title ?? "", html };

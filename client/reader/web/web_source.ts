@@ -3,6 +3,7 @@ import { filesElsewhere } from "#client/model/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { ArticleError } from "./article_errors.ts";
 import { fetchArticle } from "./fetch_article.ts";
@@ -27,15 +28,15 @@ export async function openInReaderFromNowOn(source: ZibObject): Promise<void> {
 export function loadArticle(source: ZibObject): Promise<string> {
   return withLock(`article:${source._id}`, async () => {
     const url = source.getPowerupProperty(Link, FileURL);
-    const isStored = url && nameOfStoredFile(url) !== undefined && (await bringArticle(url, source.owner));
-    return isStored ? (await readStoredFile(url, source.owner)).text() : refreshArticle(source);
+    if (!url || nameOfStoredFile(url) === undefined) return refreshArticle(source);
+    if (await bringArticle(url, source.owner)) return (await readStoredFile(url, source.owner)).text();
+    // A copy fetched now would take its place on all devices. Whether it has to, only the user can tell.
+    if (SignInStore.get()?.user._id === source.owner) throw new ArticleError("Elsewhere");
+    return refreshArticle(source);
   });
 }
 
-/**
- * It may be on another device of the user, or on its way from there: a copy fetched meanwhile would take its place on all devices.
- * One that still does not come is missing, as in a backup without files.
- */
+/** It may be on another device of the user, or on its way from there. In other knowledge bases it is missing, as in a backup without files. */
 const bringArticle = async (url: string, owner: string): Promise<boolean> =>
   (await isFileWithinReach(url, owner)) || filesElsewhere().fetch(url, owner, { mayBeOnItsWay: true });
 
