@@ -1,5 +1,6 @@
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import { sourceAdded } from "#client/model/documents/sources.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -58,6 +59,7 @@ export function reasonAgainst({ name }: File): string {
 /** The source and the list of the document's sources change together. */
 export function addSourceToDocumentOrFile(source: ZibObject, { context, target }: UploadPlace): Promise<void> {
   return writeGuarantee("addSourceToDocumentOrFile", async () => {
+    undoHistory.continueMakingOf(source._id);
     const folder = context === "document" ? undefined : target;
     await source.setIsDocument(true);
     if (folder !== null) await source.setParent(folder ?? (await getDefaultUploadFolder(source.owner)), 0);

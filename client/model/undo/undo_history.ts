@@ -98,6 +98,16 @@ export class UndoHistory {
     this.openStep?.followers.push(follower);
   }
 
+  /**
+   * Called in a write guarantee. What is written there belongs to the step that has made the note, unless something else came
+   * since: to the user both are one action.
+   */
+  continueMakingOf(id: string): void {
+    const last = this.undoSteps.at(-1);
+    const hasMadeIt = last?.writes.some((write) => write.id === id && !write.before);
+    if (last && hasMadeIt && !this.openStep) this.goOnWith(last);
+  }
+
   undo(): Promise<void> {
     return this.travelling.withLock(() => this.undoNow());
   }
@@ -163,19 +173,26 @@ export class UndoHistory {
   private record(write: RecordedWrite): void {
     const { collectionName } = write.collection;
     if (collectionName !== "quanta" && !(collectionName === "cards" && this.cardRecorders > 0)) return;
-    if (!this.openStep) {
-      const step: Step = { writes: [], focusBefore: undoFocus().take(), followers: [] };
-      this.openStep = step;
-      this.undoSteps.push(step);
-      if (this.undoSteps.length > MAX_STEPS) this.undoSteps.shift();
-      registerOnNextWriteGuaranteeEndsCallback(() => {
-        step.focusAfter = undoFocus().take();
-        this.openStep = undefined;
-      });
-    }
-    this.openStep.writes.push(write);
+    const step = this.openStep ?? this.beginStep();
+    step.writes.push(write);
     this.redoSteps.length = 0;
     this.tell();
+  }
+
+  private beginStep(): Step {
+    const step: Step = { writes: [], focusBefore: undoFocus().take(), followers: [] };
+    this.undoSteps.push(step);
+    if (this.undoSteps.length > MAX_STEPS) this.undoSteps.shift();
+    this.goOnWith(step);
+    return step;
+  }
+
+  private goOnWith(step: Step): void {
+    this.openStep = step;
+    registerOnNextWriteGuaranteeEndsCallback(() => {
+      step.focusAfter = undoFocus().take();
+      this.openStep = undefined;
+    });
   }
 
   private tell(): void {

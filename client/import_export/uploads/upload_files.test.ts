@@ -1,0 +1,32 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await TestServer.start();
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+test("a source and its place are taken back in one step, and come back in one", async () => {
+  const { createZib, undoHistory, flush } = await openModel(server);
+  const { getZibCollection } = await import("#client/model/zib/zib_collection.ts");
+  const { UploadedPDFPowerup } = await import("#client/model/files/uploaded_pdf.ts");
+  const { addSourceToDocumentOrFile } = await import("./upload_files.ts");
+  const target = await createZib("userA", { key: ["Course"] });
+  const source = await UploadedPDFPowerup.getOrCreatePDFZibFromURL("%LOCAL_FILE%a.pdf", "userA", "a.pdf");
+  await addSourceToDocumentOrFile(source, { context: "document", target });
+  await flush();
+  const look = async () => {
+    const sources = await target.refind()!.getSourcesAsync();
+    return { hasPdf: !!(await getZibCollection("userA").findOneAsync(source._id)), sources: sources.length };
+  };
+
+  await undoHistory.undo();
+  expect(await look()).toEqual({ hasPdf: false, sources: 0 });
+  await undoHistory.redo();
+  expect(await look()).toEqual({ hasPdf: true, sources: 1 });
+});
