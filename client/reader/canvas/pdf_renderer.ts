@@ -199,8 +199,7 @@ export class PdfRendererModule implements PdfRenderer {
   slowRepaintCanvasesAtCurrentScale(): void {
     if (this.rasterWorkerClient?.isLost()) return void this.restart();
     this.rasters.renderPagesInView(false);
-    // Whoever presses on a word expects it to be marked at once.
-    this.getSelectableTextBoxesOnPages(this.pagesWithin(0, 0)).catch(() => {});
+    this.readVisibleWords();
   }
 
   /** What is visible and one view more on each side, two where the user is going. */
@@ -263,11 +262,17 @@ export class PdfRendererModule implements PdfRenderer {
       this.initializedFlag.set(true);
       loader.end();
       this.rasters.renderPagesInView(false);
+      this.readVisibleWords();
     } catch (error) {
       if (error instanceof DrawingCanvasPDFRasterWorkerDestroyedError) return;
       console.warn("A PDF could not be opened", error);
       loader.end(error);
     }
+  }
+
+  /** Whoever presses on a word expects it to be marked at once. */
+  private readVisibleWords(): void {
+    this.getSelectableTextBoxesOnPages(this.pagesWithin(0, 0)).catch(() => {});
   }
 
   private async startClient(): Promise<DrawingCanvasPDFRasterWorkerClient> {

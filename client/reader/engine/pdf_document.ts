@@ -76,7 +76,8 @@ export class PdfDocument {
 
   getLinkAnnotationsOnPage(pageNumber: number): Promise<LinkAnnotation[]> {
     return remembered(this.linksByPage, pageNumber, () =>
-      this.withPage(pageNumber, Urgency.LATER, (page) => this.readLinks(page)),
+      // A press on a word waits until it is known to be no link.
+      this.withPage(pageNumber, Urgency.TEXT, (page) => this.readLinks(page)),
     );
   }
 

@@ -86,7 +86,7 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
     this.isPanning = false;
     // It may be released before the text of the page is there.
     void withLock(this.lock, async () => {
-      await this.loadPages(this.pdf.renderer.getPDFPageNumbersInView());
+      await this.loadPages(this.visiblePages());
       if (this.latestPress !== event) return;
       const cursor = this.cursorAt(event, FARTHEST_FROM_TEXT, event.pointerType === "touch");
       if (cursor) this.start = this.layout.identityOf(cursor);
@@ -144,7 +144,7 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
 
   /** The sentence on which the point lies, or beside which. */
   async selectSentenceAtClientPoint(clientX: number, clientY: number): Promise<PdfTextSelection | undefined> {
-    await this.loadPages(this.pdf.renderer.getPDFPageNumbersInView());
+    await this.loadPages(this.visiblePages());
     const cursor = this.cursorAt({ clientX, clientY }, FARTHEST_FROM_TEXT);
     if (!cursor) return undefined;
     const { pageNumber } = this.layout.boxes[cursor.boxIndex]!;
@@ -206,7 +206,7 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
   }
 
   private async selectWordAt(event: DrawingCanvasPointerEvent): Promise<void> {
-    await this.loadPages(this.pdf.renderer.getPDFPageNumbersInView());
+    await this.loadPages(this.visiblePages());
     const cursor = this.cursorAt(event, FARTHEST_FROM_TEXT);
     const selection = cursor && this.selectionBetween(...this.layout.expandCursorRangeToWord(cursor));
     if (selection) this.select(selection, "word");
@@ -271,7 +271,7 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
 
   private async loadPagesOfRange(): Promise<void> {
     if (this.loading || !this.start) return;
-    const pages = [...this.pdf.renderer.getPDFPageNumbersInView(), this.start.pageNumber];
+    const pages = [...this.visiblePages(), this.start.pageNumber];
     const [first, last] = [Math.min(...pages), Math.max(...pages)];
     const missing = Array.from({ length: last - first + 1 }, (_, i) => first + i).filter(
       (page) => !this.loadedBoxes.has(page),
@@ -282,6 +282,12 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
       if (this.press && this.last) this.follow(this.last);
     });
     await this.loading;
+  }
+
+  /** Without their neighbours, whose words nobody should wait for. */
+  private visiblePages(): number[] {
+    const { renderer } = this.pdf;
+    return renderer.getPDFPageNumbersInView().filter((page) => renderer.getVisiblePageClip(page));
   }
 
   /** A page whose text cannot be read leaves the selection on the others. */
