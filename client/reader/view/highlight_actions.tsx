@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CommentIcon, ConceptIcon, ScanFileIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import { showHighlightToTutor } from "../highlights/highlight_for_tutor.ts";
 import {
   confirmDeletion,
   countNotes,
@@ -12,7 +13,6 @@ import {
   turnIntoConcept,
 } from "../highlights/highlight_popup_actions.ts";
 import { chooseHighlightColor } from "../highlights/highlight_zibs.ts";
-import { setOpenSourceHighlight } from "../highlights/open_highlight_context.ts";
 import { readPdfHighlight } from "../highlights/pdf_highlight.ts";
 import { BarDivider } from "./bar_over_page.tsx";
 import { HighlightColours } from "./highlight_colours.tsx";
@@ -33,9 +33,9 @@ export function HighlightActions(props: HighlightActionsProps): ReactElement {
   const [notes, setNotes] = useState(0);
   useEffect(() => void countNotes(highlight).then(setNotes), [highlight]);
   useEffect(() => {
-    setOpenSourceHighlight(readPdfHighlight(highlight)?.content ?? { text: highlight.getKeyAsString() });
-    return () => setOpenSourceHighlight(undefined);
-  }, [highlight]);
+    const content = readPdfHighlight(highlight)?.content ?? { text: highlight.getKeyAsString() };
+    return showHighlightToTutor(source, highlight._id, content);
+  }, [source, highlight]);
   const colour = useReactive(
     () => highlight.reactOnUpdates()?.getHighlightColor() || "Yellow",
     [highlight],
