@@ -11,26 +11,24 @@ vi.mock("../ocr/ocr_slots.ts", () => ({ writeSlots: vi.fn(), readSlot: () => "" 
 
 const GARBLED = "\uE001\uE002\uE003";
 
-async function read(pages: string[], answer?: string) {
+function read(pages: string[], answer?: string) {
   vi.clearAllMocks();
   vi.mocked(runAIPromptCallAsync).mockImplementation(async () => {
-    if (answer === undefined) throw Object.assign(new Error("away"), { type: "offline" });
+    if (answer === undefined) throw new Error("offline");
     return { output: answer, wasCut: false, fromCache: false };
   });
-  const errors: string[] = [];
-  const options = { readPageTexts: async () => pages, onError: (type: string) => void errors.push(type) };
-  return { text: await getWholeSourceText({} as ZibObject, options), errors };
+  return getWholeSourceText({} as ZibObject, pages);
 }
 
 test("garbled pages are read by an AI, and what it leaves out stays", async () => {
-  expect((await read(["One", "Two"])).text).toBe("One.Two");
+  expect(await read(["One", "Two"])).toEqual(["One", "Two"]);
   expect(runAIPromptCallAsync).not.toHaveBeenCalled();
-  expect((await read(["One", GARBLED, "Three"], "PAGE 2:\nTwo")).text).toBe("One.Two.Three");
-  expect(await read([GARBLED])).toEqual({ text: null, errors: ["offline"] });
+  expect(await read(["One", GARBLED, "Three"], "PAGE 2:\nTwo")).toEqual(["One", "Two", "Three"]);
+  expect(await read(["One", GARBLED])).toEqual(["One", GARBLED]);
 });
 
 test("a PDF that says nothing has its text recognised", async () => {
-  expect((await read([GARBLED], "PAGE 1:\n")).text).toBeNull();
+  expect(await read([GARBLED], "PAGE 1:\n")).toEqual([]);
   expect(writeSlots).toHaveBeenCalledWith({}, { HasNoTextLayer: "true" });
   expect(runPdfOcr).toHaveBeenCalledWith({}, { forceOcr: true });
 });

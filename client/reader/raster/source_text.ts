@@ -7,38 +7,26 @@ import { looksLikeCorruptedPdfText } from "../ocr/text_layer.ts";
 import { cleanPdfText } from "./pdf_text.ts";
 
 const PAGES_A_CALL = 10;
-const hasLetters = (text: string) => /\p{L}/u.test(text);
 
-interface WholeTextOptions {
-  readPageTexts(): Promise<readonly string[]>;
-  /** Gets the type of what went wrong. */
-  onError(type: string): void;
-}
-
-/**
- * All that a PDF says, for features with AI. What is garbled is read by one first. Null for a PDF without text, whose
- * recognition then begins, and for one that cannot be read.
- */
-export async function getWholeSourceText(pdfZib: ZibObject, options: WholeTextOptions): Promise<string | null> {
-  const { readPageTexts, onError } = options;
-  try {
-    const pages = await readPageTexts();
-    if (!pages.some(looksLikeCorruptedPdfText)) {
-      const text = pages.join(".");
-      return hasLetters(text) ? text : null;
-    }
-    const text = cleanPdfText((await cleanupCorruptedPdfPages__MAKES_AI_CALL__(pdfZib, pages)).join("."));
-    if (hasLetters(text)) return text;
+/** The texts of all pages, for features with AI. None for a PDF that says nothing: its recognition begins then. */
+export async function getWholeSourceText(pdfZib: ZibObject, pages: readonly string[]): Promise<readonly string[]> {
+  const readable = await readableTexts(pdfZib, pages);
+  if (readable.some((text) => /\p{L}/u.test(text))) return readable;
+  // One without any text at all is seen to when it opens.
+  if (readable !== pages) {
     await writeSlots(pdfZib, { HasNoTextLayer: "true" });
     if (readSlot(pdfZib, "DidOCR") !== "true") {
       runPdfOcr(pdfZib, { forceOcr: true }).catch((error) => console.error("Error running PDF OCR:", error));
     }
-    return null;
-  } catch (error) {
-    const { type } = (error ?? {}) as { type?: unknown };
-    onError(typeof type === "string" ? type : "transcript_fetch_failed");
-    return null;
   }
+  return [];
+}
+
+/** Some files don't explain their letters: what is garbled is read by an AI, or stays when none can be asked. */
+export async function readableTexts(pdfZib: ZibObject, pages: readonly string[]): Promise<readonly string[]> {
+  if (!pages.some(looksLikeCorruptedPdfText)) return pages;
+  const cleaned = cleanupCorruptedPdfPages__MAKES_AI_CALL__(pdfZib, pages);
+  return cleaned.then((texts) => texts.map((text) => cleanPdfText(text))).catch(() => pages);
 }
 
 /** A page that does not come back is as it was. */

@@ -65,8 +65,9 @@ export function pdfMenuEntries(tools: PdfReadingTools, controller: DrawingCanvas
 
 async function makeCardsOfPage({ pdf: { pdfZib, renderer } }: PdfReadingTools): Promise<void> {
   const pageNumber = renderer.getCurrentVisiblePDFPageNumberOneIndexed() ?? 1;
-  const text = await renderer.getTextOnPage(pageNumber);
-  if (!text.trim()) {
+  const { readableTexts } = await import("../raster/source_text.ts");
+  const [text] = await readableTexts(pdfZib, [await renderer.getTextOnPage(pageNumber)]);
+  if (!text?.trim()) {
     toast.error(translate("This page has no readable text. Please try a different page."));
     return;
   }
@@ -79,7 +80,8 @@ const PAGES_OF_A_PART = 8;
 /** In parts, of which people choose some: a model forgets the middle of a book. */
 async function makeCardsOfPdf(tools: PdfReadingTools): Promise<void> {
   const { pdfZib } = tools.pdf;
-  const texts = await tools.getPageTexts();
+  const { getWholeSourceText } = await import("../raster/source_text.ts");
+  const texts = await getWholeSourceText(pdfZib, await tools.getPageTexts());
   const parts: { title: string; text: string }[] = [];
   for (let first = 0; first < texts.length; first += PAGES_OF_A_PART) {
     const last = Math.min(first + PAGES_OF_A_PART, texts.length);
