@@ -1,6 +1,6 @@
 import { baseSizeOf, getCanvasPathForSquiggle } from "../ink/squiggle_path.ts";
 import { getColorToUse } from "../items/colours.ts";
-import { type SquiggleItem, StrokeType } from "../items/drawing_item.ts";
+import { type Dashing, type SquiggleItem, StrokeType } from "../items/drawing_item.ts";
 
 /** Below so many pixels nobody sees how the width of a stroke changes. */
 const THIN_PIXELS = 1.5;
@@ -42,7 +42,7 @@ export function drawStroke(context: CanvasRenderingContext2D, item: SquiggleItem
 /** What was written stays readable below a marker. */
 export const markerBlending = (isDark: boolean) => (isDark ? "lighten" : "multiply");
 
-export function dashesOf({ dashing }: Pick<SquiggleItem, "dashing">, baseSize: number): number[] {
+export function dashesOf({ dashing }: { dashing?: Dashing }, baseSize: number): number[] {
   if (dashing === "dashed") return [baseSize * 4, baseSize * 3];
   return dashing === "dotted" ? [0.01, baseSize * 2.5] : [];
 }

@@ -7,6 +7,7 @@ import { getColorToUse } from "../items/colours.ts";
 import type { ArrowItem, DrawingItem, ShapeItem } from "../items/drawing_item.ts";
 import { arrowPath, shapePath } from "../items/shape_paths.ts";
 import { DocumentEmbed } from "./document_embed.ts";
+import { dashesOf } from "./draw_stroke.ts";
 
 const SVG = "http://www.w3.org/2000/svg";
 export const STICKY_NOTE_COLOUR = { light: "#fff1a8", dark: "#5b4d12" };
@@ -126,13 +127,14 @@ function drawShape(item: ShapeItem, isDark: boolean): SVGElement {
     stroke: isNote ? "none" : getColorToUse(item.color, isDark),
     "stroke-width": String(item.thickness),
     "stroke-linejoin": "round",
-    ...(item.dashing === "dashed" && { "stroke-dasharray": `${item.thickness * 4} ${item.thickness * 3}` }),
-    ...(item.dashing === "dotted" && {
-      "stroke-dasharray": `0.01 ${item.thickness * 2.5}`,
-      "stroke-linecap": "round",
-    }),
+    ...dashLookOf(item),
   });
   return svgAround([path], "position:absolute;inset:0;width:100%;height:100%;overflow:visible");
+}
+
+export function dashLookOf(item: ShapeItem): Record<string, string> {
+  const dashes = dashesOf(item, item.thickness);
+  return dashes.length > 0 ? { "stroke-dasharray": dashes.join(" "), "stroke-linecap": "round" } : {};
 }
 
 function drawArrow(item: ArrowItem, isDark: boolean): SVGElement {

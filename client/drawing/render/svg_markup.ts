@@ -9,7 +9,7 @@ import { type DrawingItem, isSquiggleItem, type SquiggleItem, StrokeType } from 
 import type { Box } from "../items/points.ts";
 import { arrowPath, shapePath } from "../items/shape_paths.ts";
 import { dashesOf, markerBlending } from "./draw_stroke.ts";
-import { STICKY_NOTE_COLOUR } from "./item_view.ts";
+import { dashLookOf, STICKY_NOTE_COLOUR } from "./item_view.ts";
 
 export interface SvgOptions {
   isDark: boolean;
@@ -64,6 +64,7 @@ function contentOf(item: DrawingItem, options: SvgOptions): string {
       stroke: isNote ? "none" : getColorToUse(item.color, isDark),
       "stroke-width": item.thickness,
       "stroke-linejoin": "round",
+      ...dashLookOf(item),
     });
     return `<path d="${shapePath(item)}" ${look}/>${textToSvg(item, 16, isDark)}`;
   }
