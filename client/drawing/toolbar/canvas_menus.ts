@@ -1,3 +1,4 @@
+import { askForImages } from "#client/editor/images/image_question.tsx";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { askForNote } from "#client/editor/query_builder/note_question.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -76,20 +77,33 @@ export function selectionMenuEntries(controller: DrawingCanvasController): MenuE
 
 /** For a place where nothing is selected. */
 export function backgroundMenuEntries(controller: DrawingCanvasController, at: Point): MenuEntry[] {
-  const { selectionActions: actions, clipboard, zoomModule, documentEmbeds } = controller;
+  const { selectionActions: actions, clipboard, zoomModule } = controller;
   return [
     { label: translate("Paste"), shortcut: "Mod+V", action: () => void clipboard.paste(at) },
     { label: translate("Select all"), shortcut: "Mod+A", action: () => actions.selectAll() },
+    ...addingEntries(controller, at),
+    "divider",
+    { label: translate("Zoom to fit"), action: () => void zoomModule.zoomToFit() },
+  ];
+}
+
+function addingEntries({ clipboard, documentEmbeds }: DrawingCanvasController, at: Point): MenuEntry[] {
+  const placeOf = (event?: { clientX: number; clientY: number }) => new DOMRect(event?.clientX, event?.clientY);
+  return [
+    {
+      label: translate("Add image…"),
+      action: async (event) => {
+        const chosen = await askForImages(placeOf(event));
+        if (chosen) await clipboard.insertChosenImages(chosen, at);
+      },
+    },
     {
       label: translate("Add document…"),
       action: async (event) => {
-        const point = new DOMRect(event?.clientX, event?.clientY);
-        const zibId = await askForNote(translate("Find document"), point);
+        const zibId = await askForNote(translate("Find document"), placeOf(event));
         if (zibId) documentEmbeds.insert(zibId, at);
       },
     },
-    "divider",
-    { label: translate("Zoom to fit"), action: () => void zoomModule.zoomToFit() },
   ];
 }
 
@@ -145,6 +159,9 @@ export function canvasMenuEntries(controller: DrawingCanvasController): MenuEntr
           "divider" as const,
         ]
       : []),
+    // For who has no right button to open the menu of a place.
+    ...addingEntries(controller, zoomModule.getVisibleWorkspaceRect().getCenterPoint()),
+    "divider",
     { label: translate("Zoom in"), shortcut: "Mod+Plus", action: () => zoomModule.zoomIn() },
     { label: translate("Zoom out"), shortcut: "Mod+-", action: () => zoomModule.zoomOut() },
     { label: translate("Zoom to fit"), action: () => void zoomModule.zoomToFit() },

@@ -1,3 +1,4 @@
+import type { ChosenImages } from "#client/editor/images/image_question.tsx";
 import { extensionOf } from "#client/model/files/file_types.ts";
 import { saveFile } from "#client/model/files/stored_files.ts";
 import { keepImageData, keepWebImage, saveImage } from "#client/model/files/stored_images.ts";
@@ -87,6 +88,11 @@ export class CanvasClipboard {
       if (isImageAddress(address) && (await this.insertWebImage(address, center))) return;
       if (address) return this.insertText(text, center);
     }
+  }
+
+  async insertChosenImages(chosen: ChosenImages, center: Point): Promise<void> {
+    if ("files" in chosen) for (const image of chosen.files) await this.insertImage(image, center);
+    else if (!(await this.insertWebImage(chosen.url, center))) toast.error(translate("The image could not be loaded."));
   }
 
   async insertImage(image: Blob, center: Point): Promise<void> {
