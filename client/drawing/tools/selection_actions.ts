@@ -1,7 +1,7 @@
 import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { StrokeConfigTable } from "../ink/stroke_config.ts";
-import { type Dashing, type DrawingItem, isSquiggleItem, StrokeType } from "../items/drawing_item.ts";
+import { type DrawingItem, isSquiggleItem, StrokeType } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { boxAround, type Point } from "../items/points.ts";
 import type { ItemFields } from "../store/canvas_store.ts";
@@ -116,13 +116,6 @@ export class SelectionActions {
     this.change((item) => {
       if (isSquiggleItem(item)) return { thickness: StrokeConfigTable[item.strokeType].thicknessPresets[index] };
       return item.type === "shape" || item.type === "arrow" ? { thickness: SHAPE_THICKNESS_PRESETS[index] } : undefined;
-    });
-  }
-
-  setDashing(dashing: Dashing): void {
-    this.change((item) => {
-      if (isSquiggleItem(item) && StrokeConfigTable[item.strokeType].isSolidOnly) return undefined;
-      return "dashing" in item || item.type === "shape" ? { dashing } : undefined;
     });
   }
 
