@@ -149,12 +149,20 @@ export class TableEdits {
       // A filter would take the blank row away again before the user is in it.
       const release = block.notes.table && holdRows(block.notes.table);
       try {
-        const [row] = (await this.write("addTableRow", (table) => addTableRows(table, index))) ?? [];
+        const [row] = (await this.write("addTableRow", (table) => this.addMatchingRows(table, index))) ?? [];
         if (row) block.select({ rowId: row._id, columnId: columnId ?? block.notes.grid.columns[0]! });
       } finally {
         release?.();
       }
     });
+  }
+
+  /** One that the filter would hide goes as soon as the user leaves it. */
+  private async addMatchingRows(table: ZibObject, index: number): Promise<ZibObject[]> {
+    const rows = await addTableRows(table, index);
+    const { meetFilter } = await import("../menus/stored_filter.ts");
+    await meetFilter(this.block, rows);
+    return rows;
   }
 
   /** Before the column with this place among all. */
