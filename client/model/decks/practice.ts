@@ -29,6 +29,7 @@ export interface PracticeEntries {
   practiceAllWithoutSRS(includePaused?: boolean): void;
   practiceAllInOrderWithoutSRS(): void;
   practiceAllNewCards(options?: { includeNeedToLearnCards?: boolean }): Promise<void>;
+  /** These two practise cards before their time. */
   practiceCardsThatWillBecomeDueInAnHour(): Promise<void>;
   practiceCardsDueBy(time: number): Promise<void>;
   openFlashcardPage(): void;
@@ -71,10 +72,10 @@ defineZibMethods<PracticeEntries>(
       openFilteredQueue(cardIds, this.owner);
     },
     async practiceCardsThatWillBecomeDueInAnHour() {
-      openFilteredQueue(cardIdsOf(await this.cardsThatWillBecomeDueInAnHour()), this.owner);
+      openFilteredQueue(cardIdsOf(await this.cardsThatWillBecomeDueInAnHour()), this.owner, { all: true });
     },
     async practiceCardsDueBy(time) {
-      openFilteredQueue(cardIdsOf(await this.allCramItems({ queueCutoffDate: time })), this.owner);
+      openFilteredQueue(cardIdsOf(await this.allCramItems({ queueCutoffDate: time })), this.owner, { all: true });
     },
     openFlashcardPage() {
       FastSession.cardTableFilter.set({ ...FastSession.cardTableFilter.defaultValue, documents: [this._id] });

@@ -1,8 +1,16 @@
+import { getUpcomingExamDecks, isUpcomingExamDeck } from "#client/cards/decks/exam_decks.ts";
 import { getVisibleExamWarningsOfType } from "#client/cards/exams/exam_warnings.ts";
-import { getExamGoalsByExamIdForToday, markExamGoalSatisfied } from "#client/cards/goals/daily_goal.ts";
+import {
+  getExamGoalsByExamIdForToday,
+  getPracticedByScopeForTodayIncludingPending,
+  markExamGoalSatisfied,
+} from "#client/cards/goals/daily_goal.ts";
 import { getDateBucket, getDaysFromToday } from "#client/cards/learning_days.ts";
 import { maybeRecordStreakCredit } from "#client/cards/streaks/streak_credit.ts";
 import { isExamDoneForToday } from "#client/cards/todays_cards.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { flashcardScreens } from "../needs.ts";
@@ -13,6 +21,39 @@ export function isForExamTomorrow({ examDeck }: CardItem): boolean {
   const examDate = examDeck?.getExamDate();
   return !!examDate && getDaysFromToday(examDate) <= 1;
 }
+
+export interface CardsOfExam {
+  exam: ZibObject;
+  count: number;
+}
+
+/** The earliest exam, but for the one practised here, that still needs cards today. */
+export async function findExamLeftForToday(
+  knowledgeBaseId: string,
+  practisedExamId?: string,
+): Promise<CardsOfExam | undefined> {
+  const goals = Tracker.nonreactive(() => getExamGoalsByExamIdForToday(knowledgeBaseId));
+  const practised = Tracker.nonreactive(() => getPracticedByScopeForTodayIncludingPending(knowledgeBaseId));
+  for (const exam of await getUpcomingExamDecks(knowledgeBaseId)) {
+    if (exam._id === practisedExamId || isExamDoneForToday(exam)) continue;
+    const wanted = Math.ceil(goals[exam._id] ?? 0) - (practised[exam._id] ?? 0);
+    const count = wanted > 0 ? Math.min(wanted, await exam.allCramItemsCount()) : 0;
+    if (count > 0) return { exam, count };
+  }
+  return undefined;
+}
+
+/** On the eve of an exam its cards of the next day can be practised early: they would come too late. */
+export async function findCardsToPractiseBeforeExam(exams: readonly ZibObject[]): Promise<CardsOfExam | undefined> {
+  for (const exam of exams) {
+    if (!isUpcomingExamDeck(exam) || getDaysFromToday(exam.getExamDate()!) > 1) continue;
+    const count = await exam.allCramItemsCount({ queueCutoffDate: endOfNextDay() });
+    if (count > 0) return { exam, count };
+  }
+  return undefined;
+}
+
+export const endOfNextDay = (): number => currentTimeMs() + ONE_DAY_MS;
 
 /** Those that change what is practised today. */
 export const typesOfExamWarnings = ["behind_on_schedule", "learn_new_content"] as const;

@@ -19,6 +19,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import type { CardsOfExam } from "../controller/exam_goals.ts";
 import { rememberFilteredQueueFollowUp } from "../filtered_queue.ts";
 import { Section } from "./deck_sections.tsx";
 
@@ -45,7 +46,7 @@ export function useLearningPlans(): string {
 }
 
 /** The earliest exam whose plan has new cards for today that are not learnt yet, with their number. */
-export async function nextExamToLearnFor(owner: string): Promise<{ exam: ZibObject; count: number } | undefined> {
+export async function nextExamToLearnFor(owner: string): Promise<CardsOfExam | undefined> {
   for (const exam of await getUpcomingExamDecks(owner)) {
     const count = await getLearnNewSessionCapForExam(exam);
     if (count) return { exam, count };

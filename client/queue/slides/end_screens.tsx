@@ -1,4 +1,5 @@
 import { type ReactElement, type ReactNode, useEffect, useState } from "react";
+import { getUpcomingExamDecks } from "#client/cards/decks/exam_decks.ts";
 import { getQueueActionsTodayIncludingPending, getTimeInQueueCounter } from "#client/cards/goals/daily_goal.ts";
 import { getQueueCutoffSeconds } from "#client/cards/learning_days.ts";
 import { formatIntervalDuration } from "#client/cards/scheduling/interval_text.ts";
@@ -17,8 +18,15 @@ import { shouldShowStudyReminder } from "#client/settings/study_reminders.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { trackSignificantEvent } from "#client/settings/usage/significant_events.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, LayersIcon, TrophyIcon } from "#client/ui/icons/icons.ts";
+import {
+  type CardsOfExam,
+  endOfNextDay,
+  findCardsToPractiseBeforeExam,
+  findExamLeftForToday,
+} from "../controller/exam_goals.ts";
 import { isGlobalQueue, type QueueProps } from "../controller/queue_props.ts";
 import { clearFilteredQueueFollowUp, getFilteredQueueFollowUp } from "../filtered_queue.ts";
 import { learnNewCards, nextExamToLearnFor } from "../home/new_exam_content.tsx";
@@ -28,8 +36,14 @@ import { QueueSlide, type SlideAction, SlidePicture } from "./queue_slide.tsx";
 
 /** Enough for today, with cards left for who wants more. */
 export function GoalReachedScreen({ practice }: { practice: Practice }): ReactElement {
+  const { props } = practice;
   const goal = useReactive(() => practice.goal, [practice], "goalReached");
-  const { firstGoalTarget, stretchTargets, studiedToday, totalDue: count } = goal;
+  const { firstGoalTarget, scopeKey, stretchTargets, studiedToday, totalDue: count } = goal;
+  // Practice of everything that is due comes to the exams by itself.
+  const examLeft = useAsync(
+    async () => (isGlobalQueue(props) ? undefined : findExamLeftForToday(props.knowledgeBaseId, scopeKey)),
+    [props, scopeKey],
+  );
   const stretch = stretchTargets.findLast((target) => target <= studiedToday);
   useEffect(() => trackSignificantEvent("HIT_DAILY_TARGET"), []);
   return (
@@ -43,8 +57,9 @@ export function GoalReachedScreen({ practice }: { practice: Practice }): ReactEl
       text={translate("{{count, number}} more are due, if you feel like it.", { count })}
       onContinue={{ label: translate("Go on"), run: () => practice.queue.leaveSlide() }}
       onStop={{ label: translate("Enough for today"), run: () => practice.handleExitQueue() }}
+      others={examLeft ? [wayToExam(examLeft)] : []}
     >
-      <TodaysFigures knowledgeBaseId={practice.props.knowledgeBaseId} />
+      <TodaysFigures knowledgeBaseId={props.knowledgeBaseId} />
     </QueueSlide>
   );
 }
@@ -113,7 +128,8 @@ function wayBack(practice: Practice): SlideAction {
   return { label, run: () => practice.handleExitQueue() };
 }
 
-function waysToGoOn(practice: Practice, { toLearn, unlearnedCardIds }: Outlook, numLeft: number): SlideAction[] {
+function waysToGoOn(practice: Practice, outlook: Outlook, numLeft: number): SlideAction[] {
+  const { beforeExam, examLeft, toLearn, unlearnedCardIds } = outlook;
   const { knowledgeBaseId, subQueueAllMode, subQueueId } = practice.props;
   if (numLeft > 0) return [{ label: translate("Go on"), run: () => void practice.queue.goOn() }];
   const unlearned = {
@@ -127,16 +143,37 @@ function waysToGoOn(practice: Practice, { toLearn, unlearnedCardIds }: Outlook, 
   };
   return [
     ...(toLearn ? [wayToLearn(toLearn)] : []),
+    ...(examLeft ? [wayToExam(examLeft)] : []),
+    ...(beforeExam ? [wayToPractiseEarly(beforeExam)] : []),
     ...(unlearnedCardIds.length > 0 ? [unlearned] : []),
     ...(subQueueAllMode ? [again] : subQueueId ? [everything] : []),
   ];
 }
 
-function wayToLearn({ count, exam }: NonNullable<Outlook["toLearn"]>): SlideAction {
-  const examName = exam.getExamName() || translate("your exam");
+const nameOfExam = (exam: ZibObject): string => exam.getExamName() || translate("your exam");
+
+function wayToLearn({ count, exam }: CardsOfExam): SlideAction {
   return {
-    label: translate("Learn {{count, number}} new for {{examName}}", { count, examName }),
+    label: translate("Learn {{count, number}} new for {{examName}}", { count, examName: nameOfExam(exam) }),
     run: () => void learnNewCards(exam, count),
+  };
+}
+
+function wayToExam({ count, exam }: CardsOfExam): SlideAction {
+  return {
+    label: translate("Practise for {{examName}}: {{count, number}} left today", { count, examName: nameOfExam(exam) }),
+    run: () => exam.practiceWithSRS(),
+  };
+}
+
+function wayToPractiseEarly({ count, exam }: CardsOfExam): SlideAction {
+  const examName = nameOfExam(exam);
+  return {
+    label:
+      count === 1
+        ? translate("Practise tomorrow's card for {{examName}} now", { examName })
+        : translate("Practise tomorrow's {{count, number}} cards for {{examName}} now", { count, examName }),
+    run: () => void exam.practiceCardsDueBy(endOfNextDay()),
   };
 }
 
@@ -205,7 +242,11 @@ interface Outlook {
   nextPracticeTime?: number;
   unlearnedCardIds: readonly string[];
   /** An exam with new cards for today: what is due does not include them. */
-  toLearn?: { exam: ZibObject; count: number };
+  toLearn?: CardsOfExam;
+  /** Another exam than the one practised here. */
+  examLeft?: CardsOfExam;
+  /** An exam so near that cards of the next day would come too late for it. */
+  beforeExam?: CardsOfExam;
 }
 
 const LOOK_INTERVAL_MS = 60_000;
@@ -242,12 +283,19 @@ async function outlookFor({ cardIds, knowledgeBaseId, subQueueId }: QueueProps):
   if (!deck) {
     const nextPracticeTime = cardIds ? undefined : graph.globalNextPracticeTime(0);
     const toLearn = cardIds ? undefined : await nextExamToLearnFor(knowledgeBaseId);
-    return { hasCards: graph.hasNonzeroPresentCards(), nextPracticeTime, unlearnedCardIds: [], toLearn };
+    const examLeft = cardIds ? await findExamLeftForToday(knowledgeBaseId) : undefined;
+    const exams = cardIds ? [] : await getUpcomingExamDecks(knowledgeBaseId);
+    const beforeExam = await findCardsToPractiseBeforeExam(exams);
+    const hasCards = graph.hasNonzeroPresentCards();
+    return { hasCards, nextPracticeTime, unlearnedCardIds: [], toLearn, examLeft, beforeExam };
   }
-  const [numCards, nextPracticeTime, unlearnedCardIds] = await Promise.all([
+  const [examLeft, beforeExam, numCards, nextPracticeTime, unlearnedCardIds] = await Promise.all([
+    findExamLeftForToday(knowledgeBaseId, deck._id),
+    findCardsToPractiseBeforeExam([deck]),
     deck.countOfActiveCardsInDeckFromTinyGraphIncludePausedCards(),
     deck.deckNextPracticeTime(),
     deck.notYetLearnedCardIdsInDeck(),
   ]);
-  return { hasCards: numCards + unlearnedCardIds.length > 0, nextPracticeTime, unlearnedCardIds };
+  const hasCards = numCards + unlearnedCardIds.length > 0;
+  return { hasCards, nextPracticeTime, unlearnedCardIds, examLeft, beforeExam };
 }
