@@ -25,15 +25,23 @@ function clozeIdsOfItem(item: RichTextItem): string[] {
 
 /** The clozes of an image's areas, in the stored order; those that it does not name follow as they stand. */
 export function clozeOrderForImageElement(image: ImageElement): string[] {
-  const areas = [
-    ...(image.drawingData?.items ?? []).filter((item) => !item.deletedAt).map((item) => item.occlusionCard),
-    ...(image.drawing?.items ?? []).map((item) => item.occlusionCard),
-    ...(image.blocks ?? []),
-  ];
-  const present = new Set(areas.flatMap((area) => area?.cId || []));
+  const present = new Set(areasOfImageElement(image).flatMap((area) => area?.cId || []));
   // Areas kept in other Zibs are known by the stored order only.
   const isKnown = (id: string) => present.has(id) || !!image.drawingData?.itemZibIds?.length;
   return [...new Set([...(image.clozeOrder ?? []).filter(isKnown), ...present])];
+}
+
+const areasOfImageElement = (image: ImageElement) => [
+  ...(image.drawingData?.items ?? []).filter((item) => !item.deletedAt).map((item) => item.occlusionCard),
+  ...(image.drawing?.items ?? []).map((item) => item.occlusionCard),
+  ...(image.blocks ?? []),
+];
+
+/** What an area covers: what the user has written for it, or else what was read in the image. */
+export function labelOfImageCloze(image: ImageElement, clozeId: string): RichText {
+  const areas = areasOfImageElement(image).filter((area) => area?.cId === clozeId);
+  const label = areas.map((area) => (area?.label?.length ? area.label : area?.detectedText)).find(Boolean) ?? [];
+  return typeof label === "string" ? [label] : label;
 }
 
 export const imageElementHasClozeIdentifier = (image: ImageElement, clozeId: string): boolean =>

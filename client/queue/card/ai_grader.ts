@@ -1,4 +1,4 @@
-import { explainFlashcardAnswer } from "#client/ai_calls/grading/grading.ts";
+import { explainFlashcardAnswer, gradeAnswerWithImage } from "#client/ai_calls/grading/grading.ts";
 import { hashRichTextContent } from "#client/cards/card/content_hash.ts";
 import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import type { RichText } from "#client/records/rich_text.ts";
@@ -23,15 +23,18 @@ export async function gradeTypedAnswerWithAi(
     card.history.flatMap(({ aiGradeOverride }) => (aiGradeOverride as AiGradeOverride) ?? []),
     hashRichTextContent(answerOfFace(face)),
   );
+  const about = { ...around, hint: face.hint, questionText: questionOf(item), knowledgeBaseId: q.owner, contextZib: q };
+  const answers = { correctAnswer: line.correct, studentAnswer: line.typed };
+  if (face.question.some(({ kind }) => kind === "picture")) {
+    // That grader hears nothing of what the user said against it.
+    if (pendingOverride) return onVerdict({ choice: pendingOverride.userSaysRight ? "COMPLETE" : "WRONG" });
+    const { isRight, textToDisplay } = await gradeAnswerWithImage({ ...about, ...answers, signal });
+    return onVerdict(isRight ? { choice: "COMPLETE" } : { choice: "WRONG", remark: textToDisplay });
+  }
   let verdict: AiVerdict = { choice: "" };
   const { missing, note } = await explainFlashcardAnswer({
-    ...around,
-    correctAnswer: line.correct,
-    studentAnswer: line.typed,
-    hint: face.hint,
-    questionText: questionOf(item),
-    knowledgeBaseId: q.owner,
-    contextZib: q,
+    ...about,
+    ...answers,
     signal,
     gradingOverrides: pendingOverride ? [...earlier, pendingOverride] : earlier,
     onGrade({ choice, facets }) {
@@ -48,5 +51,7 @@ function questionOf(item: CardItem): RichText {
   if (hiddenAncestorOf(item)) return plainLine(q.key, q.value);
   const lines = cardType === BACKWARD_CARD_TYPE ? answerLinesOf(q) : [];
   if (lines.length > 0) return lines.flatMap(({ zib }, i) => [...(i > 0 ? [", "] : []), ...plainLine(zib.key)]);
-  return cardFace(q, cardType).question.flatMap(({ kind, text }) => (kind === "text" ? text : ["____"]));
+  return cardFace(q, cardType).question.flatMap(({ kind, text }) =>
+    kind === "text" || kind === "picture" ? text : ["____"],
+  );
 }

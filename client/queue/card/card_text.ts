@@ -1,6 +1,6 @@
 import { type LatexClozeOptions, renderLatexClozes } from "#client/editor/formulas/latex_clozes.ts";
 import { detectTextDirection } from "#client/editor/line/text_direction.ts";
-import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
+import { clozeOrderForImageElement, labelOfImageCloze } from "#client/model/rich_text/clozes.ts";
 import { isRichTextImageItem, isRichTextTextItem, textOfItem } from "#client/model/rich_text/elements.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { trim } from "#client/model/rich_text/tidying.ts";
@@ -57,8 +57,12 @@ export function cardFace(texts: CardTexts, cardType: CardType, isRevealed = fals
 
 /** What the user has to think of. */
 export function answerOfFace({ answer, question }: CardFace): RichText {
-  const blanks = question.filter(({ kind }) => kind === "blank");
-  return answer ?? blanks.flatMap(({ text }, i) => (i > 0 ? [" ", ...text] : text));
+  const texts = question.flatMap((part) => {
+    if (part.kind === "picture") return [labelOfImageCloze(part.image, part.clozeId)];
+    return part.kind === "blank" ? [part.text] : [];
+  });
+  const known = texts.filter((text) => text.length > 0);
+  return answer ?? known.flatMap((text, i) => (i > 0 ? [" ", ...text] : text));
 }
 
 /** To be read: without hints, and without the marks of clozes, which are for writing. */
