@@ -154,6 +154,7 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     QueuePractice: "Don't Practise This Card",
     QueueRevealMultipleChoiceAnswer: "Give Up a Choice",
     QueueCheckMultipleChoiceAnswer: "Check a Choice",
+    QueueHighlightKeyInformation: "Hint for a Choice",
     QueueListCardForgotAll: "Forgot the Whole List",
   },
   Drawing: {

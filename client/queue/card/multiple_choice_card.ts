@@ -5,6 +5,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import type { LookbackModeInfo } from "../queue_items.ts";
 import { answerLinesOf } from "./answer_lines.ts";
+import { ChoiceHelp } from "./choice_help.ts";
 import { type CardAnswer, type CardInQueue, SpacedRepetitionBase } from "./spaced_repetition_base.ts";
 
 const { AGAIN, GOOD } = RepetitionScore;
@@ -16,6 +17,7 @@ export class MultipleChoiceCard extends SpacedRepetitionBase {
   readonly hasOneAnswer: boolean;
   /** The user wanted to go on without a choice. */
   readonly isChoiceMissing = new ReactiveVar<boolean>(false, Object.is, "isChoiceMissing");
+  readonly help: ChoiceHelp;
   private readonly correctIds: ReadonlySet<string>;
   private readonly selectedMultiChoiceAnswers: ReactiveVar<readonly string[]>;
   private hasChosenAnew = false;
@@ -32,6 +34,8 @@ export class MultipleChoiceCard extends SpacedRepetitionBase {
     this.selectedMultiChoiceAnswers = new ReactiveVar(selectedMultiChoiceAnswers);
     const placed = options.map((option) => ({ option, place: optionIds?.indexOf(option._id) ?? Math.random() }));
     this.options = placed.sort((a, b) => a.place - b.place).map(({ option }) => option);
+    const isCorrect = (option: ZibObject) => this.isCorrect(option);
+    this.help = new ChoiceHelp({ zib: this.item.q, options: this.options, isCorrect });
   }
 
   isSelected({ _id }: ZibObject): boolean {

@@ -2,6 +2,7 @@ import { type MouseEvent, type ReactElement, useCallback, useEffect, useRef } fr
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { coverClozeIds } from "#client/model/payloads/cover_clozes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Explained } from "#client/ui/display/explained.tsx";
@@ -131,7 +132,8 @@ function QuestionAndAnswer({ card, mode, numLinesAbove }: QuestionAndAnswerProps
 }
 
 const isCardItem = (line: ZibObject) => line.getIsCardItem();
-const isExtraDetail = (line: ZibObject) => line.getIsExtraCardDetail() && !line.getIsCardItem();
+const isExtraDetail = (line: ZibObject) =>
+  (line.getIsExtraCardDetail() || line.hasPowerup(BuiltInPowerupCode.QuizExplanation)) && !line.getIsCardItem();
 
 /** What a card of a handwritten page asks for stands on that page. */
 function HandwrittenQuestion({ card, isRevealed }: { card: SpacedRepetitionBase; isRevealed: boolean }) {

@@ -1,13 +1,20 @@
 import type { ReactElement } from "react";
+import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CheckIcon, CloseIcon } from "#client/ui/icons/icons.ts";
+import { CheckIcon, CloseIcon, HintIcon } from "#client/ui/icons/icons.ts";
 import { plainLine } from "../card/card_text.ts";
+import type { HelpText } from "../card/choice_help.ts";
 import type { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { LinesBelow } from "./answer_lines_view.tsx";
 import { CardText } from "./card_text_view.tsx";
+
+const ReplyView = lazyComponent(async () => (await import("#client/ui/markdown/reply_view.tsx")).ReplyView, null);
 
 /** The options of a multiple-choice card, with the keys that choose them. What stands below one explains it afterwards. */
 export function MultipleChoicePrompt({ card }: { card: MultipleChoiceCard }): ReactElement {
@@ -20,6 +27,7 @@ export function MultipleChoicePrompt({ card }: { card: MultipleChoiceCard }): Re
         text: plainLine(option.reactOnUpdates()?.key),
         isCorrect: card.isCorrect(option),
         isSelected: card.isSelected(option),
+        help: card.help.explanationOf(option),
       })),
     }),
     [card],
@@ -32,7 +40,7 @@ export function MultipleChoicePrompt({ card }: { card: MultipleChoiceCard }): Re
       )}
       <Tooltip label={<ChoiceIsMissing />} placement="left-start" className="z-10!" visible={isMissing}>
         <ul className="queue-beautiful-multiple-choice-options flex flex-col gap-2">
-          {options.map(({ isCorrect, isSelected, option, text }, i) => (
+          {options.map(({ help, isCorrect, isSelected, option, text }, i) => (
             <li key={option._id}>
               <button
                 type="button"
@@ -54,10 +62,59 @@ export function MultipleChoicePrompt({ card }: { card: MultipleChoiceCard }): Re
                 )}
               </button>
               {isRevealed && <LinesBelow zib={option} className="queue-details ms-4 mt-1" />}
+              {isRevealed && help && <Help help={help} />}
             </li>
           ))}
         </ul>
       </Tooltip>
+      <WayToHelp card={card} />
+    </div>
+  );
+}
+
+/** Nobody asks an AI unless somebody wants it. */
+function WayToHelp({ card }: { card: MultipleChoiceCard }): ReactElement | null {
+  const { help, options } = card;
+  const { canExplain, hint, isOffered, isRevealed } = useReactive(
+    () => ({
+      isOffered: help.isOffered,
+      isRevealed: card.revealedAnswer,
+      hint: help.hint,
+      canExplain: options.some((option) => !card.isCorrect(option) && isMissing(help.explanationOf(option))),
+    }),
+    [card],
+    "choiceHelp",
+  );
+  if (!isOffered) return null;
+  if (isRevealed) {
+    return canExplain ? (
+      <Button kind="quiet" size="small" className="mt-2" onClick={() => void help.explainWrongOptions()}>
+        {translate("Why are the others wrong?")}
+      </Button>
+    ) : null;
+  }
+  if (!isMissing(hint)) return <Help help={hint!} />;
+  return (
+    <Button
+      kind="quiet"
+      size="small"
+      className="mt-2"
+      startEnhancer={HintIcon}
+      shortcut={keyHintOf("QueueHighlightKeyInformation")}
+      onClick={() => void help.askForHint()}
+    >
+      {hint ? translate("No hint came. Try again") : translate("Hint")}
+    </Button>
+  );
+}
+
+const isMissing = (help: HelpText | undefined): boolean => !help || !!help.hasFailed;
+
+function Help({ help: { hasFailed, isGrowing, text } }: { help: HelpText }): ReactElement {
+  return (
+    <div role="status" className="ms-4 mt-1.5 text-ui zq-clr-content-secondary">
+      {hasFailed && translate("The AI could not be reached.")}
+      {text ? <ReplyView isGrowing={isGrowing}>{text}</ReplyView> : isGrowing && <Spinner size={14} />}
     </div>
   );
 }

@@ -98,6 +98,7 @@ function runForKind(event: KeyboardEvent, card: SpacedRepetitionBase): boolean {
     if (option) card.choose(option);
     else if (matchesShortcutAction(event, "QueueCheckMultipleChoiceAnswer")) card.handleRevealAnswer();
     else if (matchesShortcutAction(event, "QueueRevealMultipleChoiceAnswer")) card.answerCard(RepetitionScore.AGAIN);
+    else if (matchesShortcutAction(event, "QueueHighlightKeyInformation")) void card.help.askForHint();
     else return !!digit;
     return true;
   }
