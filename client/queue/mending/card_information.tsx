@@ -4,8 +4,11 @@ import { cardTypesInZib, isMultiLineCard } from "#client/cards/card_set/card_typ
 import { getGlobalSchedulerAsync } from "#client/cards/schedulers/scheduler_collection.ts";
 import { schedulerOf } from "#client/cards/schedulers/scheduling_context.ts";
 import { ZibSideEditor } from "#client/editor/note_views/zib_side_editor.tsx";
+import { coverClozeIds } from "#client/model/payloads/cover_clozes.ts";
+import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
+import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import type { SchedulerConfig } from "#client/records/scheduler_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
@@ -15,6 +18,7 @@ import { useAsyncWithLoader } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, ChevronUpIcon } from "#client/ui/icons/icons.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { answerOfFace, cardFace } from "../card/card_text.ts";
 import { cardTypeName } from "../card_table/card_words.ts";
 import { CardSchedulerData, isBeingPractised } from "./card_schedule.tsx";
 
@@ -137,6 +141,7 @@ interface PanelProps {
 function CardInfoPanel({ card: given, zib, scheduler }: PanelProps): ReactElement {
   const card = useReactive(() => given.refind() ?? given, [given], "card");
   const isOnScreen = useReactive(() => isBeingPractised(card._id), [card._id], "isBeingPractised");
+  const clozeText = useReactive(() => clozeTextOf(zib.reactOnUpdates() ?? zib, card.cardType), [zib, card], "cloze");
   const isListCard = isMultiLineCard(zib) && card.cardType === FORWARD_CARD_TYPE;
   const [isOpen, setOpen] = useState(isListCard);
   const { history } = card;
@@ -146,6 +151,7 @@ function CardInfoPanel({ card: given, zib, scheduler }: PanelProps): ReactElemen
     <div className="rounded-md border p-3.5">
       <div className="flex items-center gap-2">
         <span className="font-semibold">{cardTypeName(card.cardType, zib)}</span>
+        {clozeText && <span className="min-w-0 truncate">({clozeText})</span>}
         <Status card={card} />
         {isOnScreen && (
           <Badge look="zq-clr-background-warning zq-clr-content-warning">{translate("In Progress")}</Badge>
@@ -181,6 +187,14 @@ function CardInfoPanel({ card: given, zib, scheduler }: PanelProps): ReactElemen
       {isOpen && history.length > 0 && <CardSchedulerData {...{ card, zib, scheduler, isListCard }} />}
     </div>
   );
+}
+
+/** Tells the clozes of a note apart. Nothing for other cards, and for what has no words. Reactive. */
+function clozeTextOf(zib: ZibObject, cardType: CardType): string {
+  if (cardType === FORWARD_CARD_TYPE || cardType === BACKWARD_CARD_TYPE) return "";
+  const isThere = [...clozeIdentifiersInText(zib.getText()), ...coverClozeIds(zib)].includes(cardType);
+  if (!isThere) return translate("Deleted Cloze");
+  return toStringWithoutMedia(answerOfFace(cardFace(zib, cardType)), { knowledgeBaseId: zib.owner }).trim();
 }
 
 function Status({ card }: { card: Card }): ReactElement {
