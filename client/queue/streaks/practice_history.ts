@@ -8,20 +8,18 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 
 /** How much was practised on which days, for views. Days are named by their date buckets. */
 
-/** The last days up to a date, oldest first. */
+/** The last days up to a date, oldest first. Reactive. */
+export const getLearningHistoryDays = (endDateString: string, days: number): LearningHistoryDay[] =>
+  buildLearningHistoryDays({
+    endDateString,
+    days,
+    chainInfo: getStreakChainInfo(),
+    maxDailyTarget: coreUserSettings.maxDailyTarget.get(),
+    today: getDateBucket(),
+  });
+
 export function useLearningHistoryDays(endDateString: string, days: number): LearningHistoryDay[] {
-  return useReactive(
-    () =>
-      buildLearningHistoryDays({
-        endDateString,
-        days,
-        chainInfo: getStreakChainInfo(),
-        maxDailyTarget: coreUserSettings.maxDailyTarget.get(),
-        today: getDateBucket(),
-      }),
-    [days, endDateString],
-    "learningHistory",
-  );
+  return useReactive(() => getLearningHistoryDays(endDateString, days), [days, endDateString], "learningHistory");
 }
 
 export function useDaysHitDailyGoal(): number {

@@ -7,13 +7,15 @@ import { nextStreakRewardMilestone } from "#client/cards/streaks/milestones.ts";
 import { getCurrentStreakDays, getCurrentStreakState } from "#client/cards/streaks/streak_credit.ts";
 import { DAYS_PER_FREEZE, MAX_FREEZES } from "#client/cards/streaks/streak_state.ts";
 import { pages } from "#client/model/decks/needs.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { practiceDayLook } from "#client/ui/display/practice_day_look.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FreezeIcon } from "#client/ui/icons/icons.ts";
-import { useDaysHitDailyGoal, useLearningHistoryDays } from "./practice_history.ts";
+import { issueReports } from "#client/ui/needs.ts";
+import { getLearningHistoryDays, useDaysHitDailyGoal, useLearningHistoryDays } from "./practice_history.ts";
 
 const SHOWN_DAYS = 60;
 
@@ -23,12 +25,33 @@ export function StreakHistoryPage(): ReactElement {
     <div className="h-full overflow-y-auto px-6 pt-11">
       <div className="mx-auto max-w-[720px] pb-10">
         <StreakHistory />
-        <Button className="mt-6" onClick={() => pages().open("Notes", {})}>
-          {translate("Back to Notes")}
-        </Button>
+        <div className="mt-6 flex gap-2">
+          <Button onClick={() => pages().open("Notes", {})}>{translate("Back to Notes")}</Button>
+          {issueReports().open && (
+            <Button kind="quiet" onClick={() => void reportWrongNumbers()}>
+              {translate("These numbers are wrong")}
+            </Button>
+          )}
+        </div>
       </div>
     </div>
   );
+}
+
+const NUM_REPORTED_DAYS = 14;
+
+async function reportWrongNumbers(): Promise<void> {
+  const describe = () => {
+    const days = sinceFirstPractice(getLearningHistoryDays(getDateBucket(), NUM_REPORTED_DAYS)).map(
+      ({ count, dailyGoal, date, streakGoal }) => `${date}: ${count} cards, goal ${dailyGoal}, streak ${streakGoal}`,
+    );
+    return ["My streak / daily goal number is wrong.", `Days in a row: ${getCurrentStreakDays()}`, ...days].join("\n");
+  };
+  await issueReports().open!({
+    anchor: "streak",
+    enclosed: [translate("Your streak, and how much you practised in the last days")],
+    prepare: () => Tracker.nonreactive(describe),
+  });
 }
 
 export function StreakHistory(): ReactElement {
