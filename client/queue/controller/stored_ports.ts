@@ -7,6 +7,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { tellAuthorsOfAnswer } from "../card/curriculum_card.ts";
 import { preloadMedia } from "../faces/preload_media.ts";
 import type { CardItem } from "../queue_items.ts";
 import { loadCardsOfQueue } from "./card_sources.ts";
@@ -47,8 +48,11 @@ export function storedPorts(props: QueueProps, finishedCardIds: readonly string[
         !!subQueueAllMode || nextTime === loadedTimesById.get(cardId) || nextTime <= getQueueCutoffSeconds() * 1000
       );
     },
-    writeAnswer: async (item, answer) =>
-      noSRS ? undefined : answerCard(item, { ...answer, isCram: subQueueAllMode, subQueueId }),
+    async writeAnswer(item, answer) {
+      if (noSRS) return undefined;
+      tellAuthorsOfAnswer(item, answer);
+      return answerCard(item, { ...answer, isCram: subQueueAllMode, subQueueId });
+    },
     answerWasNotSaved(error) {
       captureException(error);
       toast.error(translate("Your answer was not saved. The card will come again."), { id: "answer-not-saved" });

@@ -4,22 +4,35 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 
-/** What the user wants to change when there is time. Resolves to nothing when the dialog is closed without a note. */
-export function askForNote(): Promise<string | undefined> {
+interface NoteQuestion {
+  title: string;
+  acceptButtonLabel: string;
+}
+
+/** What the user wants to change when there is time. */
+export const askForNote = (): Promise<string | undefined> =>
+  askForText({ title: translate("What needs improvement?"), acceptButtonLabel: translate("Edit Later") });
+
+/** Resolves to nothing when the dialog is closed without a text. */
+export function askForText(question: NoteQuestion): Promise<string | undefined> {
   return new Promise((resolve) => {
     const accept = (note: string) => {
       resolve(note.trim() || undefined);
       void closePopup();
     };
-    setPopupContent(<NoteForm onAccept={accept} />, {
-      title: translate("What needs improvement?"),
+    setPopupContent(<NoteForm {...question} onAccept={accept} />, {
+      title: question.title,
       size: "sm",
       onClose: () => resolve(undefined),
     });
   });
 }
 
-function NoteForm({ onAccept }: { onAccept(note: string): void }): ReactElement {
+function NoteForm({
+  acceptButtonLabel,
+  onAccept,
+  title,
+}: NoteQuestion & { onAccept(note: string): void }): ReactElement {
   const [note, setNote] = useState("");
   return (
     <form
@@ -29,9 +42,9 @@ function NoteForm({ onAccept }: { onAccept(note: string): void }): ReactElement 
         onAccept(note);
       }}
     >
-      <TextField autoFocus value={note} onChange={setNote} aria-label={translate("What needs improvement?")} />
+      <TextField autoFocus value={note} onChange={setNote} aria-label={title} />
       <Button type="submit" kind="primary" className="self-end" shortcut="Enter">
-        {translate("Edit Later")}
+        {acceptButtonLabel}
       </Button>
     </form>
   );

@@ -10,6 +10,7 @@ import {
   DisableFlashcardIcon,
   EditBoxIcon,
   EyeOpenIcon,
+  FlagIcon,
   FolderOneIcon,
   InfoIcon,
   ListIcon,
@@ -32,11 +33,12 @@ import {
   toggleCurrentCardPractice,
 } from "../card/card_actions.ts";
 import { type CardFeature, switchOff, textToSpeech, typeInAnswer } from "../card/card_features.ts";
+import { curriculumCardOf, reportCurriculumCard } from "../card/curriculum_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { type PartOfTable, toggleTableCardPractice } from "../card/table_practice.ts";
 import { tagChooser } from "../needs.ts";
 import { viewOrDisableAncestors } from "./ancestors_popup.tsx";
-import { askForNote } from "./ask_for_note.tsx";
+import { askForNote, askForText } from "./ask_for_note.tsx";
 import { openFeatureScope } from "./feature_scope.tsx";
 import type { Practice } from "./practice.ts";
 
@@ -74,6 +76,14 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
       queue.queueLoader.removeDoneCards(new Set([item.cardId]));
     });
   };
+  const report = async () => {
+    const question = {
+      title: translate("Report an issue with this card"),
+      acceptButtonLabel: translate("Report the issue"),
+    };
+    const description = await askForText(question);
+    if (description) await reportCurriculumCard(item, description);
+  };
   const ofTable = (part: PartOfTable) => () => toggleTableCardPractice(item, queue, part);
   const isOneWay = item.cardType === FORWARD_CARD_TYPE && !q.isCardTypeEnabledAndZibEnabled(BACKWARD_CARD_TYPE);
   const groups = [
@@ -101,6 +111,7 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
       action(translate("Open in its document"), OpenInEditorIcon, "QueueGoToZib", () => q.goToZib()),
       !!q.parent && action(translate("Where it stands…"), ListIcon, "QueueViewAncestors", viewAncestors),
       action(translate("Information"), InfoIcon, "QueueViewMetadata", () => q.viewZibMetadata()),
+      !!curriculumCardOf(q) && action(translate("Report an issue with this card"), FlagIcon, undefined, report),
     ],
     [
       ...(item.cluster?.table
