@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { FieldType } from "#client/records/stored_codes.ts";
+import { FieldType, GenerateCards } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { removeZibs } from "../removal/removal.ts";
@@ -99,6 +99,19 @@ test("a first column with options stays, since they would go with it", async () 
   await setColumnType(column("1"), FieldType.TEXT);
   await nameRowsByFirstColumn(table());
   expect(texts()).toEqual(["1 2 3", "@ b c", "@ e f", "@ h i"]);
+});
+
+test("a first column with cards stays, since their answers would go with it", async () => {
+  const { table, column, texts } = await openTable();
+  await column("1").setColumnGenerateCardsDirection(GenerateCards.FORWARD);
+  await nameRowsByFirstColumn(table());
+  expect(texts()[0]).toBe("1 2 3");
+
+  await column("1").setColumnGenerateCardsDirection(undefined);
+  const [cell] = await cellsOfColumn(column("1"));
+  await cell!.update({ [ZibFieldKeys.VALUE]: [{ i: "m", text: "a", cId: "cloze" }] });
+  await nameRowsByFirstColumn(table());
+  expect(texts()[0]).toBe("1 2 3");
 });
 
 test("new rows and columns stand where they were made", async () => {

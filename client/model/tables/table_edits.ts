@@ -12,6 +12,7 @@ import { copySubtree } from "../moves/duplication.ts";
 import { keysForOrder } from "../order_keys.ts";
 import { isSelectProperty } from "../properties/property_writing.ts";
 import { removeZibs } from "../removal/removal.ts";
+import { clozeIdentifiersInText } from "../rich_text/clozes.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
@@ -113,11 +114,12 @@ export function nameRowsByFirstColumn(table: ZibObject): Promise<void> {
     const { tag, columns } = getTableData(table)!;
     const first = columns.find(({ _id }) => _id !== tag._id);
     if (!first || !table.getTableHiddenColumns().some(({ zibId }) => zibId === tag._id)) return;
-    // Its options would go with it, also those from before it was a column of texts.
-    if (!isText(first) || first.hasChildren()) return;
+    // Its options would go with it, also those from before it was a column of texts; and its cards with all their answers.
+    if (!isText(first) || first.hasChildren() || first[GENERATE_CARDS_FOR_COLUMN]) return;
     const rows = new Map((await tag.typeChildrenZibAsync()).map((row) => [row._id, row]));
     const cells = await cellsOfColumn(first);
-    if (cells.some((cell) => cell.hasChildren()) || [...rows.values()].some(({ key }) => key?.length)) return;
+    if (cells.some((cell) => cell.hasChildren() || hasClozes(cell))) return;
+    if ([...rows.values()].some(({ key }) => key?.length)) return;
     await inSlices(cells, async ({ parent, value }) => rows.get(parent!)?.update({ [KEY]: value }));
     await tag.update({ [KEY]: first.key });
     await removeTableColumn(first);
@@ -222,7 +224,7 @@ async function turnTextsIntoOptions(column: ZibObject): Promise<void> {
     const hasMedia = cell.value.some(
       (item) => RichTextStore.isRichTextImageItem(item) || RichTextStore.isRichTextAudioItem(item),
     );
-    if (hasMedia || !name.trim()) continue;
+    if (hasMedia || hasClozes(cell) || !name.trim()) continue;
     await cell.update({ [VALUE]: await column.getOrCreatePropertyOptionWithText([name]) });
   }
   await colorNewOptions(column);
@@ -239,6 +241,9 @@ async function turnTextsIntoDays(column: ZibObject): Promise<void> {
     if (typeof day[0] !== "string") await cell.update({ [VALUE]: day });
   }
 }
+
+/** Their answers belong to the cell. */
+const hasClozes = ({ value }: ZibObject) => clozeIdentifiersInText(value).length > 0;
 
 function isText(column: ZibObject): boolean {
   const type = column[FIELD_TYPE] ?? FieldType.TEXT;
