@@ -6,6 +6,7 @@ import { sleep } from "#client/runtime/sleep.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { count, optionalNumber } from "../answer_forms.ts";
 import { adminPost, useAdminLoadOnOpen } from "../requests.ts";
@@ -59,9 +60,8 @@ function Recompute({ onDone }: { onDone(): Promise<void> }): ReactElement {
   const [progress, setProgress] = useState<JobProgress>();
   const leaving = useRef<AbortController>(undefined);
   useEffect(() => () => leaving.current?.abort(), []);
-  const isGoingOn = progress?.state === "waiting" || progress?.state === "running";
 
-  const recompute = async () => {
+  const { isLoading, run } = useAsyncAction(async () => {
     leaving.current = new AbortController();
     const { signal } = leaving.current;
     try {
@@ -78,10 +78,10 @@ function Recompute({ onDone }: { onDone(): Promise<void> }): ReactElement {
       setProgress(undefined);
       toast.error("Server error", { id: "adminServerError" });
     }
-  };
+  });
   return (
     <div className="flex flex-wrap items-center gap-x-4 gap-y-2 text-ui">
-      <Button isLoading={isGoingOn} onClick={() => void recompute()}>
+      <Button isLoading={isLoading} onClick={() => void run()}>
         Recompute Stats
       </Button>
       {progress && <Progress {...progress} />}
