@@ -64,5 +64,6 @@ test("pictures are found wherever they stand in the input", () => {
     text: "see https://x.png",
   };
   expect(imageUrlsIn(JSON.stringify(input))).toEqual(["data:image/png;base64,AA", "https://a.example/b.jpg?c"]);
+  expect(imageUrlsIn(JSON.stringify(input.pages))).toHaveLength(2);
   expect(imageUrlsIn("nonsense")).toEqual([]);
 });

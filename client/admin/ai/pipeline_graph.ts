@@ -96,7 +96,7 @@ export function imageUrlsIn(json: string): string[] {
       if (/^data:image\/|^https?:\/\/\S+\.(png|jpe?g|gif|webp)(\?\S*)?$/i.test(value)) found.add(value);
     } else if (typeof value === "object" && value !== null) Object.values(value).forEach(search);
   };
-  search(parseObject(json));
+  search(parseIfJson(json));
   return [...found];
 }
 
