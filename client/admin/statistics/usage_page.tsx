@@ -1,5 +1,6 @@
 import { type ReactElement, useState } from "react";
 import { z } from "zod";
+import { toDollars } from "#client/admin/ai/ai_usage.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
@@ -386,7 +387,6 @@ function Distribution({ title, counts }: { title: string; counts: Readonly<Recor
 }
 
 const dailySpend = tolerantList(z.object({ day: z.string(), millicents: count }));
-const MILLICENTS_IN_DOLLAR = 100_000;
 
 function GuidedLessonSpend(): ReactElement {
   const spend = useAdminLoadOnOpen(async () =>
@@ -399,7 +399,7 @@ function GuidedLessonSpend(): ReactElement {
           <ul className="tabular-nums">
             {days.map(({ day, millicents }) => (
               <li key={day}>
-                <b>{day}:</b> ${(millicents / MILLICENTS_IN_DOLLAR).toFixed(2)}
+                <b>{day}:</b> ${toDollars(millicents).toFixed(2)}
               </li>
             ))}
           </ul>
