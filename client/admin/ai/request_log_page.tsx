@@ -106,13 +106,20 @@ export function RequestLogPage(): ReactElement {
         <Row label="Filters">
           <div className="flex flex-col items-start gap-2">
             {filters.map((filter, i) => (
-              <FilterEditor
-                // biome-ignore lint/suspicious/noArrayIndexKey: two may be equal, and none keeps a state of its own
-                key={i}
-                filter={filter}
-                onChange={(changed) => change({ filters: filters.with(i, changed) })}
-                onRemove={() => change({ filters: filters.toSpliced(i, 1) })}
-              />
+              // biome-ignore lint/suspicious/noArrayIndexKey: two may be equal, and none keeps a state of its own
+              <div key={i} className="flex items-center gap-2">
+                {Object.hasOwn(logFields, filter.field) ? (
+                  <FilterEditor filter={filter} onChange={(changed) => change({ filters: filters.with(i, changed) })} />
+                ) : (
+                  // Of a query that somebody with a newer version has copied: what such a field takes is not known here.
+                  <code>{[filter.field, filter.op, JSON.stringify(filter.value)].join(" ")}</code>
+                )}
+                <IconButton
+                  icon={CloseIcon}
+                  label="Remove filter"
+                  onClick={() => change({ filters: filters.toSpliced(i, 1) })}
+                />
+              </div>
             ))}
             <Button
               size="small"
@@ -313,12 +320,11 @@ function RequestLogPromptPicker(props: RequestLogPromptPickerProps): ReactElemen
 interface FilterEditorProps {
   filter: RequestLogFilter;
   onChange(filter: RequestLogFilter): void;
-  onRemove(): void;
 }
 
-function FilterEditor({ filter, onChange, onRemove }: FilterEditorProps): ReactElement {
+function FilterEditor({ filter, onChange }: FilterEditorProps): ReactElement {
   const { field, op, value } = filter;
-  const { type, operators } = logFields[field] ?? { type: "text", operators: [op] };
+  const { type, operators } = logFields[field];
   const [typedList, setTypedList] = useState<string>();
   const setValue = (changed: unknown) => onChange(makeRequestLogFilter(field, op, changed));
   const takeList = () => {
@@ -328,7 +334,7 @@ function FilterEditor({ filter, onChange, onRemove }: FilterEditorProps): ReactE
     setTypedList(undefined);
   };
   return (
-    <div className="flex items-center gap-2">
+    <>
       <Select
         aria-label="Field"
         options={fieldOptions(Object.keys(logFields))}
@@ -371,8 +377,7 @@ function FilterEditor({ filter, onChange, onRemove }: FilterEditorProps): ReactE
           className="w-64"
         />
       )}
-      <IconButton icon={CloseIcon} label="Remove filter" onClick={onRemove} />
-    </div>
+    </>
   );
 }
 
