@@ -1,6 +1,5 @@
 import type { ReactElement, ReactNode } from "react";
 import { surroundingWindow } from "#client/ui/needs.ts";
-import { newTabs } from "./needs.ts";
 
 interface AdminLinkProps {
   query: { panel?: string; userId?: string };
@@ -21,8 +20,7 @@ export function AdminLink({ query, isCurrent, inNewTab = false, className, child
       className={className}
       onClick={(event) => {
         event.preventDefault();
-        if (inNewTab || event.ctrlKey || event.metaKey) newTabs().open(path);
-        else surroundingWindow().goToPath(path);
+        surroundingWindow().goToPath(path, { inNewTab: inNewTab || event.ctrlKey || event.metaKey });
       }}
     >
       {children}

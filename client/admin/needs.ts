@@ -2,6 +2,3 @@ import { service } from "#libs/shared/service.ts";
 
 /** What the tutorials for users are about: the title, the description and the keywords of each as one text. */
 export const tutorialTexts = service<{ load(): Promise<readonly string[]> }>("tutorialTexts", { load: async () => [] });
-
-/** Shows an address beside the page that leads there, which keeps its place. */
-export const newTabs = service<{ open(path: string): void }>("newTabs");

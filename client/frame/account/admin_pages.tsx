@@ -1,12 +1,11 @@
 import type { ComponentProps } from "react";
 import { AdminPage } from "#client/admin/admin_page.tsx";
-import { newTabs, tutorialTexts } from "#client/admin/needs.ts";
+import { tutorialTexts } from "#client/admin/needs.ts";
 import { AdminPageIntercomEmbed } from "#client/admin/users/support_inbox.tsx";
 import { provide } from "#libs/shared/service.ts";
 import { mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { showScreen } from "../routes/show_screen.tsx";
-import { tabs } from "../tabs/window_tabs.ts";
 
 provide(tutorialTexts, {
   async load() {
@@ -15,10 +14,6 @@ provide(tutorialTexts, {
       [title, ...paragraphs, ...keys.map(({ label }) => label)].join(", "),
     );
   },
-});
-
-provide(newTabs, {
-  open: (path) => tabs.switchToTab(tabs.createTab({ windowString: "", screenPath: path })),
 });
 
 export function showAdmin(asked: ComponentProps<typeof AdminPage>): void {
