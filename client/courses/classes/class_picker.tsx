@@ -49,7 +49,10 @@ export function JoinOrCreateClassPicker({
 }: ClassPickerProps): ReactElement {
   const [typed, setTyped] = useState(initialText);
   const [creating, setCreating] = useState<string>();
+  const [refusal, setRefusal] = useState<Suggestions & { name: string; institution: Institution }>();
   const name = typed.trim();
+  // It stands there until somebody asks for something else.
+  const refused = refusal?.name === name && refusal.institution === institution ? refusal : undefined;
   const findClasses = async (institutionId: string): Promise<Suggestions> => {
     const asked = { institutionId, className: name, courseCode: null, classContext };
     const reply = await validateClass(asked).catch((failure) => getClassSharingErrorMessage(failure));
@@ -57,27 +60,30 @@ export function JoinOrCreateClassPicker({
     const offered = suggestionsOf(name, reply);
     return { offered, error: offered.length === 0 ? (reply.message ?? undefined) : undefined };
   };
-  const [{ error, offered }, setSuggestions] = useSearchAfterTyping<Suggestions>(
+  const [found, setSuggestions] = useSearchAfterTyping<Suggestions>(
     noSuggestions,
-    institution && name && !value ? () => findClasses(institution._id) : undefined,
-    [institution, name, classContext, value],
+    institution && name && !value && !refused ? () => findClasses(institution._id) : undefined,
+    [institution, name, classContext, value, refused],
   );
+  const { error, offered } = refused ?? found;
 
   const choose = async ({ className, classRecord, courseCode }: SuggestedClass) => {
     if (classRecord) return onChange(optionOfClass(classRecord));
     if (!institution) return setSuggestions({ offered, error: translate("Select an institution first") });
     const wanted = { className: className.trim(), courseCode: courseCode?.trim() || null };
     setSuggestions({ offered });
+    setRefusal(undefined);
     if (deferNewClassCreationUntilSubmit) return onChange(makePendingClassOption(institution, wanted));
     setCreating(formatClassLabel(wanted));
     try {
       onChange(optionOfClass(await createClass({ institutionId: institution._id, ...wanted, classContext })));
-    } catch (refusal) {
-      const existing = getExistingClassFromError(refusal);
-      const canonical = getCanonicalClassSuggestions(refusal);
+    } catch (failure) {
+      const existing = getExistingClassFromError(failure);
+      const canonical = getCanonicalClassSuggestions(failure);
       if (canonical.length === 0 && existing) return onChange(optionOfClass(existing));
-      setTyped(formatClassLabel(wanted));
-      setSuggestions({ offered: canonical, error: getClassSharingErrorMessage(refusal) });
+      const label = formatClassLabel(wanted).trim();
+      setTyped(label);
+      setRefusal({ name: label, institution, offered: canonical, error: getClassSharingErrorMessage(failure) });
     } finally {
       setCreating(undefined);
     }
