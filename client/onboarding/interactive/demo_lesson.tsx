@@ -16,6 +16,7 @@ import { noLessonProgress } from "#client/records/lessons/lesson_zib.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import {
   createInMemorySettingsStores,
@@ -30,6 +31,7 @@ import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx
 import { FailurePanel } from "../failure_panel.tsx";
 import { ToldFailure } from "../failure_reports.ts";
 import type { PageProps } from "./pages.tsx";
+import { PracticeQuestion } from "./practice_question.tsx";
 import { loadSampleLesson, type SampleLesson } from "./sample_lessons.ts";
 
 /** The first lesson: about the person's own PDF, or a sample. At its end the first steps go on. */
@@ -47,13 +49,14 @@ interface LessonOfPdfProps {
   onEnd(): void;
 }
 
-/** Its first section. The plan may still be in the making. */
+/** Its first section, and then a question on it. The plan may still be in the making. */
 function LessonOfPdf({ fillsGaps, onEnd, pdfId }: LessonOfPdfProps): ReactElement {
   const { run, source } = useReactive(
     () => ({ run: planRunOf(pdfId), source: getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(pdfId) }),
     [pdfId],
     "lessonOfFirstPdf",
   );
+  const [isTaught, setTaught] = useState(false);
   const isPlanned = run === undefined;
   const sections = useAsync(
     async () => (isPlanned ? ((await learnPdfPageGetSectionsInOrder(pdfId)) ?? []) : undefined),
@@ -89,13 +92,20 @@ function LessonOfPdf({ fillsGaps, onEnd, pdfId }: LessonOfPdfProps): ReactElemen
   const [first] = sections;
   // The page around it tells of it, and leads on.
   if (!source || !first) throw new Error(translate("There is nothing in your PDF that I could teach."));
+  if (isTaught) {
+    return (
+      <div className="grid h-full place-items-center overflow-y-auto px-6 py-10">
+        <PracticeQuestion source={source} section={first} onEnd={onEnd} />
+      </div>
+    );
+  }
   return (
     <InteractiveLearnPage
       knowledgeBaseId={source.owner}
       zibId={pdfId}
       sectionId={first.sectionId}
       fillsGaps={fillsGaps}
-      onLeave={onEnd}
+      onLeave={() => (enableAIFeatures(AiFeature.QuizQuestionGeneration) ? setTaught(true) : onEnd())}
     />
   );
 }
