@@ -48,7 +48,7 @@ export async function chooseOnlyNotes(): Promise<void> {
   await onboardingDec2025SkippedAtPage.set("quotes", NOT_FOR_UNDO);
 }
 
-export const goalOfAchievement = (answer: string): Goal =>
+const goalOfAchievement = (answer: string): Goal =>
   answer === "organized_higher_grades" ? "class" : answer === "specific_exam" ? "exam" : "personal";
 
 const personas: Readonly<Record<string, Persona>> = {
@@ -59,7 +59,23 @@ const personas: Readonly<Record<string, Persona>> = {
   teacher: "teacher",
   professional: "professional",
 };
-export const personaOfIdentity = (answer: string): Persona => personas[answer] ?? "other";
+
+export interface SurveyAnswers {
+  answers: Partial<Record<SurveyQuestion, string>>;
+  persona?: Persona;
+  goal: Goal;
+}
+
+/** Other people have other goals: what was said of those before falls away. */
+export function withAnswer(before: SurveyAnswers, question: SurveyQuestion, answer: string): SurveyAnswers {
+  const { goal, persona } = before;
+  const answers = { ...before.answers, [question]: answer };
+  if (question === "achievement") return { answers, persona, goal: goalOfAchievement(answer) };
+  const other = question === "identity" ? (personas[answer] ?? "other") : persona;
+  if (other === persona) return { answers, persona, goal };
+  delete answers.achievement;
+  return { answers, persona: other, goal: other === "student" ? "class" : "personal" };
+}
 
 export interface SurveyOption {
   answer: string;

@@ -3,28 +3,25 @@ import { learningPlace } from "#client/learning/needs.ts";
 import { mayLearnWithAi } from "#client/learning/pipeline/learning_prompt.ts";
 import { planRunOf, startStudyPlan } from "#client/learning/pipeline/plan_runs.ts";
 import { getEffectiveStudyLanguage } from "#client/learning/pipeline/source_profile.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { personNamePattern } from "#client/settings/account/account_forms.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import type { FailurePanelProps } from "../failure_panel.tsx";
 import { countPages, uploadOnboardingPdf, validateOnboardingPdf } from "../first_pdf.ts";
 import { markAsOver } from "../leaving.ts";
 import { firstSteps } from "../needs.ts";
-import { getOrCreateZibbySubjectFolder } from "../subject_folder.ts";
+import { fileFirstSource } from "../subject_folder.ts";
 import {
   chooseOnlyNotes,
-  type Goal,
-  goalOfAchievement,
   ONLY_NOTES,
-  personaOfIdentity,
+  type SurveyAnswers,
   type SurveyQuestion,
   storeLearnerName,
   storeSurveyAnswer,
+  withAnswer,
 } from "../survey.ts";
 import { prefetchLessonMedia } from "./lesson_media.ts";
 import { isDemoPage, type OnboardingPageId, type OrderFacts, onboardingPageOrder } from "./page_order.ts";
@@ -38,10 +35,8 @@ interface LanguageQuestion {
   choose(iso: string): void;
 }
 
-export interface InteractiveOnboardingState extends OrderFacts {
+export interface InteractiveOnboardingState extends OrderFacts, SurveyAnswers {
   page: OnboardingPageId;
-  answers: Partial<Record<SurveyQuestion, string>>;
-  goal: Goal;
   /** What the lesson and the first folder are about. */
   subject?: string;
   languageQuestion?: LanguageQuestion;
@@ -60,6 +55,9 @@ interface RunOptions extends Partial<OnboardingProblem> {
   /** No page comes after it. */
   isEnd?: boolean;
 }
+
+/** With the PDF goes what was to be asked about it. */
+const noPdf = { uploaded: undefined, languageQuestion: undefined, detailQuestion: undefined };
 
 /** Whoever made so few has said more than they have written. */
 const FEW_PAGES = 10;
@@ -111,16 +109,11 @@ export class InteractiveOnboardingFlow {
       return this.run("answer", () => this.handOffToNotes(), { isEnd: true });
     }
     await this.run("answer", async () => {
-      const before = this.current;
-      const answers = { ...before.answers, [question]: answer };
-      if (question === "achievement") {
-        const goal = goalOfAchievement(answer);
-        const isOther = goal !== before.goal && before.typedSubject === undefined;
-        this.patch({ answers, goal, ...(isOther && { subject: undefined, detailsDraft: "" }) });
-      } else if (question === "identity") {
-        const persona = personaOfIdentity(answer);
-        this.patch({ answers, persona, ...(persona === "teacher" && { goal: "personal" }) });
-      } else this.patch({ answers });
+      const { goal, typedSubject } = this.current;
+      const after = withAnswer(this.current, question, answer);
+      // One that was typed before the survey does not depend on it.
+      const isOther = after.goal !== goal && typedSubject === undefined;
+      this.patch({ ...after, ...(isOther && { subject: undefined, detailsDraft: "" }) });
       await storeSurveyAnswer(question, answer);
     });
   }
@@ -148,7 +141,8 @@ export class InteractiveOnboardingFlow {
     const upload = async () => {
       const source = await uploadOnboardingPdf(validateOnboardingPdf(files)!);
       // They may have come back from the way without a PDF.
-      this.patch({ uploaded: { pdfId: source._id }, typedSubject: undefined, sampleId: undefined, skipDemo: false });
+      const uploaded = { pdfId: source._id };
+      this.patch({ ...noPdf, uploaded, typedSubject: undefined, sampleId: undefined, skipDemo: false });
       if (!this.demoFirst) await this.prepareLesson(source);
     };
     await this.run("upload", upload, {
@@ -174,7 +168,7 @@ export class InteractiveOnboardingFlow {
   }
 
   async goOnWithoutPdf(): Promise<void> {
-    this.patch({ typedSubject: this.current.typedSubject ?? "", uploaded: undefined, skipDemo: false });
+    this.patch({ ...noPdf, typedSubject: this.current.typedSubject ?? "", skipDemo: false });
     await this.goOn();
   }
 
@@ -197,6 +191,8 @@ export class InteractiveOnboardingFlow {
     this.problem.set(undefined);
     if (page === "lessonLanguage") return this.chooseLessonLanguage(getEffectiveStudyLanguage());
     if (page === "lessonDetail") return this.chooseLessonDetail("strict");
+    // They may have named one before they came back.
+    if (page === "details" || page === "noPdfSubject") this.patch({ subject: undefined });
     if (!isDemo || (this.demoFirst && page === "upload")) return this.goOn();
     const isSurveyOver = page === "sessionIntro" || page === "volume" || answers.identity !== undefined;
     this.patch({ skipDemo: true, page: isSurveyOver ? "closing" : "identity" });
@@ -217,8 +213,9 @@ export class InteractiveOnboardingFlow {
       const run = planRunOf(source._id);
       if (run && run.type !== "asking_language") return;
       watch.stop("asked or over");
-      if (!run) return;
-      const { page } = this.current;
+      const { page, uploaded } = this.current;
+      // Another PDF has taken its place. This one asks when somebody opens it.
+      if (!run || uploaded?.pdfId !== source._id) return;
       const order = onboardingPageOrder(this.current, this.demoFirst);
       const isLate = order.indexOf(page) >= order.indexOf("sessionIntro");
       const { choose, detected } = run;
@@ -238,9 +235,7 @@ export class InteractiveOnboardingFlow {
     const finish = async () => {
       const { subject, uploaded } = this.current;
       // What may fail comes first: after the mark there is no page left to tell of it.
-      const folder = subject ? await getOrCreateZibbySubjectFolder(subject) : undefined;
-      const pdf = uploaded && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(uploaded.pdfId));
-      if (pdf && folder) await pdf.setParent(folder, 0);
+      const { folder, pdf } = await fileFirstSource(subject, uploaded?.pdfId);
       if (this.isClosed) return;
       markAsOver("finish");
       void recordUsage("InteractiveOnboardingCompleted");

@@ -11,9 +11,16 @@ import { markAsOver, skipOnboarding } from "../leaving.ts";
 import { firstSteps } from "../needs.ts";
 import { OnboardingPageFrame, StepPage, TypedAnswerPage } from "../page_frame.tsx";
 import { QuestionPage } from "../question_page.tsx";
-import { getOrCreateZibbySubjectFolder } from "../subject_folder.ts";
-import { chooseOnlyNotes, ONLY_NOTES, type SurveyQuestion, storeLearnerName, storeSurveyAnswer } from "../survey.ts";
-import { withAnswer, type ZibbyAnswers } from "./zibby_answers.ts";
+import { fileFirstSource } from "../subject_folder.ts";
+import {
+  chooseOnlyNotes,
+  ONLY_NOTES,
+  type SurveyAnswers,
+  type SurveyQuestion,
+  storeLearnerName,
+  storeSurveyAnswer,
+  withAnswer,
+} from "../survey.ts";
 
 const pages = [
   "identity",
@@ -30,7 +37,8 @@ const pages = [
 /** The survey of the tutor, without a lesson: it ends at a PDF or a folder of one's own. */
 export function ZibbyOnboarding(): ReactElement {
   const [place, setPlace] = useState(0);
-  const [state, setState] = useState<ZibbyAnswers>({ answers: {}, goal: "personal" });
+  const [state, setState] = useState<SurveyAnswers>({ answers: {}, goal: "personal" });
+  const [subject, setSubject] = useState("");
   const [name, setName] = useState("");
   const [pdfId, setPdfId] = useState<string>();
   const [isBusy, setBusy] = useState(false);
@@ -61,7 +69,9 @@ export function ZibbyOnboarding(): ReactElement {
         void recordUsage("ZibbyOnboardingRedirectedToNotes");
         return firstSteps().beginAnew();
       }
-      setState((before) => withAnswer(before, question, answer));
+      const after = withAnswer(state, question, answer);
+      if (after.goal !== state.goal) setSubject("");
+      setState(after);
       await storeSurveyAnswer(question, answer);
       next();
     });
@@ -72,30 +82,24 @@ export function ZibbyOnboarding(): ReactElement {
       void recordUsage("ZibbyOnboardingNameSaved");
       next();
     });
-  const saveSubject = () =>
-    run(async () => {
-      const { _id: folderId } = await getOrCreateZibbySubjectFolder(state.typedSubject!);
-      setState((before) => ({ ...before, folderId }));
-      goOn();
-    });
   const upload = (files: readonly File[]) =>
     run(async () => {
       const file = validateOnboardingPdf(files);
       if (!file) return;
-      const source = await uploadOnboardingPdf(file);
-      if (state.typedSubject) await source.setParent(await getOrCreateZibbySubjectFolder(state.typedSubject), 0);
-      setPdfId(source._id);
+      setPdfId((await uploadOnboardingPdf(file))._id);
       next();
     });
   const finish = () =>
     run(async () => {
-      const opened = pdfId ?? state.folderId;
+      // What may fail comes first: after the mark there is no page left to tell of it.
+      const { folder, pdf } = await fileFirstSource(subject, pdfId);
+      const opened = pdf ?? folder;
       markAsOver("end");
-      void recordUsage(pdfId ? "ZibbyOnboardingCompleted" : "ZibbyOnboardingCompletedWithoutUpload");
+      void recordUsage(pdf ? "ZibbyOnboardingCompleted" : "ZibbyOnboardingCompletedWithoutUpload");
       void recordUsage("OnboardingSlideshowCompleted");
-      if (opened) firstSteps().openDocument(opened);
+      if (opened) firstSteps().openDocument(opened._id);
       else firstSteps().openNotes();
-      if (pdfId) await learningPlace().open(pdfId);
+      if (pdf) await learningPlace().open(pdf._id);
     });
 
   const view = () => {
@@ -130,11 +134,13 @@ export function ZibbyOnboarding(): ReactElement {
           <TypedAnswerPage
             title={state.goal === "exam" ? translate("Which exam is it?") : translate("What would you like to learn?")}
             subtitle={translate("Your first folder gets its name.")}
-            value={state.typedSubject ?? ""}
-            onChange={(typedSubject) => setState({ ...state, typedSubject })}
-            isBusy={isBusy}
-            onContinue={saveSubject}
-            onSkipStep={next}
+            value={subject}
+            onChange={setSubject}
+            onContinue={goOn}
+            onSkipStep={() => {
+              setSubject("");
+              next();
+            }}
           />
         );
       case "upload":
