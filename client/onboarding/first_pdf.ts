@@ -25,12 +25,17 @@ export function validateOnboardingPdf(files: readonly File[], largest = LARGEST_
   return file;
 }
 
-/** Makes a source of it. The file stays on this computer; the account's other devices get it later. */
+/** The file stays on this computer; the account's other devices get it later. */
+export async function makeFirstSource(file: File): Promise<ZibObject> {
+  const source = await importedFileKinds.of(file)?.makeSource(file);
+  if (!source) throw new Error(translate("Your file wasn’t added. Please try again."));
+  return source;
+}
+
 export async function uploadOnboardingPdf(file: File): Promise<ZibObject> {
   void recordUsage("InteractiveOnboardingUploadStarted");
   try {
-    const source = await importedFileKinds.of(file)?.makeSource(file);
-    if (!source) throw new Error(translate("Your file wasn’t added. Please try again."));
+    const source = await makeFirstSource(file);
     void recordUsage("InteractiveOnboardingUploadCompleted");
     return source;
   } catch (cause) {

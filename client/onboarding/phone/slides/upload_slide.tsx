@@ -5,7 +5,7 @@ import { FileDrop } from "#client/ui/controls/file_drop.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
+import { makeFirstSource, validateOnboardingPdf } from "../../first_pdf.ts";
 import { useOnboardingStep } from "../onboarding_step.ts";
 import { GradientCheck } from "../pictures/notes_pictures.tsx";
 import { Badge, Paper } from "../pictures/sketch_parts.tsx";
@@ -15,8 +15,9 @@ import { OnboardingSlideText, OnboardingSlideTitle } from "./slide_parts.tsx";
 export function UploadPdfSlide(): ReactElement {
   const { isPreview, updateSelectionState } = useOnboardingStep();
   const [{ isMade, name }, setState] = useState({ name: "", isMade: false });
-  const take = async ([file]: readonly File[]) => {
-    if (!file || isPreview) return;
+  const take = async (files: readonly File[]) => {
+    const file = isPreview ? undefined : onlyPdf(files);
+    if (!file) return;
     setState({ name: file.name, isMade: false });
     const uploadedPdfZibId = makeSource(file);
     updateSelectionState({ uploadedPdfZibId });
@@ -47,9 +48,18 @@ export function UploadPdfSlide(): ReactElement {
   );
 }
 
+/** Says what is wrong with anything else. */
+function onlyPdf(files: readonly File[]): File | undefined {
+  try {
+    return validateOnboardingPdf(files);
+  } catch (error) {
+    toast.error(messageOf(error));
+  }
+}
+
 async function makeSource(file: File): Promise<string | undefined> {
   try {
-    return (await importedFileKinds.of(file)?.makeSource(file))?._id;
+    return (await makeFirstSource(file))._id;
   } catch (error) {
     toast.error(messageOf(error));
   }
