@@ -1,6 +1,7 @@
 import { type ReactElement, useState } from "react";
 import { toQuestionAndAnswer } from "#client/ai/cards/generated_cards.ts";
 import { openOneByOneTextPracticeExamPDF } from "#client/learning/quizzes/open_quiz.ts";
+import { learnPdfPageSetSectionDidOpenRead } from "#client/learning/state/sections.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -11,20 +12,21 @@ import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import {
-  ArrowUpRightIcon,
-  BookOpenTextIcon,
-  CloseIcon,
-  LayersIcon,
-  LearnPdfReviewQuizIcon,
-  SidebarMoreIcon,
-} from "#client/ui/icons/icons.ts";
-import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { LayersIcon, SidebarMoreIcon, TargetIcon } from "#client/ui/icons/icons.ts";
 import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { openRatingDialog, openSaveStudyDeckDialog } from "./deck_dialogs.tsx";
+import { TopicProgressList, useDeckProgress } from "./deck_progress.tsx";
+import {
+  CommunityV2StudyDeckGoNextWidget,
+  learningSteps,
+  openSpeedLearnIntroduction,
+  type Step,
+  StepCards,
+} from "./learning_steps.tsx";
+import { SaveNudge } from "./save_nudge.tsx";
 import {
   deleteSavedStudyDeck,
   ensureCommunityV2StudyDeckFlashcards,
@@ -32,41 +34,7 @@ import {
   findSavedStudyDeckZib,
   getOrCreateStudyDeckQuizExam,
 } from "./saved_decks.ts";
-import { fetchStudyDeck, type StudyDeck } from "./study_deck.ts";
-
-type Step = "flashcards" | "quiz" | "summary";
-
-interface StepLook {
-  id: Step;
-  icon: Icon;
-  colour: string;
-  label: string;
-  description: string;
-}
-
-const learningSteps = (): readonly StepLook[] => [
-  {
-    id: "summary",
-    icon: BookOpenTextIcon,
-    colour: "zq-clr-content-accent",
-    label: translate("Summary"),
-    description: translate("Read a focused overview of key concepts"),
-  },
-  {
-    id: "flashcards",
-    icon: LayersIcon,
-    colour: "text-[#7c4dd8]",
-    label: translate("Flashcards"),
-    description: translate("Practice with spaced-repetition cards"),
-  },
-  {
-    id: "quiz",
-    icon: LearnPdfReviewQuizIcon,
-    colour: "text-(--success)",
-    label: translate("Quiz"),
-    description: translate("Test your understanding with a quiz"),
-  },
-];
+import { fetchStudyDeck, type StudyDeck, studyDeckSectionId } from "./study_deck.ts";
 
 /** A ready-made deck about a topic: to be read, practised and asked about, and saved by who wants to keep it. */
 export function StudyDeckPage({ studyDeckId }: { studyDeckId: string }): ReactElement {
@@ -105,6 +73,8 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
     [studyDeck._id],
     "StudyDeckPage",
   );
+  const sectionId = studyDeckSectionId(studyDeck);
+  const progress = useDeckProgress(savedZib, sectionId);
   const [step, setStep] = useState<Step>();
   const [isNudgeClosed, setNudgeClosed] = useState(false);
   const start = useAsyncAction(async () => {
@@ -117,21 +87,23 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
       toast.error(messageOf(error) || translate("Failed to prepare flashcards."));
     }
   });
-  const steps = learningSteps();
-  const nextStep = steps[steps.findIndex(({ id }) => id === step) + 1];
-  const subject = typeof studyDeck.subjectInfo === "string" ? studyDeck.subjectInfo : undefined;
+  const openStep = (chosen: Step) => {
+    setStep(chosen);
+    if (chosen === "summary" && savedZib) void learnPdfPageSetSectionDidOpenRead(savedZib._id, sectionId);
+  };
   const openSave = async () => openSaveStudyDeckDialog(studyDeck, await savedZib?.parentZibAsync(), savedZib);
+  const nudge = (form: "banner" | "note" | "pill") =>
+    canSave &&
+    !savedZib &&
+    !isNudgeClosed && <SaveNudge form={form} onSave={() => void openSave()} onDismiss={() => setNudgeClosed(true)} />;
+  const options = () => [
+    { label: translate("How to learn with it"), action: () => openSpeedLearnIntroduction(openStep) },
+    ...deckMenu({ savedZib, openSave, rate: () => openRatingDialog(studyDeck, onRated) }),
+  ];
+  const subject = typeof studyDeck.subjectInfo === "string" ? studyDeck.subjectInfo : undefined;
   return (
     <div className="@container flex h-full flex-col overflow-y-auto">
-      {canSave && !savedZib && !isNudgeClosed && (
-        <div className="flex items-center justify-center gap-3 zq-clr-background-accent px-4 py-1.5 text-ui">
-          {translate("Save this deck to track your progress and practice with spaced repetition.")}
-          <Button size="small" onClick={() => void openSave()}>
-            {translate("Save Study Deck")}
-          </Button>
-          <IconButton icon={CloseIcon} size="small" label={translate("Close")} onClick={() => setNudgeClosed(true)} />
-        </div>
-      )}
+      {!step && nudge("banner")}
       <div className="mx-auto w-full max-w-[720px] px-6 py-10">
         <header className="flex items-start gap-3">
           <div className="min-w-0 flex-1">
@@ -139,7 +111,7 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
             {subject && <p className="mt-2 text-ui zq-clr-content-secondary">{subject}</p>}
           </div>
           {canSave && (
-            <Menu options={() => deckMenu({ savedZib, openSave, rate: () => openRatingDialog(studyDeck, onRated) })}>
+            <Menu options={options}>
               <IconButton icon={SidebarMoreIcon} label={translate("More")} />
             </Menu>
           )}
@@ -148,9 +120,9 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
           <>
             <div className="mt-6 w-80">
               <SegmentedControl<Step>
-                segments={steps.map(({ id, label }) => ({ value: id, label }))}
+                segments={learningSteps().map(({ id, label }) => ({ value: id, label }))}
                 value={step}
-                onSelect={setStep}
+                onSelect={openStep}
                 aria-label={translate("Step")}
               />
             </div>
@@ -170,57 +142,19 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
                 {step === "quiz" ? translate("Take Quiz") : translate("Practice")}
               </Button>
             )}
-            {nextStep && <CommunityV2StudyDeckGoNextWidget {...nextStep} onGo={() => setStep(nextStep.id)} />}
+            {nudge(step === "summary" ? "pill" : "note")}
+            <CommunityV2StudyDeckGoNextWidget after={step} onOpen={openStep} />
           </>
         ) : (
           <>
-            <ol className="mt-8 grid gap-6 border-b pb-8 @2xl:grid-cols-3">
-              {steps.map(({ colour, description, icon: StepIcon, id, label }, index) => (
-                <li key={id} className="flex flex-col items-start">
-                  <StepIcon size={24} className={colour} />
-                  <span className="mt-4 text-sm zq-clr-content-secondary">
-                    {translate("Step {{step,number}}", { step: index + 1 })}
-                  </span>
-                  <h2 className="font-semibold text-lg">{label}</h2>
-                  <p className="mt-0.5 mb-4 flex-1 text-ui zq-clr-content-secondary">{description}</p>
-                  <Button kind={id === "summary" ? "primary" : undefined} onClick={() => setStep(id)}>
-                    {id === "summary"
-                      ? translate("Start with Summary")
-                      : id === "quiz"
-                        ? translate("Take Quiz")
-                        : translate("Practice")}
-                  </Button>
-                </li>
-              ))}
-            </ol>
+            <StepCards progress={progress} onOpen={openStep} />
+            {progress && <TopicProgressList section={progress.section} />}
             <KeyConcepts studyDeck={studyDeck} />
             <FlashcardRows studyDeck={studyDeck} mostShown={4} />
           </>
         )}
       </div>
     </div>
-  );
-}
-
-/** At the end of every step but the last. */
-function CommunityV2StudyDeckGoNextWidget(props: StepLook & { onGo(): void }): ReactElement {
-  const { colour, description, icon: StepIcon, label, onGo } = props;
-  return (
-    <section className="mt-10 border-t pt-4">
-      <h2 className="font-semibold text-sm">{translate("Next Step")}</h2>
-      <button
-        type="button"
-        onClick={onGo}
-        className="mt-2 flex w-full items-center gap-4 rounded-md border px-4 py-3 text-start hover:zq-clr-background-secondary"
-      >
-        <StepIcon size={24} className={colour} />
-        <span className="min-w-0 flex-1">
-          <span className="block font-semibold text-base">{label}</span>
-          <span className="block text-ui zq-clr-content-secondary">{description}</span>
-        </span>
-        <ArrowUpRightIcon size={20} className="zq-clr-content-tertiary" />
-      </button>
-    </section>
   );
 }
 
@@ -250,7 +184,10 @@ function KeyConcepts({ studyDeck: { keyTopicGroups, keyTopics } }: { studyDeck: 
   if (keyTopics.length === 0 || keyTopicGroups.length === 0) return null;
   return (
     <section className="border-b py-8" style={{ ["--groups" as string]: keyTopicGroups.length }}>
-      <h2 className="mb-4 font-semibold text-ui">{translate("Key Concepts")}</h2>
+      <h2 className="mb-4 flex items-center gap-2 font-semibold text-ui">
+        <TargetIcon size={16} className="zq-clr-content-secondary" />
+        {translate("Key Concepts")}
+      </h2>
       <div className="grid gap-6 @2xl:grid-cols-[repeat(var(--groups),minmax(0,1fr))]">
         {keyTopicGroups.map(({ title, topicTerms }) => (
           <div key={title}>
@@ -277,7 +214,10 @@ function FlashcardRows({ mostShown, studyDeck }: { studyDeck: StudyDeck; mostSho
   const shown = showsAll ? cards : cards.slice(0, mostShown);
   return (
     <section className="py-8">
-      <h2 className="mb-2 font-semibold text-ui">{translate("Flashcards")}</h2>
+      <h2 className="mb-2 flex items-center gap-2 font-semibold text-ui">
+        <LayersIcon size={16} className="zq-clr-content-secondary" />
+        {translate("Flashcards")}
+      </h2>
       {shown.map(({ answer, question }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: cards have no names, and their order never changes
         <div key={index} className="grid select-text gap-x-6 border-b py-2 last:border-0 @2xl:grid-cols-[1fr_2fr]">
