@@ -48,6 +48,12 @@ export function articleAnswers(backend: TestBackend): Answers {
       listed(({ owner, publishingLevel }) => owner === userId && publishingLevel === "UNLISTED"),
     "GET /api/platform/public/articles/owner/:id": ({ params }) =>
       listed(({ owner, publishingLevel }) => owner === params.id && publishingLevel === "PUBLIC"),
+    "/admin/articles/unlist": ({ body }) => {
+      const article = articles.get(body.id);
+      if (article) article.publishingLevel = "UNLISTED";
+      return { body: {} };
+    },
+    "/api/platform/groups/:id/get": ({ params }) => ({ body: { _id: params.id, name: `Group ${params.id}` } }),
     "GET /api/platform/public/articles/:id"(call) {
       const own = backend.replyTo("GET /api/platform/public/articles/:id", call);
       const found = articles.get(call.params.id!);

@@ -2,10 +2,11 @@ import { type ReactElement, Suspense, useEffect, useRef, useState } from "react"
 import { canGenerateCards } from "#client/cards/card_set/card_types.ts";
 import { mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { pages } from "#client/model/decks/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { hasRight, isSignedOut } from "#client/settings/account/accounts.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -16,10 +17,17 @@ import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
-import { askForWord } from "#client/ui/popups/confirm_user.tsx";
+import { askForWord, confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { classSharing, guestPractice } from "../needs.ts";
-import { reportArticle } from "../requests/article_requests.ts";
+import {
+  fetchPublicArticlesOf,
+  PublishingLevel,
+  reportArticle,
+  type Article as Shared,
+  titleOf,
+  unlistArticle,
+} from "../requests/article_requests.ts";
 import { type LoadedArticle, loadArticle } from "./open_article.ts";
 
 const loadStudy = () => import("./article_study.ts");
@@ -62,8 +70,12 @@ export function ArticlePage({ articleId, courseId }: ArticlePageProps): ReactEle
 function Article({ article, courseId }: { article: LoadedArticle; courseId?: string }): ReactElement {
   const scroller = useRef<HTMLDivElement>(null);
   const lines = useRef<HTMLDivElement>(null);
-  const { canLearn, canSave } = useReactive(
-    () => ({ canLearn: enableAIFeatures(AiFeature.LearnPDF), canSave: !isSignedOut() }),
+  const { canLearn, canSave, canUnlist } = useReactive(
+    () => ({
+      canLearn: enableAIFeatures(AiFeature.LearnPDF),
+      canSave: !isSignedOut(),
+      canUnlist: hasRight("ADMIN_CONTENT_SHARING"),
+    }),
     [],
     "readerOfArticle",
   );
@@ -122,6 +134,11 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
       <div className="mx-auto max-w-[720px]">
         <header className="mb-5 flex items-start gap-3">
           <h1 className="min-w-0 flex-1 font-bold text-2xl">{article.title}</h1>
+          {canUnlist && article.article.publishingLevel === PublishingLevel.PUBLIC && (
+            <Button kind="quiet" onClick={() => void unlist(article.article)}>
+              {translate("Unlist")}
+            </Button>
+          )}
           {canSave && (
             <>
               <Button kind="quiet" onClick={() => void report()}>
@@ -136,8 +153,53 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
         {study && canLearn && <StudyPreviews study={study} onBegin={() => saveToNotes({ interacted: true })} />}
         <div ref={lines} className="outline" />
         {!canSave && <GuestCards article={article} />}
+        <MoreOfAuthor article={article.article} />
       </div>
     </div>
+  );
+}
+
+async function unlist(article: Shared): Promise<void> {
+  const question = translate("Take this document out of what everybody can find?");
+  if (!(await confirmUser(question, { buttonKind: "danger", acceptButtonLabel: translate("Unlist") }))) return;
+  try {
+    await unlistArticle(article);
+    toast.success(translate("Only who has its link can read it now."));
+  } catch (error) {
+    toast.error(messageOf(error));
+  }
+}
+
+const MOST_OF_AUTHOR = 5;
+
+/** What else its author lets everybody find. */
+function MoreOfAuthor({ article: { _id: shownId, owner } }: { article: Shared }): ReactElement | null {
+  const others = useAsync(async () => {
+    try {
+      const all = owner ? await fetchPublicArticlesOf(owner, { onlyParents: true }) : [];
+      return all.filter(({ _id }) => _id !== shownId).slice(0, MOST_OF_AUTHOR);
+    } catch (error) {
+      return void console.warn("The articles of an author could not be loaded", error);
+    }
+  }, [owner, shownId]);
+  if (!others?.length) return null;
+  return (
+    <section className="mt-8 border-t pt-6">
+      <h2 className="mb-2 font-semibold text-lg">{translate("More by the same author")}</h2>
+      <ul className="-mx-2">
+        {others.map((each) => (
+          <li key={each._id}>
+            <button
+              type="button"
+              className="h-9 w-full truncate rounded-sm px-2 text-start hover:zq-clr-background-secondary"
+              onClick={() => pages().open("Article.show", { articleId: each._id })}
+            >
+              {titleOf(each) || translate("Untitled document")}
+            </button>
+          </li>
+        ))}
+      </ul>
+    </section>
   );
 }
 

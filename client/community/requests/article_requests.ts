@@ -13,6 +13,8 @@ const article = z.looseObject({
   owner: z.string().nullish(),
   zibId: z.string().nullish(),
   publishingLevel: z.enum(PublishingLevel).catch(PublishingLevel.UNLISTED),
+  /** With which it is shared, too. */
+  groupIds: z.array(z.string()).catch([]),
 });
 export type Article = z.infer<typeof article>;
 
@@ -44,14 +46,30 @@ export async function reportArticle(articleId: string, reason: string): Promise<
   await callServerApi(`${ARTICLES}/${idInPath(articleId)}/report`, { method: "POST", data: { reason } });
 }
 
+/** Takes it out of what everybody can find. For staff. */
+export async function unlistArticle({ _id: id, owner }: Article): Promise<void> {
+  await callServerApi("/admin/articles/unlist", { method: "POST", data: { id, owner } });
+}
+
+/** What a person lets everybody find. `onlyParents` leaves out what belongs to another one. */
+export async function fetchPublicArticlesOf(ownerId: string, { onlyParents = false } = {}): Promise<Article[]> {
+  const query = new URLSearchParams({ onlyParents: String(onlyParents) });
+  const path = `/api/platform/public/articles/owner/${idInPath(ownerId)}?${query}`;
+  return (await callServerApi(path, { schema: listed })).articles;
+}
+
+const group = z.looseObject({ _id: z.string(), name: z.string() });
+
+export const fetchGroup = (groupId: string): Promise<z.infer<typeof group>> =>
+  callServerApi(`/api/platform/groups/${idInPath(groupId)}/get`, { method: "POST", schema: group });
+
 /** The article as which a document of the account is shared. */
 export async function findArticleOf(zibId: string, ownerId: string): Promise<Article | undefined> {
-  const owned = new URLSearchParams({ onlyParents: "false" });
-  const lists = await Promise.all([
-    callServerApi(`/api/platform/public/articles/owner/${idInPath(ownerId)}?${owned}`, { schema: listed }),
+  const [all, unlisted] = await Promise.all([
+    fetchPublicArticlesOf(ownerId),
     callServerApi(`${ARTICLES}/published-unlisted`, { method: "POST", data: {}, schema: listed }),
   ]);
-  return lists.flatMap(({ articles }) => articles).find((each) => each.zibId === zibId);
+  return [...all, ...unlisted.articles].find((each) => each.zibId === zibId);
 }
 
 const publicArticle = z.looseObject({

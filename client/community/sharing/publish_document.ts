@@ -6,6 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
 import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { notesToPublish } from "../articles/published_notes.ts";
 import { findArticleOf, PublishingLevel, publishVersion } from "../requests/article_requests.ts";
@@ -19,16 +20,22 @@ const publishedVersions = createNestedSetting<number>({
 
 interface PublishOptions {
   publishingLevel: PublishingLevel;
+  /** Where it belongs. Without one, what everybody can find stands under the user's own school. */
   institutionId?: string;
 }
 
 /** Makes a new version of the document for others. Answers its article, which stays the same one. */
-export async function publishFolderOrDocument(document: ZibObject, options: PublishOptions): Promise<string> {
+export async function publishFolderOrDocument(
+  document: ZibObject,
+  { institutionId, publishingLevel }: PublishOptions,
+): Promise<string> {
   void recordUsage("PublishArticle");
   await flushAllTextCaches();
   const zib = await notesToPublish(document);
   const title = sharedName(document).trim() || translate("Untitled document");
-  const articleId = await publishVersion({ ...options, zibId: document._id, title, zib });
+  const ownSchool = publishingLevel === PublishingLevel.PUBLIC ? SignInStore.get()?.user.institutionId : undefined;
+  const place = { publishingLevel, institutionId: institutionId ?? ownSchool };
+  const articleId = await publishVersion({ ...place, zibId: document._id, title, zib });
   void recordUsage("SharedPlatformContent");
   await publishedVersions.setNested(document._id, signOf(zib), NOT_FOR_UNDO);
   return articleId;

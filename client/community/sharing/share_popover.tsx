@@ -3,6 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   BookFilledIcon,
@@ -17,7 +18,7 @@ import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { type AttendedClass, classSharing } from "../needs.ts";
-import { PublishingLevel } from "../requests/article_requests.ts";
+import { fetchGroup, PublishingLevel } from "../requests/article_requests.ts";
 import { DocumentSharing } from "./share_state.ts";
 
 /** In the top bar, for who is signed in to a backend. */
@@ -125,7 +126,7 @@ interface OptionsProps {
 }
 
 function Options({ classes, onView, sharing, state }: OptionsProps): ReactElement {
-  const { articleId, busy, classId, isChanged, level } = state;
+  const { articleId, busy, classId, groupIds = [], isChanged, level } = state;
   const [isCopied, setCopied] = useState(false);
   useEffect(() => {
     const timer = isCopied && setTimeout(() => setCopied(false), COPIED_MS);
@@ -171,6 +172,13 @@ function Options({ classes, onView, sharing, state }: OptionsProps): ReactElemen
           onChoose={classId ? undefined : () => onView("classes")}
         />
       )}
+      {groupIds.length > 0 && (
+        <div className="flex flex-wrap gap-1.5 empty:hidden">
+          {groupIds.map((groupId) => (
+            <SharedGroupChip key={groupId} groupId={groupId} />
+          ))}
+        </div>
+      )}
       {articleId && (
         <div className="flex items-center gap-2 border-t pt-3">
           <span className="min-w-0 flex-1 text-sm zq-clr-content-secondary">
@@ -187,6 +195,28 @@ function Options({ classes, onView, sharing, state }: OptionsProps): ReactElemen
         </div>
       )}
     </>
+  );
+}
+
+/** Nothing while its name is not known. */
+function SharedGroupChip({ groupId }: { groupId: string }): ReactElement | null {
+  const group = useAsync(async () => {
+    try {
+      return await fetchGroup(groupId);
+    } catch (error) {
+      return void console.warn("A group could not be loaded", error);
+    }
+  }, [groupId]);
+  if (!group) return null;
+  return (
+    <a
+      href={`${webAppBaseUrl}/group/${encodeURIComponent(groupId)}`}
+      target="_blank"
+      rel="noopener noreferrer"
+      className="max-w-full truncate rounded-full border px-2.5 py-0.5 text-sm hover:zq-clr-background-secondary"
+    >
+      {group.name}
+    </a>
   );
 }
 

@@ -19,6 +19,7 @@ interface Sharing {
   articleId?: string;
   level?: PublishingLevel;
   classId?: string;
+  groupIds?: readonly string[];
   /** Since the version that others read. */
   isChanged?: boolean;
   /** Why there is nothing to share. */
@@ -42,7 +43,8 @@ export class DocumentSharing {
     try {
       this.change({ emptyReason: await reasonAgainstPublishing(this.document) });
       const article = await findArticleOf(this.document._id, Accounts.userId()!);
-      this.change({ isKnown: true, articleId: article?._id, level: article?.publishingLevel });
+      const { _id: articleId, groupIds, publishingLevel: level } = article ?? {};
+      this.change({ isKnown: true, articleId, groupIds, level });
       if (!article) return;
       this.change({ isChanged: await hasChangedSincePublished(this.document) });
       this.change({ classId: await classSharing().classOf(article._id) });
@@ -89,7 +91,7 @@ export class DocumentSharing {
         this.change({ classId: undefined });
       }
       const isGone = await unpublishArticle(articleId, this.document._id);
-      if (isGone) this.change({ articleId: undefined, level: undefined });
+      if (isGone) this.change({ articleId: undefined, groupIds: undefined, level: undefined });
       else toast.warning(translate("The document is still shared."));
     });
   }

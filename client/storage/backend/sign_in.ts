@@ -25,6 +25,8 @@ export interface SignedInUser {
   /** Of the public profile. */
   username?: string;
   avatar?: string;
+  /** The user's school. */
+  institutionId?: string;
   /** Until it is confirmed, `email` is the old one. */
   new_email_pending_verification?: string;
 }
