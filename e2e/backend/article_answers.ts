@@ -48,7 +48,8 @@ export function articleAnswers(backend: TestBackend): Answers {
       listed(({ owner, publishingLevel }) => owner === userId && publishingLevel === "UNLISTED"),
     "GET /api/platform/public/articles/owner/:id": ({ params }) =>
       listed(({ owner, publishingLevel }) => owner === params.id && publishingLevel === "PUBLIC"),
-    "/admin/articles/unlist": ({ body }) => {
+    "/admin/articles/unlist": ({ body, user }) => {
+      if (!user?.rights?.includes("ADMIN_CONTENT_SHARING")) return { refuse: "FORBIDDEN" };
       const article = articles.get(body.id);
       if (article) article.publishingLevel = "UNLISTED";
       return { body: {} };

@@ -40,20 +40,26 @@ export function LessonModeration({ lessonId }: { lessonId: string }): ReactEleme
 
 /** A moderator writes what a pipeline should have made. */
 export function RunOverride({ pipelineCacheId }: { pipelineCacheId: string }): ReactElement {
-  const runs = useAdminLoadOnOpen(async () =>
-    pipelineRuns.parse(await adminPost("/mcat_moderator/get_latest_run_for_all")),
-  );
   return (
-    <div key={pipelineCacheId} className={pageLook}>
+    <div className={pageLook}>
       <PageHeading>Edit a pipeline run</PageHeading>
-      <Loaded from={runs}>
-        {(loaded) => {
-          const run = loaded.find((each) => each.pipelineCacheId === pipelineCacheId);
-          return run ? <RunEditor run={run} /> : <p>A newer run has taken the place of this one.</p>;
-        }}
-      </Loaded>
+      <FoundRun key={pipelineCacheId} pipelineCacheId={pipelineCacheId} />
     </div>
   );
+}
+
+function FoundRun({ pipelineCacheId }: { pipelineCacheId: string }): ReactElement {
+  const found = useAdminLoadOnOpen(() => findRun(pipelineCacheId));
+  return <Loaded from={found}>{(run) => <RunEditor run={run} />}</Loaded>;
+}
+
+/** Nearly always it is one of the latest. All that there ever were are many. */
+async function findRun(pipelineCacheId: string): Promise<PipelineRun> {
+  for (const path of ["/mcat_moderator/get_latest_run_for_all", "/mcat_moderator/get_all_for_resource"]) {
+    const run = pipelineRuns.parse(await adminPost(path)).find((each) => each.pipelineCacheId === pipelineCacheId);
+    if (run) return run;
+  }
+  throw new Error("There is no such run.");
 }
 
 function RunEditor({ run }: { run: PipelineRun }): ReactElement {
