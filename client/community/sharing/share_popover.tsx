@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
@@ -16,6 +17,7 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { type AttendedClass, classSharing } from "../needs.ts";
 import { fetchGroup, PublishingLevel } from "../requests/article_requests.ts";
@@ -135,8 +137,12 @@ function Options({ classes, onView, sharing, state }: OptionsProps): ReactElemen
   const copyLink = async () => {
     const id = await sharing.ensureShared();
     if (!id) return;
-    await navigator.clipboard.writeText(`${webAppBaseUrl}/article/${encodeURIComponent(id)}`);
-    setCopied(true);
+    try {
+      await navigator.clipboard.writeText(`${webAppBaseUrl}/article/${encodeURIComponent(id)}`);
+      setCopied(true);
+    } catch (error) {
+      toast.error(messageOf(error));
+    }
   };
   const isPublic = level === PublishingLevel.PUBLIC;
   const attended = classes.find((each) => each.classId === classId);
