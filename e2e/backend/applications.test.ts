@@ -80,6 +80,7 @@ test("two applications that write to the same notes, one of them offline, end wi
   await there.page.getByRole("button", { name: "Not connected" }).waitFor();
   expect(await lines(here)).toEqual(["onefromhere", "two", "three", "four"]);
   // What was written offline survives that the application is killed.
+  await expect.poll(() => storedNotes(there).map(({ key }) => key)).toContainEqual(["between"]);
   await there.application.restart({ env: { KESSARO_BACKEND: there.cable.url } });
   there.page = await there.application.window();
   there.cable.mend();
@@ -109,4 +110,18 @@ test("a device whose database was put aside gets its notes again", async () => {
   await vi.waitFor(() => expect(storedNotes(there)).toEqual(before), { timeout: 60_000 });
   // A scheduler of its own would take the place of the one that the user has set up, on all devices.
   await expect.poll(() => storedSchedulerIds(there)).toEqual(schedulerIds);
+});
+
+test("a note that one application has removed comes back from the trash of the other", async () => {
+  const [here, there] = devices;
+  there.page = await there.application.window();
+  await there.page.locator("aside").getByText("shared notes").click();
+  await here.page.locator("main .outline-text", { hasText: "between" }).click();
+  await press(here.page, "Control+Shift+Backspace");
+  const ofBoth = () => Promise.all(devices.map(async (device) => (await lines(device)).includes("between")));
+  await expect.poll(ofBoth, { timeout: 30_000 }).toEqual([false, false]);
+  await there.page.goto(new URL("/trash", there.page.url()).href);
+  await there.page.locator("main").getByText("between").first().click();
+  await there.page.getByRole("button", { name: "Restore 1 bullet" }).click();
+  await here.page.locator("main .outline-text", { hasText: "between" }).waitFor({ timeout: 30_000 });
 });

@@ -32,6 +32,7 @@ import { sendAnswer } from "./send_answer.ts";
 import { speechAnswers } from "./speech_answers.ts";
 import { supportAnswers } from "./support_answers.ts";
 import { SyncedDocuments } from "./synced_documents.ts";
+import { trashAnswers } from "./trash_answers.ts";
 
 /**
  * What goes wrong with an exchange. "refuse" and "silence" come before the backend has taken the documents, "loseAnswer" and
@@ -88,6 +89,7 @@ export class TestBackend {
     ...pipelineAnswers(this),
     ...liveWordsAnswers(this),
     ...speechAnswers(this),
+    ...trashAnswers(this),
     // For whoever has started it by hand. Without a kind, all is well again.
     "/stand_in/disturb": ({ body: { name = "*", ...disturbance } }) => {
       if (disturbance.kind) this.disturb(name, disturbance);
