@@ -91,6 +91,9 @@ export function usePlacement(
   const place = () => {
     const element = layer.current;
     if (!element || !anchor) return;
+    // A button that shows only while its picture is pointed at is away now: the popup would flee from the pointer.
+    const isAway = anchor instanceof Element && anchor.getClientRects().length === 0;
+    if (isAway && element.style.left) return;
     const box = "getBoundingClientRect" in anchor ? anchor.getBoundingClientRect() : new DOMRect(anchor.x, anchor.y);
     if (options.matchesAnchorWidth) element.style.minWidth = `${box.width}px`;
     const size = { width: element.offsetWidth, height: Math.max(element.offsetHeight, element.scrollHeight) };
