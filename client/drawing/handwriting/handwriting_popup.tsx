@@ -113,6 +113,6 @@ async function linesOf(html: string): Promise<string> {
   const lines = (holder.textContent ?? "").split("\n").map((line) => line.trim());
   return lines
     .filter(Boolean)
-    .map((line) => `${line}.`)
+    .map((line) => (/[\p{P}]$/u.test(line) ? line : `${line}.`))
     .join("\n");
 }

@@ -1,6 +1,7 @@
 import { cardSources } from "#client/ai/needs.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { pdfWords, slidePages, sourceReaders, transcriptHighlights } from "#client/audio/needs.ts";
+import { cardGeneration } from "#client/drawing/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import {
   documentRecorder,
@@ -89,6 +90,14 @@ export function provideReaderPanes(): void {
       const heading = translate("Flashcards: {{title}}", { title });
       const show = (note: ZibObject) => void notesBeside().show(source, note);
       openCardDialog({ title, sections, place: { parent: source, heading, show }, source });
+    },
+  });
+  provide(cardGeneration, {
+    async open({ text, parent, isQuiz }) {
+      const { changeCardOptions } = await import("#client/ai/cards/card_options.ts");
+      await changeCardOptions({ genMode: isQuiz ? "quiz" : "flashcards" });
+      const title = parent.getKeyAsString();
+      await flashcardWriting().write(parent, title, [{ title, text }]);
     },
   });
   provide(sourceReaders, {
