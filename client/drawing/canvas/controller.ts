@@ -174,7 +174,8 @@ export class DrawingCanvasController implements PageCanvas {
       view,
       isDark,
     };
-    this.mindMaps = new MindMaps({ ...context, layers, editText });
+    const typeAtEnd = (item: DrawingItem, typed: string) => this.textEditing.typeAtEnd(item, typed);
+    this.mindMaps = new MindMaps({ ...context, layers, editText, typeAtEnd });
     const { mindMaps } = this;
     const select = (ids: readonly string[]) => {
       this.setMode("select");

@@ -68,6 +68,15 @@ export class TextEditing {
     return true;
   }
 
+  /** Goes on at the end of the text that is there. */
+  typeAtEnd(item: DrawingItem, typed: string): boolean {
+    if (!this.edit(item)) return false;
+    const end = RichTextStore.length(takesText(item) ? item.text : []);
+    this.editor!.focus({ anchor: end, focus: end });
+    this.editor!.commands.insertText(typed);
+    return true;
+  }
+
   finish(): void {
     const { edited } = this;
     if (!edited) return;
