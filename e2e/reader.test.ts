@@ -67,6 +67,18 @@ test("what is marked in a PDF stays, with its note, after the application was ki
   await page.getByText("Why three?").waitFor();
 });
 
+test("a covered part of a page is asked in practice, on the page", async () => {
+  await page.locator("[data-test='Reading Tool: occlusion_box']").click();
+  await drag([200, 3], [300, 6]);
+  await page.locator("[data-test='Cover Menu']").waitFor();
+  await page.getByRole("button", { name: /^Practise \d/ }).click();
+  await page.locator(".is-drawing [data-look='asked']").waitFor();
+  const pageBehind = page.locator(".is-drawing img").first();
+  await expect.poll(() => pageBehind.evaluate((image) => (image as HTMLImageElement).naturalWidth)).toBe(1200);
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await openPdf();
+});
+
 test("the second of two same words becomes the gap of its sentence", async () => {
   const [x, y] = await pointOnPage(149, 1);
   await page.mouse.dblclick(x, y);

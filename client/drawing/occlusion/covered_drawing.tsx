@@ -1,21 +1,27 @@
 import { type ReactElement, useEffect, useState } from "react";
 import type { CoveredDrawingProps } from "#client/editor/images/needs.ts";
 import "#client/model/payloads/drawing_items.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { compareZOrder, type DrawingItem, readItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
+import { type ExtraDrawingInfo, pageRects } from "../items/pages.ts";
 import { type Box, boxAround, doBoxesMeet } from "../items/points.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
-import { PictureCovers, placeOfAsked } from "./covered_picture.tsx";
+import { PictureCovers, placeInPart, placeOfAsked } from "./covered_picture.tsx";
 import { PractisedPicture } from "./practised_picture.tsx";
 
 /** So much of the page is seen around what is asked for, in units. */
 const AROUND = { x: 220, y: 120 };
 
-/** The part of a handwritten page that a card asks for. */
+const PIXELS_A_UNIT = 2;
+
+/** The part of a handwritten page, or of one of a PDF, that a card asks for. */
 export function CoveredDrawing({ zib, clozeId, isRevealed, hidesOthers }: CoveredDrawingProps): ReactElement | null {
   const [items, setItems] = useState<readonly DrawingItem[]>();
-  const isDark = useIsDarkMode();
+  // A PDF is white paper, whatever the theme.
+  const isDark = useIsDarkMode() && zib.isDrawing();
   useEffect(() => {
     let isGone = false;
     void zib.getAllAliveDrawingItems().then((stored) => {
@@ -43,8 +49,43 @@ export function CoveredDrawing({ zib, clozeId, isRevealed, hidesOthers }: Covere
       asked={placeOfAsked(covers, clozeId, part)}
       className="is-drawing"
     >
-      <img src={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(itemsToSvg(seen, part, { isDark }))}`} alt="" />
+      {!zib.isDrawing() && <PdfPagesBehind pdf={zib} part={part} />}
+      <img
+        className="relative"
+        src={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(itemsToSvg(seen, part, { isDark }))}`}
+        alt=""
+      />
       <PictureCovers areas={covers} part={part} practice={{ clozeId, isRevealed, hidesOthers }} />
     </PractisedPicture>
   );
+}
+
+function PdfPagesBehind({ pdf, part }: { pdf: ZibObject; part: Box }): ReactElement {
+  const { pagesInfo } = pdf.getExtraDrawingInfo() as ExtraDrawingInfo;
+  return (
+    <>
+      {pageRects(pagesInfo).map((page, i) => {
+        const { pdfPageNumber } = pagesInfo[i]!;
+        if (!pdfPageNumber || !doBoxesMeet(page, part)) return null;
+        return <PdfPage key={pdfPageNumber} {...{ pdf, pdfPageNumber, page, part }} />;
+      })}
+    </>
+  );
+}
+
+interface PdfPageProps {
+  pdf: ZibObject;
+  pdfPageNumber: number;
+  page: Box;
+  part: Box;
+}
+
+function PdfPage({ pdf, pdfPageNumber, page, part }: PdfPageProps): ReactElement | null {
+  const [address, setAddress] = useState<string>();
+  const width = Math.round(page.width * PIXELS_A_UNIT);
+  useEffect(() => {
+    void sourceViews.viewOf(pdf, undefined)?.pictureOf?.(pdf, width, pdfPageNumber).then(setAddress);
+  }, [pdf, width, pdfPageNumber]);
+  if (!address) return null;
+  return <img src={address} alt="" className="absolute max-w-none" style={placeInPart(page, part)} />;
 }

@@ -46,6 +46,14 @@ export function placeOfAsked(areas: readonly DrawingItem[], clozeId: string, par
   };
 }
 
+/** For the style of an element that stands on a picture of the part. */
+export const placeInPart = ({ x, y, width, height }: Box, part: Box) => ({
+  left: `${(100 * (x - part.x)) / part.width}%`,
+  top: `${(100 * (y - part.y)) / part.height}%`,
+  width: `${(100 * width) / part.width}%`,
+  height: `${(100 * height) / part.height}%`,
+});
+
 interface PictureCoversProps {
   areas: readonly DrawingItem[];
   /** What of their canvas is seen. */
@@ -61,13 +69,7 @@ export function PictureCovers({ areas, part, practice }: PictureCoversProps): Re
           key={area._id}
           data-look={look}
           className="practised-cover"
-          style={{
-            left: `${(100 * (area.x - part.x)) / part.width}%`,
-            top: `${(100 * (area.y - part.y)) / part.height}%`,
-            width: `${(100 * area.width) / part.width}%`,
-            height: `${(100 * area.height) / part.height}%`,
-            rotate: `${area.rotation}rad`,
-          }}
+          style={{ ...placeInPart(area, part), rotate: `${area.rotation}rad` }}
         >
           {label}
         </span>

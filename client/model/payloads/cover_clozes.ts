@@ -3,9 +3,11 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
-/** The clozes of the covered parts of a handwritten document. These always lie on the document itself. Reactive. */
+const { HandwrittenDocument, UploadedFile } = BuiltInPowerupCode;
+
+/** The clozes of the covered parts of a handwritten document or a PDF. These always lie on the document itself. Reactive. */
 export function coverClozeIds(zib: ZibObject): string[] {
-  if (!zib.hasPowerup(BuiltInPowerupCode.HandwrittenDocument)) return [];
+  if (!zib.hasPowerup(HandwrittenDocument) && !zib.hasPowerup(UploadedFile)) return [];
   dependOnFields(zib, ZibFieldKeys.DRAWING);
   const items = Object.values(zib[ZibFieldKeys.DRAWING] ?? {}).flatMap((entry) => entry?.i ?? []);
   return [...new Set(items.flatMap((item) => (item.deletedAt ? [] : (item.occlusionCard?.cId ?? []))))];

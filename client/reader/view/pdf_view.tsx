@@ -2,6 +2,7 @@ import { type ReactElement, useRef } from "react";
 import { CanvasFrame } from "#client/drawing/hosts/canvas_frame.tsx";
 import { focusIdOfCanvas, openDocumentCanvas } from "#client/drawing/hosts/document_canvas.tsx";
 import { pdfPages } from "#client/drawing/needs.ts";
+import { CoverControls } from "#client/drawing/occlusion/cover_controls.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -60,6 +61,7 @@ export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null
         return (
           <>
             {pdf && <PdfLoadView pdf={pdf} />}
+            <CoverControls controller={controller} zib={pdfZib} />
             {tools && <OcrNotice tools={tools} />}
             {tools && <SelectionBar tools={tools} />}
             {tools && <HighlightBar tools={tools} />}

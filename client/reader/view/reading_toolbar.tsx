@@ -6,6 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
+  DrawingOcclusionBoxIcon,
   DrawingPenIcon,
   EraserIcon,
   HighlightIcon,
@@ -21,6 +22,7 @@ import { pdfMenuEntries } from "./pdf_menu.ts";
 const tools = (): { name: ToolName; label: string; icon: Icon }[] => [
   { name: "pdf_text", label: translate("Select text"), icon: TextSelectModeIcon },
   { name: "pdf_area", label: translate("Highlight an area"), icon: ScanIcon },
+  { name: "occlusion_box", label: translate("Cover a part to make a card"), icon: DrawingOcclusionBoxIcon },
   { name: "pen", label: translate("Pen"), icon: DrawingPenIcon },
   { name: "highlight", label: translate("Highlighter"), icon: HighlightIcon },
   { name: "erase", label: translate("Eraser"), icon: EraserIcon },

@@ -23,8 +23,8 @@ export interface SourceView {
   Actions?: ComponentType<SourceViewProps>;
   /** For reading: the left sidebar is away while it shows. */
   hidesLeftSidebar?: boolean;
-  /** For a card that stands for the source: the address of an image, so many pixels wide at most. */
-  pictureOf?(zib: ZibObject, width: number): Promise<string | undefined>;
+  /** For a card that stands for the source: the address of an image of its first page, so many pixels wide at most. */
+  pictureOf?(zib: ZibObject, width: number, pageNumber?: number): Promise<string | undefined>;
 }
 
 const viewsByKind = new Map<string, SourceView>();

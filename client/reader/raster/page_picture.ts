@@ -7,15 +7,15 @@ const PICTURES_KEPT = 20;
 const pictures = new Map<string, Promise<string | undefined>>();
 
 /** For a card that comes into view again and again. Nothing when the file is missing or can't be read. */
-export function pictureOfFirstPage(pdfZib: ZibObject, width: number): Promise<string | undefined> {
+export function pictureOfPage(pdfZib: ZibObject, width: number, pageNumber = 1): Promise<string | undefined> {
   const url = pdfZib.getPowerupProperty(BuiltInPowerupCode.UploadedFile, PowerupSlotCodes.UploadedFile.URL) ?? "";
-  const key = `${width}|${url}`;
+  const key = `${width}|${pageNumber}|${url}`;
   const known = pictures.get(key);
   if (known) return known;
   const picture = renderPageThumbnailOnce({
     knowledgeBaseId: pdfZib.owner,
     rawPDFURL: url,
-    pageNumber: 1,
+    pageNumber,
     width,
     height: 2 * width,
   }).catch(() => {
