@@ -1,20 +1,12 @@
-import { powerupSlotStoreKey } from "#client/model/powerups/registry.ts";
-import { fieldPath } from "#client/model/zib/field_path.ts";
+import {
+  type CanvasView,
+  canvasViewText,
+  storedCanvasView,
+  writeCanvasView,
+} from "#client/model/payloads/canvas_view.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { DrawingZoomModule } from "../canvas/zoom_module.ts";
 import { roundCoordinate } from "../items/points.ts";
-
-const { HandwrittenDocument } = BuiltInPowerupCode;
-const { LastZoomWorkspacePoint } = PowerupSlotCodes.HandwrittenDocument;
-
-/** The upper left corner of what is seen, and how large. */
-export interface CanvasView {
-  x: number;
-  y: number;
-  zoomLevel: number;
-}
 
 /** Where the user was on the canvas of a document. The next opening begins there. */
 export class LastView {
@@ -25,7 +17,7 @@ export class LastView {
     private readonly document: ZibObject,
     private readonly zoomModule: () => DrawingZoomModule,
   ) {
-    this.written = String(document.getPowerupProperty(HandwrittenDocument, LastZoomWorkspacePoint) ?? "");
+    this.written = storedCanvasView(document);
     this.stored = parseView(this.written);
   }
 
@@ -33,14 +25,10 @@ export class LastView {
     return this.now() !== this.written;
   }
 
-  /** Looking at a canvas is no edit: it leaves neither an undo step nor an edit time. */
   async write(): Promise<void> {
     if (!this.hasChanged()) return;
-    const text = this.now();
-    this.written = text;
-    const key = powerupSlotStoreKey(HandwrittenDocument, LastZoomWorkspacePoint);
-    const slot = fieldPath(ZibFieldKeys.POWERUP_SLOTS, key, "v");
-    await this.document.update({ [slot]: { v: [text], s: text } }, { dontAddToUndoRedo: true, isComputed: true });
+    this.written = this.now();
+    await writeCanvasView(this.document, this.written);
   }
 
   private now(): string {
@@ -48,8 +36,7 @@ export class LastView {
     // It was never shown.
     if (canvasWidth <= 1) return this.written;
     const { x, y } = this.zoomModule().getVisibleWorkspaceRect();
-    const view = { x: roundCoordinate(x), y: roundCoordinate(y), zoomLevel: roundCoordinate(zoomLevel) };
-    return JSON.stringify({ ...view, device: "desktop" });
+    return canvasViewText({ x: roundCoordinate(x), y: roundCoordinate(y), zoomLevel: roundCoordinate(zoomLevel) });
   }
 }
 

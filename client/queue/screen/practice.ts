@@ -3,6 +3,7 @@ import { getDateBucket } from "#client/cards/learning_days.ts";
 import { checkFreeStreakDay } from "#client/cards/streaks/free_day.ts";
 import { renewSmallGoal } from "#client/cards/todays_goal/todays_goal.ts";
 import { pages } from "#client/model/decks/needs.ts";
+import { beginCanvasAtCover } from "#client/model/payloads/canvas_view.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -128,7 +129,7 @@ export class Practice {
   /** A whole document is opened, a line is written in place. */
   editNow(): void {
     const item = this.card?.item;
-    if (item && isOpenedAsPage(item.q)) void item.q.zoomIntoZib();
+    if (item && isOpenedAsPage(item.q)) void beginCanvasAtCover(item.q, item.cardType).then(() => item.q.zoomIntoZib());
     else {
       this.editedItem.set(item);
       this.queue.isCurrentCardHeld = true;
