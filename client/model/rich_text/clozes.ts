@@ -31,18 +31,12 @@ export function clozeOrderForImageElement(image: ImageElement): string[] {
   return [...new Set([...(image.clozeOrder ?? []).filter(isKnown), ...present])];
 }
 
-const areasOfImageElement = (image: ImageElement) => [
+/** The covered parts, in each of the forms in which they were ever stored. */
+export const areasOfImageElement = (image: ImageElement) => [
   ...(image.drawingData?.items ?? []).filter((item) => !item.deletedAt).map((item) => item.occlusionCard),
   ...(image.drawing?.items ?? []).map((item) => item.occlusionCard),
   ...(image.blocks ?? []),
 ];
-
-/** What an area covers: what the user has written for it, or else what was read in the image. */
-export function labelOfImageCloze(image: ImageElement, clozeId: string): RichText {
-  const areas = areasOfImageElement(image).filter((area) => area?.cId === clozeId);
-  const label = areas.map((area) => (area?.label?.length ? area.label : area?.detectedText)).find(Boolean) ?? [];
-  return typeof label === "string" ? [label] : label;
-}
 
 export const imageElementHasClozeIdentifier = (image: ImageElement, clozeId: string): boolean =>
   clozeOrderForImageElement(image).includes(clozeId);

@@ -1,6 +1,6 @@
 import { type LatexClozeOptions, renderLatexClozes } from "#client/editor/formulas/latex_clozes.ts";
 import { detectTextDirection } from "#client/editor/line/text_direction.ts";
-import { clozeOrderForImageElement, labelOfImageCloze } from "#client/model/rich_text/clozes.ts";
+import { areasOfImageElement, clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import { isRichTextImageItem, isRichTextTextItem, textOfItem } from "#client/model/rich_text/elements.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { trim } from "#client/model/rich_text/tidying.ts";
@@ -58,11 +58,18 @@ export function cardFace(texts: CardTexts, cardType: CardType, isRevealed = fals
 /** What the user has to think of. */
 export function answerOfFace({ answer, question }: CardFace): RichText {
   const texts = question.flatMap((part) => {
-    if (part.kind === "picture") return [labelOfImageCloze(part.image, part.clozeId)];
+    if (part.kind === "picture") return [labelOfArea(part.image, part.clozeId)];
     return part.kind === "blank" ? [part.text] : [];
   });
   const known = texts.filter((text) => text.length > 0);
   return answer ?? known.flatMap((text, i) => (i > 0 ? [" ", ...text] : text));
+}
+
+/** What the user has written for a covered part, or else what was read in the image. */
+function labelOfArea(image: ImageElement, clozeId: string): RichText {
+  const areas = areasOfImageElement(image).filter((area) => area?.cId === clozeId);
+  const label = areas.map((area) => (area?.label?.length ? area.label : area?.detectedText)).find(Boolean) ?? [];
+  return typeof label === "string" ? [label] : label;
 }
 
 /** To be read: without hints, and without the marks of clozes, which are for writing. */
