@@ -8,6 +8,7 @@ import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { DatePicker } from "#client/ui/pickers/date_picker.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { formatRoundedCardCount } from "../card_count_text.ts";
 import { learningContent } from "../needs.ts";
@@ -175,7 +176,20 @@ function UploadSlide({ deck, next }: SlideProps): ReactElement {
           .join()}
         onChange={({ target }) => void uploading.run().then(() => (target.value = ""))}
       />
+      <Button kind="quiet" onClick={tellHowToImport}>
+        {translate("Import Existing Anki/Kessaro Decks")}
+      </Button>
     </SlideFrame>
+  );
+}
+
+/** An import makes notes of its own: it would be lost with a set-up that is given up. */
+function tellHowToImport(): void {
+  toast.info(
+    translate(
+      "After setup, import existing Anki or Kessaro decks with the command “Import”, then add them to this exam folder.",
+    ),
+    { id: "exam-import-hint" },
   );
 }
 
