@@ -92,7 +92,13 @@ test.each([
   ["light", '<rect width="9" height="9" fill="#fed"/><rect width="2" height="2"/>', false],
   ["only partly covered", '<rect width="5" height="5"/>', false],
 ])("Knows a ground that is %s", async (_, content, isDark) => {
-  expect((await draw(root(content)))[0].includes("data-is-dark")).toBe(isDark);
+  await draw(root(content));
+  const isMarked = await page.evaluate(() => {
+    const place = document.querySelector<HTMLElement>("#drawings > div")!;
+    window.tools.markDarkGround(place);
+    return place.querySelector("svg")!.hasAttribute("data-is-dark");
+  });
+  expect(isMarked).toBe(isDark);
 });
 
 test.each([

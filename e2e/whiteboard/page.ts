@@ -1,6 +1,7 @@
+import { markDarkGround } from "#client/ui/safe_svg/figure_parts.ts";
 import { cleanSketchMarkup, toSafeSvg } from "#client/ui/safe_svg/safe_svg.ts";
 
-const tools = { cleanSketchMarkup, toSafeSvg };
+const tools = { cleanSketchMarkup, markDarkGround, toSafeSvg };
 
 declare global {
   interface Window {

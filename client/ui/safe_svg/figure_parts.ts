@@ -38,26 +38,22 @@ function measureShapeBox(svg: SVGSVGElement, shape: SVGGraphicsElement): ShapeBo
 const FIRST_SHAPES = 3;
 const GROUND_SHARE = 0.85;
 
-/** Whether a cleaned drawing brings a dark ground of its own. Such a one is meant to be seen as it is, in every theme. */
-export function hasDarkGround(markup: string): boolean {
-  const place = document.createElement("div");
-  place.style.cssText = "position: fixed; left: -10000px; top: 0; visibility: hidden; pointer-events: none";
-  place.innerHTML = markup;
-  document.body.append(place);
-  try {
-    const svg = place.querySelector("svg")!;
-    const { width, height } = svg.viewBox.baseVal?.width ? svg.viewBox.baseVal : svg.getBoundingClientRect();
-    const ground = listDrawableShapes(svg)
-      .filter(({ localName }) => localName !== "text")
-      .slice(0, FIRST_SHAPES)
-      .findLast((shape) => {
-        const { x, y, right, bottom } = measureShapeBox(svg, shape);
-        return (right - x) * (bottom - y) >= GROUND_SHARE * width * height;
-      });
-    return !!ground && isDark(fillOf(svg, ground));
-  } finally {
-    place.remove();
-  }
+/**
+ * Marks a drawing that brings a dark ground of its own: it is meant to be seen as it is, in every theme. Called once it stands in the
+ * page, and before parts of it are hidden.
+ */
+export function markDarkGround(place: HTMLElement): void {
+  const svg = place.querySelector("svg");
+  if (!svg) return;
+  const { width, height } = svg.viewBox.baseVal?.width ? svg.viewBox.baseVal : svg.getBoundingClientRect();
+  const ground = listDrawableShapes(svg)
+    .filter(({ localName }) => localName !== "text")
+    .slice(0, FIRST_SHAPES)
+    .findLast((shape) => {
+      const { x, y, right, bottom } = measureShapeBox(svg, shape);
+      return (right - x) * (bottom - y) >= GROUND_SHARE * width * height;
+    });
+  svg.toggleAttribute("data-is-dark", !!ground && isDark(fillOf(svg, ground)));
 }
 
 /** Of a gradient its first colour. */

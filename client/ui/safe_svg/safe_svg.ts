@@ -1,5 +1,5 @@
 import createPurifier, { type DOMPurify } from "dompurify";
-import { hasDarkGround, numberFigureParts } from "./figure_parts.ts";
+import { numberFigureParts } from "./figure_parts.ts";
 
 /*
  * The only way for drawings that a model has written into the page. They may draw; they may not run anything, ask any host for
@@ -49,8 +49,7 @@ function clean(markup: string, { hasNumberedParts, onError }: SafeSvgOptions): s
   if (hasNumberedParts) numberFigureParts(svg);
   const cleaned = sanitizeSvgMarkup(new XMLSerializer().serializeToString(svg));
   // Of a root with a name of its own nothing stays.
-  if (!/^<svg[\s>]/.test(cleaned)) return undefined;
-  return hasDarkGround(cleaned) ? cleaned.replace("<svg", '<svg data-is-dark=""') : cleaned;
+  return /^<svg[\s>]/.test(cleaned) ? cleaned : undefined;
 }
 
 /** With these on its root, a drawing paints over the page around it, and takes the presses that were meant for that. */

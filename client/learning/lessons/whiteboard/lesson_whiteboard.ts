@@ -1,5 +1,6 @@
 import type { WhiteboardAction } from "#client/records/lessons/whiteboard_script.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { markDarkGround } from "#client/ui/safe_svg/figure_parts.ts";
 import { cleanSketchMarkup, toSafeSvg } from "#client/ui/safe_svg/safe_svg.ts";
 import { BoardMotion } from "./board_motion.ts";
 import {
@@ -160,6 +161,7 @@ export class LessonWhiteboard {
     host.style.width = `${sketchWidths[size] ?? sketchWidths.medium}px`;
     host.innerHTML = svg;
     this.addItem(host, "sketch", id ?? this.nextId("sketch"));
+    markDarkGround(host);
     if (!animate) return;
     const shapes = [
       ...host.querySelectorAll<SVGGeometryElement>("path, line, polyline, polygon, rect, circle, ellipse"),
@@ -233,9 +235,10 @@ export class LessonWhiteboard {
     host.className = "interactive-learn-whiteboard-drawing w-full";
     host.innerHTML = svg;
     host.querySelector("svg")?.setAttribute("data-video-main", "");
+    this.addItem(host, "figure", "figure", this.options.title);
+    markDarkGround(host);
     prepareFigureForDrawing(host);
     this.figureHost = host;
-    this.addItem(host, "figure", "figure", this.options.title);
     return host;
   }
 
