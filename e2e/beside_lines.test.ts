@@ -59,4 +59,13 @@ test("an image beside a line goes into its text and back out of it", async () =>
   await press(page, "Control+z");
   await beside.waitFor();
   await expect.poll(() => page.locator(".outline-text img").count()).toBe(0);
+  await press(page, "Control+Shift+z");
+
+  await page.locator(".outline-text img").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Turn Into a Right Side Image" }).click();
+  await beside.waitFor();
+  await expect.poll(() => page.locator(".outline-text img").count()).toBe(0);
+  await press(page, "Control+z");
+  await page.locator(".outline-text img").waitFor();
+  await expect.poll(() => beside.count()).toBe(0);
 });

@@ -1,6 +1,7 @@
 import { addressOfFile } from "#client/model/files/stored_files.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
 import type { DrawItem } from "../line/needs.ts";
 import { cropOf, displayedImageSize } from "./image_element.ts";
 import { pictureEditors } from "./needs.ts";
@@ -26,7 +27,11 @@ export const drawImage: DrawItem<ImageElement> = (host, element) => {
   let brought: string | undefined;
 
   const load = () => {
-    host.replaceChildren(image, makeButton("image-menu-button", translate("Image")), makeGrip());
+    const { coverImage } = pictureEditors();
+    const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
+    const buttons = [makeButton("image-menu-button", translate("Image"))];
+    if (coverImage && usesCards) buttons.push(makeCoverButton());
+    host.replaceChildren(image, ...buttons, makeGrip());
     image.src = address!;
   };
   const show = (next: ImageElement) => {
@@ -92,6 +97,11 @@ function drawSize(host: HTMLElement, image: HTMLImageElement, element: ImageElem
 function makeButton(className: string, label: string): HTMLElement {
   const button = document.createElement("button");
   return Object.assign(button, { type: "button", className, tabIndex: -1, ariaLabel: label });
+}
+
+function makeCoverButton(): HTMLElement {
+  const title = translate("Make flashcards from this image");
+  return Object.assign(makeButton("image-cover-button", title), { title });
 }
 
 function makeGrip(): HTMLElement {

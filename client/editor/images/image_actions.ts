@@ -87,7 +87,10 @@ export function imageActions(line: LineEditor): LineEditorPlugin {
       if (!image || target.closest(".image-grip, [data-link-url]")) return false;
       image.select();
       if (target.matches(".image-menu-button")) void openMenu(image, target);
-      if (target.matches(".image-delete-button") && !line.inputs.readOnly) image.remove();
+      const { contextZibId, readOnly } = line.inputs;
+      if (target.matches(".image-delete-button") && !readOnly) image.remove();
+      if (target.matches(".image-cover-button") && contextZibId && !readOnly)
+        pictureEditors().coverImage?.(contextZibId, image.element, image.numSameBefore);
       return true;
     },
     onContextMenu(event) {

@@ -7,6 +7,7 @@ import {
   DownloadIcon,
   ExpandIcon,
   ImageOcclusionOutlineIcon,
+  ImageTwoIcon,
   LargeImageIcon,
   MediumImageIcon,
   ScissorsIcon,
@@ -25,6 +26,7 @@ import type { LineImage } from "./image_actions.ts";
 import { ImageAttribution } from "./image_attribution.tsx";
 import { lastSelectedImagePercent } from "./image_element.ts";
 import { convertImagesToText } from "./image_text.ts";
+import { moveToSide } from "./move_to_side.ts";
 import { pictureEditors } from "./needs.ts";
 
 const sizes = [
@@ -70,9 +72,17 @@ function changesOf(image: LineImage): MenuEntry[] {
     shortcut: translate("Ctrl click"),
     action: () => coverImage!(zibId!, element, image.numSameBefore),
   };
+  const toSide = {
+    label: translate("Turn Into a Right Side Image"),
+    artwork: ImageTwoIcon,
+    action: () => void moveToSide(zibId!, image),
+  };
+  // Cells and cards have no place for it.
+  const hasSide = line.element.matches(".outline-row > .outline-text");
   return [
     ...(zibId && coverImage ? [covering] : []),
     ...(zibId && mayAskAi(imageReading(), zibId) ? [conversion] : []),
+    ...(zibId && hasSide ? [toSide] : []),
     "divider",
     ...sizes.map(({ label, percent, artwork }) => ({
       label: translate(label),

@@ -6,11 +6,7 @@ export function provideImages(): void {
   addCommands({
     sideImage: {
       action: {
-        async run({ outline, nodes: [node], textElement }) {
-          const { chooseSideImage } = await import("../outline/badges/side_image_changes.ts");
-          if (outline && node && textElement)
-            await chooseSideImage(outline, node.zibId, textElement.getBoundingClientRect());
-        },
+        run: async (lookup) => (await import("../outline/badges/side_image_changes.ts")).addSideImage(lookup),
       },
     },
   });

@@ -102,6 +102,7 @@ export class MountedOutline implements OutlineDisplay {
   ) {
     const { notes, rootId, focusId, readOnly, scroller } = options;
     this.controller = new HierarchyEditorTreeController({ notes, rootId, focusId, readOnly });
+    element.classList.toggle("is-read-only", readOnly === true);
     const { texts, tree, focus } = this.controller;
     let width = element.clientWidth;
     this.layout = new OutlineLayout((node) => {

@@ -2,21 +2,38 @@ import { openLines } from "#client/model/lines/needs.ts";
 import { changePicture, imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import type { ImageElement } from "#client/records/rich_text.ts";
+import { type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { DownloadIcon, ExpandIcon, ImageTwoIcon, TextDocumentIcon, TrashIcon } from "#client/ui/icons/icons.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import type { CommandLookup } from "../../commands/command_lookup.ts";
+import { LineImage } from "../../images/image_actions.ts";
 import { imageElement } from "../../images/image_element.ts";
 import { keepImageFiles } from "../../images/image_files.ts";
 import { downloadImage, showLarge } from "../../images/image_menu.tsx";
 import { askForImages } from "../../images/image_question.tsx";
+import { mayReplaceSideImage, moveToSide } from "../../images/move_to_side.ts";
+import type { LinearItem } from "../../line/items/items.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { findZib } from "../notes/zib_notes.ts";
 
 const { Image } = BuiltInPowerupCode;
 const ImageSlot = PowerupSlotCodes.Image.Image;
 const LONGEST_SIDE = 1000;
+
+/** The selected image of the line, or its only one. Where it has none, the user names one. */
+export async function addSideImage({ line, nodes: [node], outline, textElement }: CommandLookup): Promise<void> {
+  if (!outline || !node || !textElement) return;
+  const isImage = (item: LinearItem) => item.i === RichTextElementKind.IMAGE;
+  const images = line?.core.text.filter(isImage) ?? [];
+  const image = line?.commands.selectedItems.find(isImage) ?? (images.length === 1 ? images[0] : undefined);
+  if (line && image) await moveToSide(node.zibId, new LineImage(line, image.elementId));
+  else if (images.length > 1) toast.info(translate("Select an image to convert."));
+  else if (await mayReplaceSideImage(node.zibId))
+    await chooseSideImage(outline, node.zibId, textElement.getBoundingClientRect());
+}
 
 /** Lets the user name the image. It takes the place of the one that is there. */
 export async function chooseSideImage(
