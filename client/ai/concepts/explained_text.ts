@@ -13,7 +13,7 @@ import { cardSources } from "../needs.ts";
 import { areConceptUnderlinesShownIn, extractedConceptsIn, findConceptsInText } from "./index/concept_index.ts";
 import type { ConceptOccurrence } from "./index/concept_words.ts";
 import { findWordMatches } from "./index/term_places.ts";
-import { isInRange, ReadText, UNEXPLAINED, wordAt } from "./read_text.ts";
+import { changedBlocks, isInRange, ReadText, UNEXPLAINED, wordAt } from "./read_text.ts";
 import { showSelectedTextChips } from "./selected_text_chips.tsx";
 import { isAiExplainPopupEnabled } from "./term_tabs.tsx";
 import { explainWords, type WordsToExplain } from "./word_popup.tsx";
@@ -26,6 +26,11 @@ const DOUBLE_CLICK_MS = 250;
 /** A text that grows is looked through when it rests. */
 const PAINT_DELAY_MS = 250;
 
+interface UnderlinedTerm {
+  name: string;
+  range: Range;
+}
+
 interface FoundWords {
   range: Range;
   words: WordsToExplain;
@@ -37,12 +42,14 @@ export class ExplainedElement {
   private readonly pointed = highlightNamed("hover_unexplored_concept_squiggly");
   private readonly listening = new AbortController();
   private readonly painting: Computation;
-  private readonly observer = new MutationObserver(() => {
+  private readonly observer = new MutationObserver((changes) => {
+    this.changes.push(...changes);
     clearTimeout(this.paintTimer);
-    this.paintTimer = setTimeout(() => this.painting.invalidate(), PAINT_DELAY_MS);
+    this.paintTimer = setTimeout(() => this.followText(), PAINT_DELAY_MS);
   });
+  private changes: MutationRecord[] = [];
   private content!: ReadText;
-  private terms: { name: string; range: Range }[] = [];
+  private terms: UnderlinedTerm[] = [];
   private pointedWord?: Range;
   private explained?: { range: Range; text: string; close(): void };
   private paintTimer?: ReturnType<typeof setTimeout>;
@@ -67,7 +74,9 @@ export class ExplainedElement {
       },
       { signal },
     );
-    this.observer.observe(element, { childList: true, characterData: true, subtree: true });
+    // A line in which somebody writes is not explained, and the caret changes nothing else about it.
+    const attributeFilter = ["contenteditable"];
+    this.observer.observe(element, { childList: true, characterData: true, attributeFilter, subtree: true });
   }
 
   dispose(): void {
@@ -82,15 +91,41 @@ export class ExplainedElement {
   }
 
   private paint(): void {
-    // Other words stand there now, such as those of the next card.
-    if (this.explained && this.explained.range.toString() !== this.explained.text) this.explained.close();
+    this.changes = [];
+    this.closeOutdated();
     for (const { range } of this.terms) this.underlines.delete(range);
     this.content = new ReadText(this.element);
-    this.terms = termsOf(this.content.text, this.read()).flatMap(({ text: name, start, end }) => {
-      const range = this.content.rangeOf(start, end);
+    this.terms = this.underline(this.content);
+  }
+
+  /** Where many notes stand together, only those are read again whose text has changed. */
+  private followText(): void {
+    if (!this.read().noteAt) {
+      this.painting.invalidate();
+      return;
+    }
+    const changed = changedBlocks(this.changes.splice(0), this.element);
+    this.closeOutdated();
+    const isSame = ({ range }: UnderlinedTerm) =>
+      !range.collapsed && !changed.some((block) => block.contains(range.startContainer));
+    const kept = this.terms.filter(isSame);
+    for (const term of this.terms) if (!kept.includes(term)) this.underlines.delete(term.range);
+    const found = Tracker.nonreactive(() => changed.flatMap((block) => this.underline(new ReadText(block))));
+    this.terms = [...kept, ...found];
+  }
+
+  /** Other words may stand there now, such as those of the next card. */
+  private closeOutdated(): void {
+    if (this.explained && this.explained.range.toString() !== this.explained.text) this.explained.close();
+  }
+
+  private underline(content: ReadText): UnderlinedTerm[] {
+    const terms = termsOf(content.text, this.read()).flatMap(({ text: name, start, end }) => {
+      const range = content.rangeOf(start, end);
       return range ? [{ name, range }] : [];
     });
-    for (const { range } of this.terms) this.underlines.add(range);
+    for (const { range } of terms) this.underlines.add(range);
+    return terms;
   }
 
   private point(event: PointerEvent): void {

@@ -44,6 +44,27 @@ export class ReadText {
   }
 }
 
+/** The smallest blocks of an element that have all texts which have changed or are new. */
+export function changedBlocks(changes: readonly MutationRecord[], element: HTMLElement): HTMLElement[] {
+  const blocks = new Set<HTMLElement>();
+  for (const { target, type, addedNodes, removedNodes } of changes) {
+    const isOfBlocks = (nodes: NodeList) => [...nodes].every((node) => node instanceof Element && node.matches(BLOCKS));
+    // Blocks come and go without a change to those beside them.
+    const areBlocks = type === "childList" && isOfBlocks(addedNodes) && isOfBlocks(removedNodes);
+    for (const node of areBlocks ? addedNodes : [target]) {
+      const around = (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>(BLOCKS);
+      if (around && element.contains(around)) blocks.add(around);
+      else if (element.contains(node)) blocks.add(element);
+    }
+  }
+  return [...blocks].filter((block) => !hasAround(block, blocks));
+}
+
+function hasAround(block: HTMLElement, blocks: ReadonlySet<HTMLElement>): boolean {
+  for (let around = block.parentElement; around; around = around.parentElement) if (blocks.has(around)) return true;
+  return false;
+}
+
 export const isInRange = (range: Range, x: number, y: number): boolean =>
   [...range.getClientRects()].some(
     ({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom,
