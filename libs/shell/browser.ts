@@ -54,6 +54,8 @@ export class Browser extends EventEmitter<BrowserEvents> {
         ...(process.platform === "linux" ? ["--gtk-version=3"] : []),
         ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
         ...(await routeFlags(port)),
+        // Otherwise it drops what is typed before the first picture of a page. The page keeps that until it can answer.
+        "--allow-pre-commit-input",
         ...quietFlags,
       ],
       // Its own group: Ctrl+C in the terminal reaches the main process, which closes the browser in order.
