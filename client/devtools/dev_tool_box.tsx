@@ -1,6 +1,9 @@
 import { type ComponentType, type ReactElement, type ReactNode, Suspense, useState } from "react";
 import { FastSession } from "#client/settings/fast_session.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, ChevronRightIcon } from "#client/ui/icons/icons.ts";
 import { surroundingWindow } from "#client/ui/needs.ts";
@@ -37,6 +40,7 @@ const sections: readonly Section[] = [
   { label: "Plugins", containerId: "devtool-box-plugins", Body: () => <FromPage part="PluginsView" /> },
   { label: "Usage events", containerId: "devtool-box-trackables", Body: RecentTrackablesView },
   { label: "Experiments", containerId: "devtool-box-experiments", Body: ExperimentsView },
+  { label: "Floating tools", containerId: "devtool-box-floating-tools", Body: FloatingToolsView },
   { label: "Phone onboarding", containerId: "devtool-box-phone-onboarding", Body: PhoneOnboardingView },
 ];
 
@@ -77,6 +81,25 @@ export function DevToolBoxSection(props: DevToolBoxSectionProps): ReactElement {
       </button>
       {isOpen && <div className={`mt-2 flex flex-col gap-2 ${className}`}>{children}</div>}
     </section>
+  );
+}
+
+function FloatingToolsView(): ReactElement {
+  const { openProfiler, testRecorder } = UserDataStore;
+  const [hasProfiler, hasRecorder] = [openProfiler.useHook(), testRecorder.isOpen.useHook()];
+  return (
+    <>
+      <Checkbox
+        label="Profiler: frames, slow answers and long tasks"
+        checked={hasProfiler === true}
+        onChange={(isOn) => void openProfiler.set(isOn, NOT_FOR_UNDO)}
+      />
+      <Checkbox
+        label="Test recorder: writes down what you press"
+        checked={hasRecorder === true}
+        onChange={(isOn) => void testRecorder.isOpen.set(isOn, NOT_FOR_UNDO)}
+      />
+    </>
   );
 }
 

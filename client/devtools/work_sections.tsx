@@ -1,10 +1,11 @@
 import { type ReactElement, useState } from "react";
 import { getHeldLockKeys } from "#client/runtime/named_locks.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { AB_N_TESTS } from "#client/settings/experiments/ab_tests.ts";
 import { EXPERIMENTS } from "#client/settings/experiments/experiment_definitions.ts";
 import { type ExperimentKey, ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts";
 import { forceShowExperimentsFlag, setExperimentOverride } from "#client/settings/experiments/experiment_overrides.ts";
-import { useIsInExperiment } from "#client/settings/experiments/experiments.ts";
+import { getTestExperimentForUser, useIsInExperiment } from "#client/settings/experiments/experiments.ts";
 import {
   sortedCountPerBackgroundJobs,
   sortedTimePerBackgroundJobs,
@@ -52,6 +53,8 @@ function printPerformanceToConsole(): void {
 export function PerformanceView(): ReactElement {
   return (
     <>
+      <b>Reactive readings: a count that only grows is a leak</b>
+      <JsonViewer src={Object.fromEntries(Tracker.liveComputations().map(({ name, count }) => [name, count]))} />
       <b>Time per background job</b>
       <JsonViewer src={Object.fromEntries(sortedTimePerBackgroundJobs())} />
       <b>Count per background job</b>
@@ -75,7 +78,12 @@ export function ExperimentsView(): ReactElement {
           setForced(next);
         }}
       />
-      <JsonViewer name="AB_N_TESTS" src={Object.keys(AB_N_TESTS)} collapsed />
+      <b>Tests</b>
+      <JsonViewer
+        src={Object.fromEntries(
+          Object.keys(AB_N_TESTS).map((name) => [name, getTestExperimentForUser(name) ?? "Not in test"]),
+        )}
+      />
       {Object.values(ExperimentKeys).map((key) => (
         <Experiment key={key} experimentKey={key} />
       ))}

@@ -187,6 +187,9 @@ export const settingsTable = {
   seenExperimentsNested: createNestedSetting<any>({ key: "seenExperimentsNested", syncType: Sync }),
   /** The developer panel stands in the sidebar on the right. */
   devToolsOpen: flag("devToolsOpen", Sync),
+  /** Both float above every screen. */
+  openProfiler: flag("openProfiler", Sync),
+  testRecorder: { isOpen: flag("testRecorder.isOpen", Sync) },
   /** "auto" shows the row of tabs as long as nobody has decided. */
   enableTabs: createSetting<boolean | "auto">({ key: "enableTabs", syncType: Sync, defaultValue: "auto" }),
   installedPlugins: {

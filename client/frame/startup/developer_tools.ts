@@ -1,5 +1,7 @@
 import { pageInside } from "#client/devtools/needs.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import { onAppStarted } from "#client/runtime/app_start.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
@@ -8,7 +10,7 @@ import { provide } from "#libs/shared/service.ts";
 import { router } from "../routes/page_router.ts";
 import { openRightSidebar, RightSidebarTabId, registerRightSidebarTab } from "../sidebar/right_sidebar_tabs.ts";
 
-const { devToolsOpen } = UserDataStore;
+const { devToolsOpen, openProfiler, testRecorder } = UserDataStore;
 
 /** The developer panel beside the notes, for those who ask for it by name. */
 export function provideDeveloperTools(): void {
@@ -30,6 +32,13 @@ export function provideDeveloperTools(): void {
     View: lazyComponent(async () => (await import("#client/devtools/dev_tool_box.tsx")).DevToolBox),
     onClose: () => void devToolsOpen.set(false, NOT_FOR_UNDO),
   });
+  onAppStarted(() =>
+    Tracker.autorun((watch) => {
+      if (!openProfiler.get() && !testRecorder.isOpen.get()) return;
+      watch.stop();
+      void import("#client/devtools/floating_tools.tsx").then((tools) => tools.mountFloatingTools());
+    }, "floatingTools"),
+  );
   addCommands({
     openDevToolBox: {
       row: {
