@@ -9,22 +9,14 @@ import { service } from "#libs/shared/service.ts";
 
 /** Learning from a source, such as a PDF file or a drawing. All readers are reactive. */
 export const learning = service<{
-  /** The source that is being learnt from in the current view. */
-  currentSourceId(): string | undefined;
-  setViewState(sourceId: string, state: { conversationOpen: boolean; mode?: "summary" }): void;
   /** It takes the whole width of the window. */
   isInLearningSession(): boolean;
-  /** The source stands in the guided reading, not in its pane. */
-  isGuidedReadingMode(): boolean;
   /** Whether the tutor in the right sidebar can teach what is open. */
   canTeachThis(): boolean;
   /** What opens the notes of the source's summary in a pane, when it has one. */
   notesOfSummary(source: ZibObject): ((paneId: string) => Promise<void>) | undefined;
 }>("learning", {
-  currentSourceId: () => undefined,
-  setViewState() {},
   isInLearningSession: () => false,
-  isGuidedReadingMode: () => false,
   canTeachThis: () => false,
   notesOfSummary: () => undefined,
 });

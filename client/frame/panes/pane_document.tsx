@@ -8,7 +8,6 @@ import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { Env } from "#libs/shared/env.ts";
 import { DocumentView } from "../documents/document_view.tsx";
 import { findZib } from "../documents/documents.ts";
-import { learning } from "../needs.ts";
 import { ErrorBoundary } from "../screen/error_boundary.tsx";
 import { keepFocus } from "../screen/keep_focus.ts";
 import { panes } from "../tabs/window_tabs.ts";
@@ -29,11 +28,6 @@ interface PaneDocumentProps extends Omit<PaneDescriptor, "slug"> {
 export const PaneDocument = memo(function PaneDocument(props: PaneDocumentProps) {
   const { paneId, zibId, prefix, slug, isOneOfSeveral, onDragOver } = props;
   useEffect(() => followCaretOf({ paneId, zibId }), [paneId, zibId]);
-  const isShownElsewhere = useReactive(
-    () => learning().isGuidedReadingMode() && prefix !== "editor" && findZib(zibId)?.isLearningSourceFile(),
-    [zibId, prefix],
-    "isGuidedReadingMode",
-  );
   const sourceView = useReactive(() => sourceViews.viewOf(findZib(zibId), prefix), [zibId, prefix], "sourceView");
   return (
     <section
@@ -51,13 +45,11 @@ export const PaneDocument = memo(function PaneDocument(props: PaneDocumentProps)
             <sourceView.View paneId={paneId} zibId={zibId} prefix={prefix} slug={slug} />
           </Suspense>
         ) : (
-          !isShownElsewhere && (
-            <DocumentView
-              paneId={paneId}
-              zibId={zibId}
-              closePane={isOneOfSeveral ? () => closePane(paneId) : undefined}
-            />
-          )
+          <DocumentView
+            paneId={paneId}
+            zibId={zibId}
+            closePane={isOneOfSeveral ? () => closePane(paneId) : undefined}
+          />
         )}
       </ErrorBoundary>
       {/* A phone has a toolbar of its own. */}

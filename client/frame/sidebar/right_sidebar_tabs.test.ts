@@ -2,8 +2,6 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
-import { provide } from "#libs/shared/service.ts";
-import { learning } from "../needs.ts";
 import {
   closeRightSidebar,
   openedRightSidebarTab,
@@ -46,16 +44,4 @@ test("an awaited tab opens when it appears, unless another was opened meanwhile"
   listed.set(["Document", "Editor"]);
   Tracker.flush();
   expect(openedRightSidebarTab()?.id).toBe("Document");
-});
-
-test("beside a source the tutor is a view of the learning tools, which a call for a closed sidebar leaves alone", () => {
-  const setViewState = vi.fn();
-  const restore = provide(learning, { ...learning(), currentSourceId: () => "pdf", setViewState });
-  openRightSidebar("AI Tutor");
-  openRightSidebar("Summary", { onlyIfCollapsed: true });
-  expect([openedRightSidebarTab()?.id, setViewState.mock.calls]).toEqual([
-    "AI Tools",
-    [["pdf", { conversationOpen: true }]],
-  ]);
-  restore();
 });

@@ -4,7 +4,6 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
-import { learning } from "../needs.ts";
 
 export const RightSidebarTabId = {
   Document: "Document",
@@ -72,28 +71,15 @@ export function openedRightSidebarTab(): RightSidebarTab | undefined {
 export function openRightSidebar(tabId: AnyTabId, { onlyIfCollapsed = false } = {}): void {
   Tracker.nonreactive(() => {
     if (onlyIfCollapsed && !rightSidebarCollapsed.get()) return;
-    const id = showInLearningView(tabId) ? RightSidebarTabId.LearnTools : tabId;
     rightSidebarCollapsed.set(false);
-    if (chooseIfListed(id)) return;
-    lazyOpenRightSidebarTab.set(id);
+    if (chooseIfListed(tabId)) return;
+    lazyOpenRightSidebarTab.set(tabId);
     forgetAwaitedTab.startOrRestart();
   });
 }
 
 export function closeRightSidebar(): void {
   rightSidebarCollapsed.set(true);
-}
-
-/** Beside a source these three are views of one tab. */
-function showInLearningView(tabId: AnyTabId): boolean {
-  const { AiAgent, LearnTools, Summary } = RightSidebarTabId;
-  const sourceId = learning().currentSourceId();
-  if (!sourceId || (tabId !== AiAgent && tabId !== Summary && tabId !== LearnTools)) return false;
-  learning().setViewState(sourceId, {
-    conversationOpen: tabId === AiAgent,
-    ...(tabId === Summary && { mode: "summary" }),
-  });
-  return true;
 }
 
 function chooseIfListed(tabId: string): boolean {

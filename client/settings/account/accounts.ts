@@ -27,10 +27,6 @@ export const Accounts = {
   },
 };
 
-export function isSignedIn(): boolean {
-  return Accounts.userId() !== undefined;
-}
-
 /** There is a backend, and it does not know who this is. Reactive. The one user without a backend is signed in. */
 export function isSignedOut(): boolean {
   return backendBaseUrl !== "" && SignInStore.get() === undefined;
