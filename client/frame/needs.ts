@@ -70,24 +70,6 @@ export const curriculumScreens = service<{
   openLesson?(lessonId: string, prepare: () => void): Promise<boolean>;
 }>("curriculumScreens", {});
 
-/** The first steps of new users, and what links of the community lead to. */
-export const onboardingScreens = service<{
-  HomePageNov2025Experiment?: ComponentType;
-  TryOnboarding?: ComponentType;
-  /** Without an id it shows all of them. */
-  openCommunityTag?(id?: string): void;
-}>("onboardingScreens", {});
-
-/** What links of the web site show to somebody who has just come. Each works in the notes of the user. */
-export const demonstrations = service<{
-  aiCardGeneration?(): void;
-  simpleTable?(): void;
-  aiTable?(): void;
-  aiTableVocab?(): void;
-  voiceTyping?(): void;
-  askAi?(): void;
-}>("demonstrations", {});
-
 export interface InstalledPlugin {
   /** Reactive. */
   isActivated(): boolean;

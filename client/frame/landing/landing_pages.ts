@@ -1,6 +1,6 @@
 import { translate } from "#client/runtime/translate.ts";
 
-export type LandingKind = "for" | "features" | "subjects";
+export type LandingKind = "for" | "features" | "home" | "subjects";
 
 export interface LandingText {
   title: string;
@@ -9,6 +9,12 @@ export interface LandingText {
 
 /** Nothing for an address that no page has. */
 export function landingTextOf(kind: LandingKind, slug: string): LandingText | undefined {
+  if (kind === "home") {
+    return {
+      title: translate("Write it down once, and keep it"),
+      sentence: translate("Your notes and your flashcards are the same lines. Each comes back before you forget it."),
+    };
+  }
   if (kind === "subjects") {
     if (!Object.hasOwn(subjects, slug)) return undefined;
     const subject = translate(subjects[slug]);

@@ -8,7 +8,7 @@ import { makeRouteDefinitionTable } from "../routes/route_table.ts";
 import type { LandingKind } from "./landing_pages.ts";
 
 /** For everybody, before any knowledge base is looked at. */
-async function show(kind: LandingKind, slug: string): Promise<void> {
+async function show(kind: LandingKind, slug = ""): Promise<void> {
   const { context } = router.current();
   const [{ LandingPage }, { landingTextOf }] = await Promise.all([
     import("./landing_page.tsx"),
@@ -21,6 +21,7 @@ async function show(kind: LandingKind, slug: string): Promise<void> {
 }
 
 export const landingRoutes = makeRouteDefinitionTable()
+  .route({ name: "HomePageExperiment", path: "/home", action: () => show("home") })
   .route({ name: "PersonaPage", path: "/for/:persona", action: ({ persona }) => show("for", persona) })
   .route({
     name: "FeaturePage",

@@ -14,6 +14,7 @@ import { openDocument } from "../documents/documents.ts";
 import { type GraphQuestion, useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { writeInOpened } from "../panes/pane_carets.ts";
 import { NoteRow, RowList } from "./row_list.tsx";
+import { TagExamples } from "./tag_examples.tsx";
 
 const { APPLIED_POWERUPS, TYPE_PARENT_DICT } = ZibFieldKeys;
 
@@ -32,9 +33,14 @@ export function Tags(): ReactElement {
   if (!numberIds) return <div />;
   if (numberIds.length === 0) {
     return (
-      <EmptyState icon={TagIcon} title={translate("No tags yet")} className="pt-32" action={<NewTagButton />}>
-        {translate("Type ## in a line to tag it. Everything with the same tag is listed together.")}
-      </EmptyState>
+      <div className="h-full overflow-y-auto px-6 pb-10">
+        <EmptyState icon={TagIcon} title={translate("No tags yet")} className="pt-24" action={<NewTagButton />}>
+          {translate("Type ## in a line to tag it. Everything with the same tag is listed together.")}
+        </EmptyState>
+        <div className="mx-auto max-w-[560px]">
+          <TagExamples isOpenAtFirst />
+        </div>
+      </div>
     );
   }
   return (
@@ -60,6 +66,7 @@ export function Tags(): ReactElement {
             renderRow={(index) => <Tag key={tags[index]._id} tag={tags[index]} isFirst={index === 0} />}
           />
         )}
+        {!search && <TagExamples isOpenAtFirst={false} />}
       </div>
     </div>
   );

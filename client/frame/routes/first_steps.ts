@@ -9,13 +9,8 @@ import { changeLanguageAndRestart } from "../language/interface_language.ts";
 import { browserInterfaceLanguage } from "../language/interface_languages.ts";
 import { mount } from "./mount.tsx";
 import { router } from "./page_router.ts";
-import {
-  areFirstStepsOver,
-  isOnboardingDue,
-  onboardingSettings,
-  pendingOnboardingRedirects,
-} from "./required/onboarding_state.ts";
-import { isWithoutNotes } from "./required/prepare_onboarding.ts";
+import { areFirstStepsOver, onboardingSettings, pendingOnboardingRedirects } from "./required/onboarding_state.ts";
+import { areFirstStepsWanted } from "./required/prepare_onboarding.ts";
 
 /** Another number begins them anew. The route may run again while somebody is in the middle. */
 let attempt = 0;
@@ -24,9 +19,6 @@ let attempt = 0;
 export const showFirstSteps = (): void => mount(WelcomePage, { attempt });
 
 export const showZibbyOnboarding = (): void => mount(ZibbyOnboarding, {});
-
-export const areFirstStepsWanted = async (): Promise<boolean> =>
-  isOnboardingDue() || (!areFirstStepsOver() && (await isWithoutNotes()));
 
 provide(firstSteps, {
   areOver: areFirstStepsOver,

@@ -1,9 +1,11 @@
 import { createElement } from "react";
 import { landingRoutes } from "#client/frame/landing/landing_routes.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
-import { openSignUpPopup } from "../account/ways_in.ts";
-import { demonstrations } from "../needs.ts";
+import { openSignInPopup, openSignUpPopup } from "../account/ways_in.ts";
 import { router } from "./page_router.ts";
 import { phoneOnboardingRoutes } from "./phone_onboarding_routes.tsx";
 import { makeRouteDefinitionTable } from "./route_table.ts";
@@ -85,18 +87,38 @@ export const linkedRoutes = makeRouteDefinitionTable()
     disabled: () => !Env.mobile.mode.isPhone,
     action: async () => showScreen(createElement((await loadTargetPage()).QuickAddTargetSelectorPage)),
   })
+  .route({
+    name: "CommunityTag",
+    path: "/community_tag/:id",
+    async action({ id }) {
+      if (isSignedOut()) return openSignInPopup();
+      showScreen(createElement(CenteredSpinner));
+      const { openTagExample } = await import("../notes/tag_examples.tsx");
+      if (!(await openTagExample(id))) router.redirect(router.pathFor("Tags"));
+    },
+  })
+  .route({
+    name: "CommunityTags",
+    path: "/community_tags",
+    action() {
+      if (!isSignedOut()) return router.redirect(router.pathFor("Tags"));
+      toast.info(translate("Sign up first, and then use that link again!"));
+      openSignInPopup();
+    },
+  })
   .merge(landingRoutes)
   .merge(phoneOnboardingRoutes);
 
-for (const name of ["aiCardGeneration", "simpleTable", "aiTable", "aiTableVocab", "voiceTyping", "askAi"] as const) {
+const shown = { simpleTable: false, aiCardGeneration: true, aiTable: true, aiTableVocab: true, askAi: true };
+for (const [name, needsBackend] of Object.entries(shown)) {
   linkedRoutes.route({
     name: `Demo.${name}`,
     path: `/demo/${name}`,
-    disabled: () => !demonstrations()[name],
-    action() {
+    disabled: () => needsBackend && !backendBaseUrl,
+    async action() {
       router.redirect("/");
-      if (isSignedOut()) openSignUpPopup();
-      else demonstrations()[name]!();
+      if (isSignedOut()) return openSignUpPopup();
+      await (await import("./demonstrations.ts")).demonstrations[name as keyof typeof shown]();
     },
   });
 }

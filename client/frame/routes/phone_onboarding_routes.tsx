@@ -1,6 +1,10 @@
+import type { ReactElement } from "react";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { type StudyReminderSchedule, studyReminders } from "#client/settings/study_reminders.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { RouteLink } from "#client/ui/controls/route_link.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { Env } from "#libs/shared/env.ts";
 import { mount } from "./mount.tsx";
 import { router } from "./page_router.ts";
@@ -33,12 +37,42 @@ export const phoneOnboardingRoutes = makeRouteDefinitionTable()
       if (router.current().context !== context) return;
       showScreen(<OnboardingCanvas />, { hideLeftSidebar: true, hideRightSidebar: true });
     },
+  })
+  .route({
+    name: "TryOnboardingRoute",
+    path: "/onboarding_versions",
+    disabled: () => !Env.deploy.isDevelopment,
+    action: () => showScreen(<OnboardingVersions />, { hideLeftSidebar: true, hideRightSidebar: true }),
   });
+
+/** For who builds them. Each begins only where there are no notes. */
+function OnboardingVersions(): ReactElement {
+  const versions = {
+    Dec2025OnboardingExperiment3: "First steps",
+    ZibbyOnboarding: "First steps with the tutor",
+    NewMobileOnboarding: "On a phone",
+    March2026PhoneOnboardingExperiment1: "On a phone, March 2026",
+    MobileOnboardingCanvasDev: "All pages of the phone side by side",
+  };
+  return (
+    <ul className="flex flex-col gap-2 p-10 text-ui">
+      {Object.entries(versions).map(([routeName, text]) => (
+        <li key={routeName}>{router.has(routeName) && <RouteLink routeName={routeName}>{text}</RouteLink>}</li>
+      ))}
+    </ul>
+  );
+}
 
 async function begin(version: Version): Promise<void> {
   if (checkRedirects()) return;
   if (!Env.mobile.mode.isPhone) return router.redirect(router.pathFor("Root"));
   const { context } = router.current();
+  mount(CenteredSpinner, {});
+  await UserDataStoreUtils.waitUntilLoaded();
+  const { areFirstStepsWanted } = await import("./required/prepare_onboarding.ts");
+  const areWanted = await areFirstStepsWanted();
+  if (router.current().context !== context) return;
+  if (!areWanted) return router.redirect(router.pathFor("MobileHome"));
   const [{ PhoneOnboarding }, definitions] = await Promise.all([
     import("#client/onboarding/phone/phone_onboarding.tsx"),
     import("#client/onboarding/phone/onboarding_pages.tsx"),

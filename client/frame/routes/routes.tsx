@@ -6,7 +6,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { DocumentActions, MultipleWindows } from "../documents/lazy_document_view.tsx";
-import { curriculumScreens, onboardingScreens } from "../needs.ts";
+import { curriculumScreens } from "../needs.ts";
 import { NotesActions, NotesPage } from "../notes/lazy_notes_page.tsx";
 import { fromWindowString } from "../panes/window_string.ts";
 import { leavesOf } from "../panes/window_tree.ts";
@@ -66,7 +66,7 @@ export function loadFurtherRoutes(): Promise<({ routes: RouteDefinitionTable } |
     import("./learning_routes.tsx"),
     import("./quiz_routes.tsx"),
     hasAny(curriculumScreens()) && import("./curriculum_routes.tsx"),
-    (backendBaseUrl || hasAny(onboardingScreens())) && import("./onboarding_routes.tsx"),
+    backendBaseUrl && import("./onboarding_routes.tsx"),
   ]);
 }
 

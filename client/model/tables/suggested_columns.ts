@@ -49,7 +49,7 @@ export function addSuggestedColumns(table: ZibObject, { primaryColumnName, colum
   );
 }
 
-async function configureSuggestedColumn(tag: ZibObject, suggested: SuggestedColumn): Promise<void> {
+export async function configureSuggestedColumn(tag: ZibObject, suggested: SuggestedColumn): Promise<void> {
   const column = await createPropertyOfTag(tag, { key: [suggested.name] });
   const types: Record<string, FieldType> = {
     multi_select: FieldType.MULTI_SELECT,

@@ -40,25 +40,33 @@ test("who was away for more than sixty days is greeted once, and taught again un
 });
 
 test.each([
-  ["somebody alone", false, 0, "userA", false],
-  ["a new account", true, 0, "userA", true],
-  ["an account whose notes may be elsewhere", true, 0, "emptyOfThisComputer", false],
-  ["an account with a note", true, 1, "userA", false],
-])("the first steps are for new accounts only: %s", async (_, hasAccount, notes, shownId, isDue) => {
-  const { createZib } = await openModel(server);
-  const { SignInStore } = await import("#client/storage/backend/sign_in.ts");
-  const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
-  const { prepareOnboardingRedirects } = await import("./prepare_onboarding.ts");
-  const { areFirstStepsOver, isOnboardingDue, onboardingSettings } = await import("./onboarding_state.ts");
-  SignInStore.set(hasAccount ? { user: { _id: "userA", createdAt: new Date().toISOString() }, token: "t" } : undefined);
-  setCurrentKnowledgeBaseId(shownId);
-  await onboardingSettings.isResurrectingUser.set(false);
-  await onboardingSettings.lastActiveTime.set(hasAccount ? Date.now() : daysAgo(100));
-  for (let i = 0; i < notes; i++) await (await createZib(undefined, { key: ["Cells"] })).setIsDocument(true);
-  const go = vi.fn();
-  await prepareOnboardingRedirects({ has: () => true, go });
-  expect(isOnboardingDue()).toBe(isDue);
-  // Their next knowledge base is empty.
-  expect(areFirstStepsOver()).toBe(notes > 0);
-  expect(go).not.toHaveBeenCalled();
-});
+  ["somebody alone", false, 0, "userA", false, true],
+  ["a new account", true, 0, "userA", true, true],
+  ["an account whose notes may be elsewhere", true, 0, "emptyOfThisComputer", false, false],
+  ["somebody alone with a note", false, 1, "userA", false, false],
+  ["an account with a note", true, 1, "userA", false, false],
+])(
+  "the first steps come by themselves for new accounts only, and when asked for while there are no notes: %s",
+  async (...row) => {
+    const [, hasAccount, notes, shownId, isDue, isWanted] = row;
+    const { createZib } = await openModel(server);
+    const { SignInStore } = await import("#client/storage/backend/sign_in.ts");
+    const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
+    const { areFirstStepsWanted, prepareOnboardingRedirects } = await import("./prepare_onboarding.ts");
+    const { areFirstStepsOver, isOnboardingDue, onboardingSettings } = await import("./onboarding_state.ts");
+    SignInStore.set(
+      hasAccount ? { user: { _id: "userA", createdAt: new Date().toISOString() }, token: "t" } : undefined,
+    );
+    setCurrentKnowledgeBaseId(shownId);
+    await onboardingSettings.isResurrectingUser.set(false);
+    await onboardingSettings.lastActiveTime.set(hasAccount ? Date.now() : daysAgo(100));
+    for (let i = 0; i < notes; i++) await (await createZib(undefined, { key: ["Cells"] })).setIsDocument(true);
+    const go = vi.fn();
+    await prepareOnboardingRedirects({ has: () => true, go });
+    expect(isOnboardingDue()).toBe(isDue);
+    // Their next knowledge base is empty.
+    expect(areFirstStepsOver()).toBe(hasAccount && notes > 0);
+    expect(await areFirstStepsWanted()).toBe(isWanted);
+    expect(go).not.toHaveBeenCalled();
+  },
+);

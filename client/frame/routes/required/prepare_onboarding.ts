@@ -17,7 +17,12 @@ import { welcomeBack } from "../../needs.ts";
 import { isListed, noteSummaries } from "../../notes/note_summaries.ts";
 import { knownKnowledgeBases } from "../../startup/open_knowledge_base.ts";
 import type { Router } from "../router.ts";
-import { areFirstStepsOver, onboardingSettings, pendingOnboardingRedirects } from "./onboarding_state.ts";
+import {
+  areFirstStepsOver,
+  isOnboardingDue,
+  onboardingSettings,
+  pendingOnboardingRedirects,
+} from "./onboarding_state.ts";
 
 /** Holds an account that was made with generated credentials, to be tried out at once. */
 const RANDOM_ACCOUNT_SKIP_ONBOARDING_USER_ID = "randomAccountSkipOnboardingUserId";
@@ -57,13 +62,16 @@ export async function prepareOnboardingRedirects(router: Navigation): Promise<vo
   else if (!mayHaveNotesElsewhere()) pendingOnboardingRedirects.onboardingDec2025Experiment3.set(true);
 }
 
-export const isWithoutNotes = async (): Promise<boolean> => !mayHaveNotesElsewhere() && !(await hasNotes());
+/** Whoever asks for the first steps by their address gets them only as long as they are the first. */
+export const areFirstStepsWanted = async (): Promise<boolean> =>
+  isOnboardingDue() || (!areFirstStepsOver() && !mayHaveNotesElsewhere() && !(await hasNotes()));
 
 /**
  * Notes are only read where they are shown. After a sign-in that is still the empty knowledge base of this computer, while
  * those of the account may be full. And nobody makes a further one before the first note.
  */
 function mayHaveNotesElsewhere(): boolean {
+  if (!SignInStore.get()) return knownKnowledgeBases().length > 1;
   const isOwnShown = currentKnowledgeBaseId() === Accounts.userId();
   return !(isOwnShown || signedUpOnThisDevice) || knownKnowledgeBases().length > 2;
 }
