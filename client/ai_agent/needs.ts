@@ -21,6 +21,8 @@ export const agentWindow = service<{
   deleteDocument(document: ZibObject): Promise<void>;
   /** Opens a message that begins with this text. The user sends it. */
   messageSupport(text: string): Promise<void>;
+  /** For whoever has no account: the server answers nobody else. */
+  askToSignUp(): Promise<void>;
 }>("agentWindow", {
   openDocumentIds: () => [],
   selectedZibIds: () => [],
@@ -31,6 +33,7 @@ export const agentWindow = service<{
   goTo() {},
   async deleteDocument() {},
   async messageSupport() {},
+  async askToSignUp() {},
 });
 
 /** The words of PDFs. */

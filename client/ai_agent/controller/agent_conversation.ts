@@ -1,6 +1,7 @@
 import { getStandardAiErrorMessage, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
@@ -13,6 +14,7 @@ import { InteractiveLessonStateTracker, lessonIn } from "../contexts/lesson_stat
 import { captureAIAgentContextSnapshot } from "../contexts/page_contexts.ts";
 import type { AgentCard } from "../drafts/agent_card.ts";
 import { keepCard, keptCards } from "../drafts/kept_cards.ts";
+import { agentWindow } from "../needs.ts";
 import { loadSkills, skillOfContext } from "../skills/agent_skills.ts";
 import type { AIAgentToolHandler, AIAgentToolOutcome } from "../tools/tool_handler.ts";
 import { executeTool, sourceTextsOf } from "../tools/tool_registry.ts";
@@ -161,6 +163,10 @@ export class AgentConversation {
   async handleSubmit(submission: Submission): Promise<boolean> {
     const { text, quote, images = [], customRenderer } = submission;
     if ((text.trim() === "" && images.length === 0) || this.current.isStreaming) return false;
+    if (isSignedOut()) {
+      await agentWindow().askToSignUp();
+      return false;
+    }
     const turnId = `user-${crypto.randomUUID()}`;
     return this.inTurn(async () => {
       const displayText = quote ? withQuote(quote, text) : (submission.displayText ?? text);

@@ -68,6 +68,7 @@ export function provideAgentPlace(): void {
       const { openSupportReport } = await import("#client/support/support_report.tsx");
       await openSupportReport({ kind: "problem", attachments: [], prepare: () => text });
     },
+    askToSignUp: async () => (await import("../account/sign_up_to_continue.ts")).openSignUpToContinue(),
     deleteDocument: async (zib) => (await import("../documents/delete_document.ts")).deleteDocument(zib),
   });
   provide(tutorChat, { openChat: openAIChat });
