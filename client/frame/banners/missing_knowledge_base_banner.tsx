@@ -7,6 +7,7 @@ import { Banner } from "#client/ui/controls/banner.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AlertTriangleIcon } from "#client/ui/icons/icons.ts";
+import { contactSupport, isSupportOffered } from "#client/ui/popups/contact_support.tsx";
 import { knownKnowledgeBases, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
 import { useHeld } from "./use_held.ts";
 
@@ -17,6 +18,7 @@ export function MissingKnowledgeBaseBanner(): ReactElement | null {
   const { isMissing, isOwn, primaryId } = useReactive(read, [], "missingKnowledgeBase");
   if (!useHeld(isMissing, LISTS_SETTLE_MS)) return null;
   const canSwitch = !isOwn && primaryId !== undefined;
+  const canAsk = isOwn && isSupportOffered();
   return (
     <Banner
       theme="error"
@@ -27,11 +29,16 @@ export function MissingKnowledgeBaseBanner(): ReactElement | null {
           : translate("Can't find this knowledge base.")
       }
       action={
-        canSwitch && (
+        (canSwitch && (
           <Button size="small" onClick={() => void switchKnowledgeBase(primaryId)}>
             {translate("Switch back to your primary knowledge base")}
           </Button>
-        )
+        )) ||
+        (canAsk && (
+          <Button size="small" onClick={contactSupport}>
+            {translate("Contact support")}
+          </Button>
+        ))
       }
       dataTest="missing-knowledge-base-banner"
     />

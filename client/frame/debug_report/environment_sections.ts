@@ -12,6 +12,7 @@ import { router } from "../routes/page_router.ts";
 import { tabs } from "../tabs/window_tabs.ts";
 
 const { isMac, isWindows } = Env.os;
+const LATEST_PATHS = 20;
 
 export async function environment(owner: KnowledgeBaseId): Promise<DebugLines> {
   return [
@@ -46,5 +47,12 @@ export function overview(): DebugLines {
 
 export function routing(): DebugLines {
   const { path, name } = router.current();
-  return [`Route: ${withoutTitles(path)}`, `Path: ${name ?? ""}`, `Can go back: ${router.canGoBack}`];
+  const { back, forward } = router.pathsAround;
+  return [
+    `Route: ${withoutTitles(path)}`,
+    `Path: ${name ?? ""}`,
+    "Path history, the latest first",
+    back.slice(0, LATEST_PATHS).map(withoutTitles),
+    `Can go forward: ${forward.length > 0}`,
+  ];
 }
