@@ -24,7 +24,11 @@ function FloatingTools(): ReactElement {
     "FloatingTools",
   );
   return (
-    <div className="fixed bottom-2 left-2 z-[2000] flex flex-col items-start gap-2 text-xs">
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard stays where it is needed
+    <div
+      className="fixed bottom-2 left-2 z-[2000] flex flex-col items-start gap-2 text-xs"
+      onMouseDown={(event) => event.preventDefault()}
+    >
       {hasRecorder && <TestRecorder />}
       {hasProfiler && <Profiler />}
     </div>
@@ -132,9 +136,7 @@ function TestRecorder(): ReactElement {
         label="Close the test recorder"
         onClick={() => void testRecorder.isOpen.set(false, NOT_FOR_UNDO)}
       />
-      {lines.length > 0 && (
-        <pre className="max-h-48 w-full select-text overflow-auto whitespace-pre-wrap">{lines.join("\n")}</pre>
-      )}
+      {lines.length > 0 && <pre className="max-h-48 w-full overflow-auto whitespace-pre-wrap">{lines.join("\n")}</pre>}
     </div>
   );
 }

@@ -54,7 +54,10 @@ export function PerformanceView(): ReactElement {
   return (
     <>
       <b>Reactive readings: a count that only grows is a leak</b>
-      <JsonViewer src={Object.fromEntries(Tracker.liveComputations().map(({ name, count }) => [name, count]))} />
+      <JsonViewer
+        src={Object.fromEntries(Tracker.liveComputations().map(({ name, count }) => [name, count]))}
+        collapsed
+      />
       <b>Time per background job</b>
       <JsonViewer src={Object.fromEntries(sortedTimePerBackgroundJobs())} />
       <b>Count per background job</b>

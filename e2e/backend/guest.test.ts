@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, test } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "../application.ts";
+import { press } from "../press.ts";
 import { TestBackend } from "./test_backend.ts";
 
 let backend: TestBackend;
@@ -22,6 +23,18 @@ async function whileItLoads(run: () => Promise<unknown>): Promise<void> {
   await loaded;
 }
 
+test("who writes to the tutor without an account is asked for one, and keeps the words", async () => {
+  await page.getByText("Write your first note").waitFor();
+  await press(page, "Control+n", "On cells", "Control+j");
+  const field = page.getByRole("textbox", { name: "Message" });
+  await field.fill("What does the nucleus hold?");
+  await field.press("Enter");
+  await page.getByRole("dialog").getByText("Sign up to continue").waitFor();
+  await page.getByRole("button", { name: "Not now" }).click();
+  await expect.poll(() => field.inputValue()).toBe("What does the nucleus hold?");
+  expect(backend.calls("/ai_agent/run_turn")).toEqual([]);
+});
+
 test("who has tried the cards of a shared document comes back to it with an account", async () => {
   const zib = [
     { _id: "root", key: ["Cells"], x: 1000 },
@@ -29,7 +42,6 @@ test("who has tried the cards of a shared document comes back to it with an acco
   ];
   const articleVersion = { _id: "v1", rootZibId: "root", zib };
   backend.reply("GET /api/platform/public/articles/:id", { article: { _id: "one", title: "Cells" }, articleVersion });
-  await page.getByText("Write your first note").waitFor();
   await whileItLoads(() =>
     page.evaluate(() => {
       history.pushState({}, "", "/article/one");

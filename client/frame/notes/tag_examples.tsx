@@ -1,4 +1,5 @@
 import { type ReactElement, useState } from "react";
+import { createTableOfTag } from "#client/model/tables/new_tables.ts";
 import { configureSuggestedColumn, type SuggestedColumn } from "#client/model/tables/suggested_columns.ts";
 import { createTag } from "#client/model/tags/all_tags.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -68,7 +69,9 @@ export async function openTagExample(id: string): Promise<boolean> {
   const tag = await writeGuarantee("openCommunityTag", async () => {
     const made = await createTag(name);
     const present = new Set((await made?.slotsOfThisTagAsync())?.map((column) => column.getKeyAsString()));
-    for (const column of columns) if (made && !present.has(column.name)) await configureSuggestedColumn(made, column);
+    if (!made) return undefined;
+    for (const column of columns) if (!present.has(column.name)) await configureSuggestedColumn(made, column);
+    if (present.size === 0) await createTableOfTag(made, 0, made);
     return made;
   });
   if (tag) void writeInOpened(openDocument(tag));
@@ -77,10 +80,17 @@ export async function openTagExample(id: string): Promise<boolean> {
 
 const SHOWN_AT_FIRST = 3;
 
-/** All of them for who has no tags yet. */
-export function TagExamples({ isOpenAtFirst }: { isOpenAtFirst: boolean }): ReactElement {
+interface TagExamplesProps {
+  /** For who has no tags yet. */
+  isOpenAtFirst: boolean;
+  /** The names of the user's own tags. */
+  present?: ReadonlySet<string>;
+}
+
+export function TagExamples({ isOpenAtFirst, present }: TagExamplesProps): ReactElement | null {
   const [isOpen, setOpen] = useState(isOpenAtFirst);
-  const examples = Object.entries(tagExamples());
+  const examples = Object.entries(tagExamples()).filter(([, { name }]) => !present?.has(name));
+  if (examples.length === 0) return null;
   return (
     <section className="mt-8 text-start">
       <h2 className="mb-2 font-semibold text-ui">{translate("Community Examples")}</h2>

@@ -29,7 +29,14 @@ const tagNumberIds: GraphQuestion<number[]> = {
 export function Tags(): ReactElement {
   const numberIds = useGraphAnswer(tagNumberIds);
   const [search, setSearch] = useState("");
-  const tags = useReactive(() => sortedTags(numberIds ?? [], search), [numberIds, search], "tags");
+  const { tags, names } = useReactive(
+    () => {
+      const tags = sortedTags(numberIds ?? [], search);
+      return { tags, names: new Set(tags.map((tag) => tag.getTagNameAsString())) };
+    },
+    [numberIds, search],
+    "tags",
+  );
   if (!numberIds) return <div />;
   if (numberIds.length === 0) {
     return (
@@ -66,7 +73,7 @@ export function Tags(): ReactElement {
             renderRow={(index) => <Tag key={tags[index]._id} tag={tags[index]} isFirst={index === 0} />}
           />
         )}
-        {!search && <TagExamples isOpenAtFirst={false} />}
+        {!search && <TagExamples isOpenAtFirst={false} present={names} />}
       </div>
     </div>
   );
