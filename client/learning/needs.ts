@@ -19,15 +19,23 @@ export interface ReadablePdf {
   close(): void;
 }
 
+/** Of what is said in a recording or a video. */
+export interface SpokenLine {
+  /** Since its beginning. */
+  seconds: number;
+  text: string;
+}
+
 /** The readers of files, recordings and web pages. Nothing can be read without them. */
 export const sourceReading = service<{
   openPdf?(source: ZibObject): Promise<ReadablePdf>;
   /** Has a server recognise the text. A copy with it takes the place of the file. */
   recogniseText?(source: ZibObject): Promise<void>;
-  readTranscript?(source: ZibObject): Promise<string>;
   /** Of a recording. */
+  readTranscript?(source: ZibObject): Promise<SpokenLine[]>;
+  /** Of a recording or a video. */
   playFrom?(source: ZibObject, timestampMs: number): Promise<void>;
-  /** `words`: marked for a moment where the page has something like them. */
+  /** Or at the place with that number, where the source has no pages. `words`: marked for a moment where the page has something like them. */
   openAtPage(source: ZibObject, page: number, words?: string): Promise<void>;
 }>("sourceReading", { openAtPage: (source) => source.zoomIntoZib() });
 

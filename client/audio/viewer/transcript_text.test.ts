@@ -1,5 +1,12 @@
 import { describe, expect, test } from "vitest";
-import { blocksOf, blocksOfRecording, copyOfBlocks, followPosition, mergeHeadings } from "./transcript_text.ts";
+import {
+  blocksOf,
+  blocksOfRecording,
+  copyOfBlocks,
+  followPosition,
+  mergeHeadings,
+  spokenLinesOf,
+} from "./transcript_text.ts";
 
 const turn = (time: number, text = "") => `<turn_timestamp>${time}</turn_timestamp>${text}`;
 const words = (count: number) => Array.from({ length: count }, () => "word").join(" ");
@@ -54,6 +61,11 @@ test("the words of a later file have their times on the whole recording, and fil
     { kind: "text", text: "Green", seconds: 12, level: 2 },
   ]);
   expect(blocksOf("\n \n")).toEqual([]);
+  const said = { ...none, outlineWithTimestampsStep2: turn(1500, "Caught"), outlineWithTimestampsStep3: "" };
+  expect(spokenLinesOf({ files: [said, said], turns: [] }, files)).toEqual([
+    { seconds: 1.5, text: "Caught" },
+    { seconds: 5.5, text: "Caught" },
+  ]);
   expect(copyOfBlocks(blocksOfRecording(spoken, files, "notes"))).toEqual({
     text: "# Light\n- Caught\n  - Green",
     html: "<h2>Light</h2><ul><li>Caught</li></ul><ul><ul><li>Green</li></ul></ul>",

@@ -113,6 +113,16 @@ export function blocksOf(text: string, start = 0): TranscriptBlock[] {
   });
 }
 
+/** What was spoken, with its time on the timeline of all files. */
+export function spokenLinesOf({ files: words }: RecordedWords, files: readonly TimelineFile[]) {
+  const starts = startsOf(files);
+  return words.flatMap((file, index) =>
+    blocksOf(file.outlineWithTimestampsStep2, starts[index]).flatMap((block) =>
+      block.kind === "text" ? [{ seconds: block.seconds ?? starts[index]!, text: block.text }] : [],
+    ),
+  );
+}
+
 /** For the clipboard: outlines keep their levels where they are pasted. */
 export function copyOfBlocks(blocks: readonly TranscriptBlock[]): { text: string; html: string } {
   const written = blocks.filter((block) => block.kind !== "silent");

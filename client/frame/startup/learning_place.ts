@@ -1,4 +1,5 @@
 import { learningPlace, type ReadablePdf, sourceReading } from "#client/learning/needs.ts";
+import { sourceOnScreen } from "#client/learning/source_summary/needs.ts";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -88,19 +89,20 @@ export function provideLearningPlace(): void {
     recogniseText: async (source) =>
       (await import("#client/reader/ocr/pdf_ocr.ts")).runPdfOcr(source, { forceOcr: true }),
     async readTranscript(source) {
-      if (!source.hasPowerup(AudioRecording)) return "";
-      const { readRecordedWords } = await import("#client/audio/transcripts/written_words.ts");
-      const names = source.getPowerupPropertyJSON(AudioRecording, PowerupSlotCodes.AudioRecording.AudioFileNames);
-      const { files } = await readRecordedWords(source, names ?? []);
-      return files.map(({ outlineWithTimestampsStep2: words }) => words).join("\n");
+      if (!source.hasPowerup(AudioRecording)) return [];
+      const [{ readRecordedWords }, { recordedFilesOf }, { spokenLinesOf }] = await Promise.all([
+        import("#client/audio/transcripts/written_words.ts"),
+        import("#client/audio/recording/recording_document.ts"),
+        import("#client/audio/viewer/transcript_text.ts"),
+      ]);
+      const files = recordedFilesOf(source).map((file) => ({ ...file, seconds: file.seconds ?? 0 }));
+      const names = files.map(({ name }) => name);
+      return spokenLinesOf(await readRecordedWords(source, names), files);
     },
-    async playFrom({ owner: knowledgeBaseId, _id: audioRecordingZibId }, timestampMs) {
-      const { seekRecordingAndPlay } = await import("#client/audio/player/current_player.ts");
-      await seekRecordingAndPlay({ audioRecordingZibId, timestampMs, knowledgeBaseId });
-    },
+    playFrom,
     async openAtPage(source, page, words) {
       const { owner: knowledgeBaseId, _id: sourceZibId } = source;
-      if (!source.hasPowerup(UploadedFile)) return source.zoomIntoZib();
+      if (!source.hasPowerup(UploadedFile)) return openAtPlace(source, page);
       const { openSourceAtPage } = await import("#client/reader/sources/open_source.ts");
       await openSourceAtPage({ knowledgeBaseId, sourceZibId, page });
       if (!words) return;
@@ -108,6 +110,26 @@ export function provideLearningPlace(): void {
       await makeTemporaryHighlight(words, sourceZibId, page);
     },
   });
+}
+
+async function playFrom(source: ZibObject, timestampMs: number): Promise<void> {
+  const { owner: knowledgeBaseId, _id: audioRecordingZibId } = source;
+  if (source.hasPowerup(Video)) {
+    const { playVideoFrom } = await import("#client/learning/video/open_videos.ts");
+    return playVideoFrom(source, timestampMs / 1000);
+  }
+  const { seekRecordingAndPlay } = await import("#client/audio/player/current_player.ts");
+  await seekRecordingAndPlay({ audioRecordingZibId, timestampMs, knowledgeBaseId });
+}
+
+/** In a source without pages. */
+async function openAtPlace(source: ZibObject, place: number): Promise<void> {
+  const { isSpoken, startOfSpokenPlace } = await import("#client/learning/source_text/source_places.ts");
+  if (isSpoken(source)) return playFrom(source, startOfSpokenPlace(place));
+  await source.zoomIntoZib();
+  if (!source.hasPowerup(Link)) return;
+  const { beginningOfPlace } = await import("#client/learning/source_text/source_text.ts");
+  await sourceOnScreen().showSentence(source, await beginningOfPlace(source, place));
 }
 
 /** With a plan it has a panel for good. Without one only where AI can make it. */

@@ -1,4 +1,5 @@
 import { recorderDocumentId } from "#client/audio/recording_on_screen.ts";
+import { sourceReading } from "#client/learning/needs.ts";
 import { sourceOnScreen } from "#client/learning/source_summary/needs.ts";
 import { pagePictures, summaryWindow } from "#client/learning/summary/needs.ts";
 import { learnSummaryTutorSidebarState } from "#client/learning/summary/summary_states.ts";
@@ -71,6 +72,12 @@ export function provideSummaryPlace(): void {
     current: currentSource,
     isRecording: ({ _id }) => recorderDocumentId.get() === _id,
     async showSentence(source, sentence) {
+      const { isSpoken } = await import("#client/learning/source_text/source_places.ts");
+      if (isSpoken(source)) return playSentence(source, sentence);
+      if (source.hasPowerup(Link)) {
+        const { showWords } = await import("#client/reader/highlights/open_passage.ts");
+        return showWords(source, sentence);
+      }
       const { makeTemporaryHighlight } = await import("#client/reader/highlights/citations.ts");
       await makeTemporaryHighlight(sentence, source._id);
     },
@@ -97,6 +104,15 @@ export function provideSummaryPlace(): void {
       async () => (await import("#client/learning/summary/questions/question_list.tsx")).TestYourKnowledge,
     ),
   });
+}
+
+async function playSentence(source: ZibObject, sentence: string): Promise<void> {
+  const [{ momentOfSentence }, { readSpeech }] = await Promise.all([
+    import("#client/learning/source_text/source_places.ts"),
+    import("#client/learning/source_text/source_text.ts"),
+  ]);
+  const seconds = momentOfSentence(await readSpeech(source), sentence);
+  if (seconds !== undefined) await sourceReading().playFrom?.(source, 1000 * seconds);
 }
 
 /** The one in use first. A drawing or a plain link has nothing to summarise. */

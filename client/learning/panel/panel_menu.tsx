@@ -66,9 +66,10 @@ function entriesFor(source: ZibObject): MenuEntry[] {
 }
 
 async function copySourceTextToClipboard(source: ZibObject): Promise<void> {
-  const sourceType = source.getLearningSourceFileName() ?? "";
+  const sourceType = nameOfSourceKind(source);
   try {
-    const text = await getFileTextForSourceFile(source, { htmlMode: "raw", includePageNumbers: true });
+    const includePageNumbers = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
+    const text = await getFileTextForSourceFile(source, { htmlMode: "raw", includePageNumbers });
     if (!text.trim()) {
       toast.error(translate("No text found in {{sourceType}}", { sourceType }));
       return;

@@ -52,9 +52,9 @@ export function RecordingWithoutWords({ recording, zibId, onWords, onKeep }: Rec
     void recordUsage("AudioViewerGeneratedTranscript");
     try {
       await learningPhone().transcribe?.(recording);
-      const words = (await sourceReading().readTranscript?.(recording)) ?? "";
+      const words = (await sourceReading().readTranscript?.(recording)) ?? [];
       if (attempt !== lastAttempt.current) return;
-      if (words.trim() === "") return show({ kind: "no_speech" });
+      if (words.length === 0) return show({ kind: "no_speech" });
       learningPhone().vibrateSuccess();
       onWords();
     } catch (error) {

@@ -2,6 +2,7 @@ import { Cards } from "#client/cards/card/card_collection.ts";
 import { openFilteredQueue } from "#client/model/decks/practice.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -35,13 +36,15 @@ export class SectionActions {
   readSource = () =>
     this.run("LearnPDFPageClickedReadPDF", async () => {
       const page = this.section.pageNumbers?.find((each) => each >= 1);
-      await sourceReading().openAtPage(this.source, page ?? 1);
+      if (page) await sourceReading().openAtPage(this.source, page);
+      else await this.source.zoomIntoZib();
       await learnPdfPageSetSectionDidOpenRead(this.source._id, this.section.sectionId);
     });
 
   /** With its pages beside the source, and the way on from there. */
   readPages = () => {
-    if (this.section.pageNumbers?.length) beginGuidedReading(this.source._id, this.section.sectionId);
+    const isPdf = this.source.hasPowerup(BuiltInPowerupCode.UploadedFile);
+    if (isPdf && this.section.pageNumbers?.length) beginGuidedReading(this.source._id, this.section.sectionId);
     return this.readSource();
   };
 

@@ -27,6 +27,7 @@ import { Menu } from "#client/ui/popups/menu.tsx";
 import { SectionMasteryChip } from "../overview/learning_overview.tsx";
 import { findCardsOfSourceZibs } from "../pipeline/extra_cards.ts";
 import { areCardsBeingWritten } from "../pipeline/section_cards.ts";
+import { isSpoken, nameOfPlace } from "../source_text/source_places.ts";
 import { nameOfSourceKind } from "../source_text/source_text.ts";
 import { updateFlashcardMastery } from "./card_mastery.ts";
 import { SectionActions } from "./section_actions.ts";
@@ -414,6 +415,7 @@ function QuizRow({ actions, progress, canUseAi, quiz }: RowProps & { quiz?: Quiz
 function ReadRow({ source, section, actions, progress, canUseAi }: RowProps): ReactElement {
   const isRecommended = progress.recommended === "read";
   const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
+  const [place] = section.pageNumbers ?? [];
   const notes = useReactive(
     () => source.childrenZibAsyncReactive().find((child) => child.getKeyAsString() === section.title),
     [source, section.title],
@@ -434,6 +436,11 @@ function ReadRow({ source, section, actions, progress, canUseAi }: RowProps): Re
       {(isPdf || !canUseAi) && (
         <Button kind={isRecommended && !canUseAi ? "primary" : "quiet"} onClick={() => void actions.readPages()}>
           {translate("Read {{sourceType}}", { sourceType: nameOfSourceKind(source) })}
+        </Button>
+      )}
+      {place && isSpoken(source) && (
+        <Button kind="quiet" onClick={() => void actions.readSource()}>
+          {translate("Play From {{time}}", { time: nameOfPlace(source, place)! })}
         </Button>
       )}
       {canUseAi && (

@@ -1,7 +1,9 @@
 import type { ReactElement } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { nameOfPlace } from "../source_text/source_places.ts";
 import { pagePictures } from "../summary/needs.ts";
 
 interface PageThumbnailsProps {
@@ -13,7 +15,7 @@ interface PageThumbnailsProps {
   onOpen(page: number): void;
 }
 
-/** Some pages of a PDF side by side. One without a picture is left out. */
+/** Some pages of a PDF side by side. One without a picture is left out. A source without pages has its places by name. */
 export function PageThumbnails({ isCurrent, onOpen, pages, source, title }: PageThumbnailsProps): ReactElement | null {
   const pictures = useAsync(async () => {
     const opened =
@@ -31,12 +33,18 @@ export function PageThumbnails({ isCurrent, onOpen, pages, source, title }: Page
       opened.close();
     }
   }, [source, pages.join()]);
-  if (!pictures?.length) return null;
+  const places = source ? pages.flatMap((page) => nameOfPlace(source, page) ?? []) : [];
+  if (!pictures?.length && places.length === 0) return null;
   return (
     <section>
       {title && <h2 className="mb-2 font-semibold text-ui">{title}</h2>}
       <div className="flex flex-wrap gap-3">
-        {pictures.map(({ page, url }) => (
+        {places.map((name, index) => (
+          <Button key={name} size="small" onClick={() => onOpen(pages[index]!)}>
+            {name}
+          </Button>
+        ))}
+        {pictures?.map(({ page, url }) => (
           <button key={page} type="button" aria-current={isCurrent?.(page) || undefined} onClick={() => onOpen(page)}>
             <img
               src={url}

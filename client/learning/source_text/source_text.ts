@@ -5,12 +5,13 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
-import { type ReadablePdf, sourceReading } from "../needs.ts";
+import { type ReadablePdf, type SpokenLine, sourceReading } from "../needs.ts";
 import { buildLearnPdfFilteredOutlineFromSections, learnPdfPageGetSectionsInOrder } from "../state/sections.ts";
+import { clockAt, type PageText, placesOfArticle, placesOfSpeech } from "./source_places.ts";
 import { transcriptOfVideo } from "./video_transcript.ts";
 import { textOfWebPage } from "./web_text.ts";
 
-/** What a source says, as features with AI need it. A PDF has a line "PAGE 3:" above the text of each page. */
+/** What a source says, as features with AI need it. Where pages are numbered, a line "PAGE 3:" stands above the text of each. */
 
 const {
   AIGeneratedSource,
@@ -26,15 +27,11 @@ const PAGES_AT_ONCE = 8;
 export interface FileTextOptions {
   /** Of web pages: all of it, or the article that a server finds in it. */
   htmlMode: "raw" | "readable";
+  /** What has no pages is cut into places, which are numbered like them. */
   includePageNumbers: boolean;
+  /** Where it is not cut into places: "[12:05] " before what is said then. */
   includeAudioTimestamps?: boolean;
   pagesToInclude?: readonly number[];
-}
-
-export interface PageText {
-  /** From 1. */
-  page: number;
-  text: string;
 }
 
 export const joinPages = (pages: readonly PageText[], includePageNumbers: boolean): string =>
@@ -59,13 +56,28 @@ export async function getFileTextForSourceFile(source: ZibObject, options: FileT
     return (await getUploadedPdfTextAndPageCount(source, options)).text;
   }
   if (source.hasPowerup(AudioRecording) || source.hasPowerup(Video)) {
-    const readRecording = async () => (await sourceReading().readTranscript?.(source)) ?? "";
-    const transcript = source.hasPowerup(Video) ? await transcriptOfVideo(source) : await readRecording();
-    return options.includeAudioTimestamps ? transcript : withoutTimestamps(transcript);
+    const lines = await readSpeech(source);
+    if (!options.includeAudioTimestamps) return joinPlaces(placesOfSpeech(lines), options);
+    return lines.map(({ seconds, text }) => `[${clockAt(1000 * seconds)}] ${text}`).join("\n");
   }
-  if (source.hasPowerup(Link)) return textOfWebPage(await getLinkSourceHtml(source, options));
+  if (source.hasPowerup(Link)) {
+    return joinPlaces(placesOfArticle(textOfWebPage(await getLinkSourceHtml(source, options))), options);
+  }
   if (isTypedSource(source)) return (await readNotes(source)).replace(ID_OF_LINE, "").trim();
   throw new Error("File has no powerup");
+}
+
+/** Of a recording or a video, in the order in which it is said. */
+export const readSpeech = async (source: ZibObject): Promise<readonly SpokenLine[]> =>
+  source.hasPowerup(Video) ? transcriptOfVideo(source) : ((await sourceReading().readTranscript?.(source)) ?? []);
+
+const joinPlaces = (places: readonly PageText[], { includePageNumbers, pagesToInclude }: FileTextOptions): string =>
+  joinPages(pagesToInclude ? places.filter(({ page }) => pagesToInclude.includes(page)) : places, includePageNumbers);
+
+/** The first words of an article's place. */
+export async function beginningOfPlace(article: ZibObject, page: number): Promise<string> {
+  const options = { htmlMode: "readable", includePageNumbers: false, pagesToInclude: [page] } as const;
+  return (await getFileTextForSourceFile(article, options)).split("\n")[0]!;
 }
 
 const MOST_LINES = 10_000;
@@ -99,10 +111,6 @@ export async function readNotesForCiting(document: ZibObject): Promise<CitedNote
   });
   return { text, zibIdsByBulletNumber };
 }
-
-/** As they stand in transcripts: "[00:12:05]" before what is said then. */
-const withoutTimestamps = (transcript: string) =>
-  transcript.replace(/\[?\b\d{1,2}:\d{2}(?::\d{2})?\b\]?[ \t]*/g, "").trim();
 
 /** The last PDF that was read as a whole. Most features that ask for one text ask for it again. */
 let lastWhole: { address: string; pages: PageText[]; totalPages: number } | undefined;

@@ -3,9 +3,9 @@ import { runRpcCallAsCurrentUser } from "#client/ai_calls/calls/procedures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { youtubeVideoIdOf } from "#client/records/video_addresses.ts";
-import { minutesAndSeconds } from "#client/runtime/durations.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
+import type { SpokenLine } from "../needs.ts";
 
 const { Video } = BuiltInPowerupCode;
 
@@ -14,8 +14,8 @@ export const addressOfVideo = (video: ZibObject): string =>
 
 const cues = z.array(z.object({ start: z.number().nonnegative(), text: z.string() }));
 
-/** What is said in a video on the web, as a server reads it: a line for each cue, with its time. */
-export async function transcriptOfVideo(video: ZibObject): Promise<string> {
+/** What is said in a video on the web, as a server reads it: a line for each cue. */
+export async function transcriptOfVideo(video: ZibObject): Promise<SpokenLine[]> {
   const videoId = youtubeVideoIdOf(addressOfVideo(video));
   if (!videoId) throw new Error(translate("This video is missing its YouTube link."));
   const { data } = await runRpcCallAsCurrentUser({
@@ -25,7 +25,6 @@ export async function transcriptOfVideo(video: ZibObject): Promise<string> {
     about: [video],
   });
   const transcript = cues.safeParse(data?.transcript).data ?? [];
-  const lines = transcript.map(({ start, text }) => `[${minutesAndSeconds(Math.floor(start))}] ${text.trim()}`);
-  if (lines.length === 0) throw new Error(translate("There is no transcript of this video."));
-  return lines.join("\n");
+  if (transcript.length === 0) throw new Error(translate("There is no transcript of this video."));
+  return transcript.map(({ start, text }) => ({ seconds: start, text: text.trim() }));
 }

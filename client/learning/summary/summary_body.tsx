@@ -4,6 +4,7 @@ import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { stripPagesBulletsFromOutline } from "#client/learning/outline/numbered_outline.ts";
 import { normalizeHeaderKey } from "#client/learning/outline/outline_lines.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures, isAiTutorEnabled } from "#client/settings/ai_features.ts";
@@ -110,7 +111,8 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
     }),
     [flashcardCounts, concepts],
   );
-  const mapping = usePagesOfHeaders(source, { outline: outlines.ofPages, summary }, isEnriched);
+  const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
+  const mapping = usePagesOfHeaders(source, { outline: outlines.ofPages, summary }, isEnriched && isPdf);
   const pages = useSourcePages(source, mapping.answer);
   const focusedHeaders = useFocusedHeaders(source, summary, focusedTopics, isEnriched);
   useScrollToFocus(region, focusedHeaders);

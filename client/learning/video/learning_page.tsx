@@ -18,6 +18,7 @@ import { ChevronUpDownIcon, FlashcardsPlusIcon, VideoIcon } from "#client/ui/ico
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { GuidedAnswerQuestion } from "../summary/questions/guided_answer_question.tsx";
 import { type AnswersByQuestion, nextUnfinishedIndex } from "../summary/questions/guided_questions.ts";
+import { enterVideo, takeStartOfVideo } from "./open_videos.ts";
 import type { AutoPauseFrequency, SectionRange, VideoSection } from "./sections.ts";
 import type { SentenceNumber, VideoText } from "./sentences.ts";
 import { autoPauseFrequency, type UnplayableKind, VideoLearningPageController } from "./video_controller.ts";
@@ -32,6 +33,8 @@ export function VideoLearningPage({ source, videoId }: { source: ZibObject; vide
     "VideoLearningPage",
   );
   const frame = useRef<HTMLIFrameElement>(null);
+  const [start] = useState(() => takeStartOfVideo(source._id));
+  useEffect(() => enterVideo(source._id, (seconds) => controller.seekTo(seconds)), [source, controller]);
   useEffect(() => {
     const player = connectYoutubePlayer(frame.current!, {
       onPlaying: (isOn) => controller.onPlaying(isOn),
@@ -53,7 +56,7 @@ export function VideoLearningPage({ source, videoId }: { source: ZibObject; vide
           <iframe
             ref={frame}
             title={translate("Video")}
-            src={addressOfPlayer(videoId)}
+            src={addressOfPlayer(videoId, start)}
             allow="autoplay; encrypted-media; fullscreen; picture-in-picture"
             referrerPolicy="strict-origin-when-cross-origin"
             className="size-full border-0"

@@ -19,8 +19,10 @@ const PLAYING = 1;
 /** The page in the frame hears nothing before its script runs. */
 const KNOCK_EVERY_MS = 250;
 
-export function addressOfPlayer(videoId: string): string {
+/** `start`: in seconds. */
+export function addressOfPlayer(videoId: string, start = 0): string {
   const options = new URLSearchParams({ enablejsapi: "1", playsinline: "1", rel: "0", origin: location.origin });
+  if (start > 0) options.set("start", String(Math.floor(start)));
   return `https://www.youtube-nocookie.com/embed/${videoId}?${options}`;
 }
 

@@ -26,6 +26,12 @@ export async function openPassage(highlight: ZibObject): Promise<boolean> {
   return true;
 }
 
+/** Leads to words of an article that is open, or opens. */
+export async function showWords(article: ZibObject, words: string): Promise<void> {
+  const viewer = await waitForViewer(() => findViewer(article._id));
+  viewer?.showWords?.(words);
+}
+
 export const waitForPdfViewer = (sourceId: string | undefined, tries?: number) =>
   waitForViewer(() => findPdfViewer(sourceId), tries);
 

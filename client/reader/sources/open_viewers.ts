@@ -6,6 +6,8 @@ export interface SourceViewer {
   isReady(): boolean;
   hasFailed(): boolean;
   scrollToHighlight(highlightId: string): Promise<boolean>;
+  /** Brings words of the source into view, and marks them for a moment. PDFs find a sentence by its page. */
+  showWords?(words: string): void;
 }
 
 export interface PdfViewer extends SourceViewer {

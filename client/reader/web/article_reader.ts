@@ -11,7 +11,7 @@ import { autoHighlightPDFs } from "../reader_settings.ts";
 import { registerViewer, type SourceViewer } from "../sources/open_viewers.ts";
 import type { SelectedPDFTextData } from "../text/selected_text.ts";
 import { mergeAdjacentSelectionRects, type Rect } from "../text/text_layout.ts";
-import { findRange, type StoredRange, storeRange, textOfRange, widenToDrawn } from "./text_ranges.ts";
+import { findRange, findText, type StoredRange, storeRange, textOfRange, widenToDrawn } from "./text_ranges.ts";
 import { createWebHighlight, highlightKindOf, readWebHighlight, type WebHighlight } from "./web_highlights.ts";
 
 export interface ArticleSelection extends SelectedPDFTextData {
@@ -133,6 +133,12 @@ export class ArticleReader implements SourceViewer {
     elements[0]?.scrollIntoView({ block: "center" });
     pulseElements(elements);
     return true;
+  }
+
+  showWords(words: string): void {
+    const element = findText(this.article, words)?.startContainer.parentElement;
+    element?.scrollIntoView({ block: "center" });
+    if (element) pulseElements([element]);
   }
 
   private isHere({ representation }: WebHighlight): boolean {

@@ -45,7 +45,7 @@ export function findRange(root: Element, stored: StoredRange): Range | undefined
 }
 
 /** The one place with these letters. Blanks don't count: paragraphs have none between them. */
-function findText(root: Element, text: string): Range | undefined {
+export function findText(root: Element, text: string): Range | undefined {
   const letters = text.replace(/\s/g, "");
   const nodes: Text[] = [];
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);

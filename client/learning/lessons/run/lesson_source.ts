@@ -28,7 +28,10 @@ export async function loadLessonSource(
   if (!zib) throw new Error(translate("The source of this lesson has been removed."));
   const { sections: byId } = await zib.getLearningContent();
   const state = mergeLearnPdfState(zibId, zib);
-  const sections = getLearnPdfSectionsInDocumentOrder(state, byId);
+  const stored = getLearnPdfSectionsInDocumentOrder(state, byId);
+  // Elsewhere they number places in a text, of which there are no pictures.
+  const hasPages = zib.hasPowerup(BuiltInPowerupCode.UploadedFile);
+  const sections = hasPages ? stored : stored.map((each) => ({ ...each, pageNumbers: [] }));
   const section = sections.find((each) => each.sectionId === sectionId);
   if (!section) throw new Error(translate("The plan of this source has no such section any more."));
   const mayFill = fillsGaps !== false && zib.hasPowerup(BuiltInPowerupCode.UploadedFile);

@@ -1,13 +1,12 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { PageText } from "../../source_text/source_places.ts";
 import {
   getFileTextForSourceFile,
   getUploadedPdfPageTextEntries,
   joinPages,
-  type PageText,
   readWholePdf,
 } from "../../source_text/source_text.ts";
-
 import { pagePictures } from "../../summary/needs.ts";
 
 /** What questions are written from. */
@@ -43,7 +42,10 @@ export async function readQuizSource(request: QuizSourceRequest): Promise<QuizSo
       const imageUrls = request.withImages && pages?.length ? await picturesOf(source, pages) : [];
       if (texts.some(({ text }) => text) || imageUrls.length > 0) return { ...fromPages(texts), imageUrls };
     } else if (source.isLearningSourceFile()) {
-      const text = await getFileTextForSourceFile(source, { htmlMode: "readable", includePageNumbers: true });
+      const text = await getFileTextForSourceFile(source, {
+        ...{ htmlMode: "readable", includePageNumbers: true },
+        pagesToInclude: pages?.length ? pages : undefined,
+      });
       if (text.trim()) return { text, imageUrls: [] };
     }
   } catch (error) {
