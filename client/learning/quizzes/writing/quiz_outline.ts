@@ -91,3 +91,27 @@ export function keepBullets(lines: readonly string[], isKept: (text: string) => 
 export function bulletKeysByNumber(outlineText: readonly string[]): Record<string, string> {
   return Object.fromEntries(listOutlineBullets(outlineText).map(({ number, text }) => [number, bulletKeyOf(text)]));
 }
+
+export function hasSameBullets(
+  outlineText: readonly string[],
+  keysByNumber: Readonly<Record<string, string>>,
+): boolean {
+  const [own, others] = [bulletKeysByNumber(outlineText), keysByNumber].map((keys) => new Set(Object.values(keys)));
+  return own!.size === others!.size && [...own!].every((key) => others!.has(key));
+}
+
+/**
+ * A quiz on some bullets of a section has an outline of its own, in which topics have other places. Answers where these stand in the
+ * section: those of which no bullet belongs to anything else.
+ */
+export function pathsOfSameTopics(
+  outlineText: readonly string[],
+  outlineOfQuiz: readonly string[],
+  pathsInQuiz: readonly string[],
+): string[] {
+  const meant = listOutlineBullets(outlineOfQuiz).filter(({ topicPath }) => pathsInQuiz.includes(topicPath));
+  const keys = new Set(meant.map(({ text }) => bulletKeyOf(text)));
+  const bullets = listOutlineBullets(outlineText).filter(({ topicPath }) => topicPath);
+  const others = new Set(bullets.flatMap(({ text, topicPath }) => (keys.has(bulletKeyOf(text)) ? [] : topicPath)));
+  return [...new Set(bullets.map(({ topicPath }) => topicPath))].filter((path) => !others.has(path));
+}

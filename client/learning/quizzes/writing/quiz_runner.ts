@@ -39,6 +39,7 @@ import {
 import {
   buildSectionQuizOutline,
   bulletKeysByNumber,
+  hasSameBullets,
   type QuizOutline,
   restrictSectionToFocusBullets,
   withDefaultQuizCoverage,
@@ -70,7 +71,7 @@ export async function runLearnPdfSectionQuiz(request: SectionQuizRequest): Promi
   const open = openerOf(request);
 
   const existing = await learnPdfPageFindInProgressPracticeExam(zib._id, section.sectionId);
-  if (existing && !given.cacheBust && quizGenerationOptionsEqual(existing.data.generationOptions, options)) {
+  if (existing && !given.cacheBust && isSameQuiz(existing.data, options, section.outlineText)) {
     open(existing.practiceExamId);
     return;
   }
@@ -145,17 +146,17 @@ export async function runLearnPdfPracticeQuiz(request: PracticeQuizRequest): Pro
   if (!(await mayWriteQuiz([zib]))) return;
   const options = normalizeQuizGenerationOptions(given);
   const open = openerOf(request);
-  const existing = await learnPdfPageFindInProgressPracticeExam(zib._id, PRACTICE_QUIZ_ALL_SECTION_ID);
-  if (existing && !given.cacheBust && quizGenerationOptionsEqual(existing.data.generationOptions, options)) {
-    open(existing.practiceExamId);
-    return;
-  }
   const bullets = chooseBullets(sections, options, given.focusBulletKeys);
   if (bullets.length === 0) {
     toast.info(translate("No content found to generate a quiz from."));
     return;
   }
   const { outlineText, pagesByBullet, sectionIdByBullet } = practiceOutlineOf(bullets);
+  const existing = await learnPdfPageFindInProgressPracticeExam(zib._id, PRACTICE_QUIZ_ALL_SECTION_ID);
+  if (existing && !given.cacheBust && isSameQuiz(existing.data, options, outlineText)) {
+    open(existing.practiceExamId);
+    return;
+  }
   const examId = await startQuiz({
     request,
     name: request.practiceExamName ?? nameOfPracticeQuiz(zib, options),
@@ -176,6 +177,13 @@ export async function runLearnPdfPracticeQuiz(request: PracticeQuizRequest): Pro
   });
   open(examId);
 }
+
+/** Of one that was just begun nobody has noted yet which bullets it is on. */
+const isSameQuiz = (
+  { bulletKeysByNumber: keys, generationOptions }: PracticeExam,
+  options: QuizGenerationOptions,
+  outlineText: readonly string[],
+) => (!keys || hasSameBullets(outlineText, keys)) && quizGenerationOptionsEqual(generationOptions, options);
 
 function nameOfPracticeQuiz(
   zib: ZibObject,

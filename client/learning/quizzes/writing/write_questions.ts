@@ -4,7 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { GeneratedQuizQuestion, QuizGenerationOptions } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { type CourseRulesForQuiz, courseScope } from "#client/ui/registries/course_scope.ts";
-import { skipTopics } from "../../state/sections.ts";
+import { learnPdfPageGetSectionById, skipTopics } from "../../state/sections.ts";
 import { learnPdfPageGetState } from "../../state/source_state.ts";
 import { learnPdfPageGetPracticeExamQuestionTextsForSection } from "../exam/exam_operations.ts";
 import { examStore } from "../exam/exam_store.ts";
@@ -15,7 +15,7 @@ import { describeQuizGenerationFailure, QuizNoQuestionsError } from "./no_questi
 import { runPracticeExamGeneration } from "./practice_exam_writer.ts";
 import { classifyQuizQuestionsQuality } from "./question_checks.ts";
 import { generateQuizQuestionsByStyle, type WritingMaterial } from "./question_writers.ts";
-import { bulletKeysByNumber } from "./quiz_outline.ts";
+import { bulletKeysByNumber, pathsOfSameTopics } from "./quiz_outline.ts";
 import type { QuizSource } from "./quiz_source.ts";
 import {
   buildNumberedOutlineForBullets,
@@ -62,7 +62,9 @@ export async function writeQuestions(quiz: QuestionsToWrite): Promise<void> {
     bucket: quiz.bucket,
   };
   const skip = async (paths: readonly string[]) => {
-    if (isSectionQuiz && paths.length > 0) await skipTopics(learnPdfZibId, sectionId, paths);
+    const section = isSectionQuiz ? await learnPdfPageGetSectionById(learnPdfZibId, sectionId) : undefined;
+    const own = section ? pathsOfSameTopics(section.outlineText, scope.outlineText, paths) : [];
+    if (own.length > 0) await skipTopics(learnPdfZibId, sectionId, own);
   };
   await runPracticeExamGeneration({
     ...{ practiceExamId, learnPdfZibId },
