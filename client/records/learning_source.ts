@@ -86,6 +86,14 @@ export type LearnPdfState = LearnPdfUserState & Omit<LearnPdfGeneration, "update
 
 export type TopicMastery = "not_practiced" | "got_right" | "got_wrong";
 
+/** Where it was decided that a topic is left out. What isn't known here is a lesson. */
+export interface SkippedTopicRecord {
+  source: "quiz" | "oral" | "sheet" | "goals" | "lesson";
+  createdAt?: number;
+  /** Of a place for which it holds as a whole. */
+  savedOn?: string;
+}
+
 /** Topics are named by their place: "1", and "1.2" below it. The root has no title. */
 export interface TopicProgressNode {
   title: string;
@@ -94,6 +102,7 @@ export interface TopicProgressNode {
   flashcard_mastery: TopicMastery;
   quiz_history: unknown[];
   skipped: boolean;
+  skippedAs?: SkippedTopicRecord;
   didRead: boolean;
 }
 

@@ -137,11 +137,14 @@ export class SectionActions {
         this.source._id,
         this.section.sectionId,
         topics.map(({ path }) => path),
+        "sheet",
       ),
     );
 
   bringBackTopics = () =>
-    this.run(undefined, () => learnPdfPageSetSectionSkippedTopics(this.source._id, this.section.sectionId, []));
+    this.run(undefined, () =>
+      learnPdfPageSetSectionSkippedTopics(this.source._id, this.section.sectionId, [], "sheet"),
+    );
 
   toggleLeftOut = () =>
     this.run(undefined, () =>

@@ -7,6 +7,7 @@ import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { learnPdfPageSetSectionSkippedTopics } from "../state/sections.ts";
 import { getSkippedPaths, isUnderPath, pathsOfTopics, topicTreeOf } from "../state/topic_tree.ts";
+import { describeSkippedTopicReason } from "./skipped_topics.ts";
 
 interface TopicChooserProps {
   source: ZibObject;
@@ -28,7 +29,7 @@ function TopicChooser({ source, section }: TopicChooserProps): ReactElement {
   };
   const save = async () => {
     closePopup();
-    await learnPdfPageSetSectionSkippedTopics(source._id, section.sectionId, [...skipped]);
+    await learnPdfPageSetSectionSkippedTopics(source._id, section.sectionId, [...skipped], "sheet");
   };
   return (
     <div className="flex flex-col gap-4">
@@ -40,6 +41,7 @@ function TopicChooser({ source, section }: TopicChooserProps): ReactElement {
             <li key={path} style={{ paddingInlineStart: 20 * (path.split(".").length - 1) }}>
               <Checkbox
                 label={topic.title}
+                hint={topic.skipped && skipped.has(path) && describeSkippedTopicReason(topic)}
                 checked={!goesWithAbove && !skipped.has(path)}
                 disabled={goesWithAbove}
                 onChange={() => toggle(path)}

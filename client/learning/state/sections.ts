@@ -5,6 +5,8 @@ import {
   type LearnPdfSection,
   type LearnPdfSectionProgress,
   notBegun,
+  type SkippedTopicRecord,
+  type TopicProgressNode,
 } from "#client/records/learning_source.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -79,24 +81,37 @@ export const learnPdfPageSetSectionDidFlashcards = (zibId: string, sectionId: st
 export const learnPdfPageClearSectionFlashcardsDocZibId = (zibId: string, sectionId: string) =>
   changeSection(zibId, sectionId, ({ flashcardsDocZibId: _deck, ...section }) => section);
 
+type SkippedIn = SkippedTopicRecord["source"];
+
 /** Those of these paths, and no others, are left out from now on. */
-export const learnPdfPageSetSectionSkippedTopics = (zibId: string, sectionId: string, paths: readonly string[]) =>
-  changeSection(zibId, sectionId, (section) => ({
-    ...section,
-    topicProgressTree: changeTopics(topicTreeOf(section), (topic, path) => ({
-      ...topic,
-      skipped: paths.includes(path),
-    })),
-  }));
+export const learnPdfPageSetSectionSkippedTopics = (
+  zibId: string,
+  sectionId: string,
+  paths: readonly string[],
+  skippedIn: SkippedIn,
+) => changeSkipped(zibId, sectionId, skippedIn, (_, path) => paths.includes(path));
 
 /** Some more. */
-export const skipTopics = (zibId: string, sectionId: string, paths: readonly string[]) =>
-  changeSection(zibId, sectionId, (section) => ({
+export const skipTopics = (zibId: string, sectionId: string, paths: readonly string[], skippedIn: SkippedIn) =>
+  changeSkipped(zibId, sectionId, skippedIn, ({ skipped }, path) => skipped || paths.includes(path));
+
+function changeSkipped(
+  zibId: string,
+  sectionId: string,
+  source: SkippedIn,
+  isSkipped: (topic: TopicProgressNode, path: string) => boolean,
+) {
+  const skippedAs = { source, createdAt: currentTimeMs() };
+  return changeSection(zibId, sectionId, (section) => ({
     ...section,
-    topicProgressTree: changeTopics(topicTreeOf(section), (topic, path) =>
-      paths.includes(path) ? { ...topic, skipped: true } : topic,
-    ),
+    topicProgressTree: changeTopics(topicTreeOf(section), (topic, path) => {
+      const skipped = isSkipped(topic, path);
+      if (skipped === topic.skipped) return topic;
+      const { skippedAs: _before, ...others } = topic;
+      return { ...others, skipped, ...(skipped && { skippedAs }) };
+    }),
   }));
+}
 
 export const markTopicsRead = (zibId: string, sectionId: string, paths: readonly string[]) =>
   changeSection(zibId, sectionId, (section) => ({

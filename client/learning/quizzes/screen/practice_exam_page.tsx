@@ -384,7 +384,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     }
     void recordUsage("LearnPDFPageClickedSkipTopicInQuiz");
     const paths = asked.map(({ path }) => path);
-    await skipTopics(sourceId, exam.learnPdfSectionId, paths);
+    await skipTopics(sourceId, exam.learnPdfSectionId, paths, "quiz");
     if (of !== index || showsResults) return;
     const isLeft = (i: number) =>
       isShown(i) && !topicsOfQuestion(stored[i]!, topics).some(({ path }) => paths.includes(path));

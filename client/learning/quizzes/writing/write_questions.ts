@@ -64,7 +64,7 @@ export async function writeQuestions(quiz: QuestionsToWrite): Promise<void> {
   const skip = async (paths: readonly string[]) => {
     const section = isSectionQuiz ? await learnPdfPageGetSectionById(learnPdfZibId, sectionId) : undefined;
     const own = section ? pathsOfSameTopics(section.outlineText, scope.outlineText, paths) : [];
-    if (own.length > 0) await skipTopics(learnPdfZibId, sectionId, own);
+    if (own.length > 0) await skipTopics(learnPdfZibId, sectionId, own, "quiz");
   };
   await runPracticeExamGeneration({
     ...{ practiceExamId, learnPdfZibId },
