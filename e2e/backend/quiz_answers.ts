@@ -40,6 +40,7 @@ export const quizTexts: Record<string, unknown> = {
     criteria: [{ id: "accuracy", score: 4, feedback: "All of it was right." }],
     ...{ strengths: ["Density"], weaknesses: [{ topic: "Steam", feedback: "Say what boils." }], questions: [] },
   }),
+  oral_exam_map_bullets: JSON.stringify({ questions: [{ index: 1, bullets: [1] }] }),
   oral_exam_plan: JSON.stringify({ opening: "Welcome.", questions: [oralQuestion] }),
   oral_exam_turn: ({ body }: Call) =>
     JSON.stringify(

@@ -8,17 +8,23 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { stripPagesBulletsFromOutline } from "../../outline/numbered_outline.ts";
+import { buildNumberedOutlineForLinking, stripPagesBulletsFromOutline } from "../../outline/numbered_outline.ts";
+import { outlineOfWantedTopics } from "../../pipeline/key_topics.ts";
+import { runLearningPrompt } from "../../pipeline/learning_prompt.ts";
 import { learnPdfPageGetSectionsInOrder } from "../../state/sections.ts";
 import { findSource } from "../exam/exam_store.ts";
 import { promptOfExamFormat } from "../writing/exam_catalog.ts";
-import { restrictSectionToFocusBullets } from "../writing/quiz_outline.ts";
+import { bulletKeysByNumber, restrictSectionToFocusBullets } from "../writing/quiz_outline.ts";
 import { formatOf, type OralExamSetup, oralExamDifficulties, oralExamLengths } from "./oral_exam_tables.ts";
 
 export interface OralExamMaterial {
   title: string;
   sources: ZibObject[];
-  sections: LearnPdfSection[];
+  sections: OralExamSection[];
+}
+
+export interface OralExamSection extends LearnPdfSection {
+  sourceId: string;
 }
 
 /** What is asked about. Fails with words for the user. */
@@ -30,7 +36,8 @@ export async function loadOralExamMaterial(sourceIds: readonly string[]): Promis
     await source.getAncestorsAsync();
     if (isAnyPrivate([source])) throw new Error(translate("AI cannot use PDFs marked Super Private."));
     material.sources.push(source);
-    material.sections.push(...((await learnPdfPageGetSectionsInOrder(id)) ?? []));
+    const sections = (await learnPdfPageGetSectionsInOrder(id)) ?? [];
+    material.sections.push(...sections.map((section) => ({ ...section, sourceId: id })));
   }
   if (material.sections.length === 0) {
     throw new Error(translate("This material has no study outline yet. Open it in Learn first, then try again."));
@@ -77,6 +84,8 @@ export interface OralExamExchange {
 
 /** A planned question with what was said to it. */
 export type AskedOralQuestion = OralExamPlan["questions"][number] & {
+  /** Of the bullets that it is about. Nothing until it is known. */
+  bulletKeys?: string[];
   followUps: number;
   done: boolean;
   exchanges: OralExamExchange[];
@@ -84,13 +93,22 @@ export type AskedOralQuestion = OralExamPlan["questions"][number] & {
 
 const LONGEST_MATERIAL = 80_000;
 const LONGEST_EXAM = 100_000;
+const LONGEST_OUTLINE = 60_000;
+
+/** The outline that is asked about, without what the student leaves out. */
+const outlineOf = ({ focusBulletKeys, sectionId }: OralExamSetup, { sections }: OralExamMaterial): string[] =>
+  sections
+    .filter((section) => !sectionId || section.sectionId === sectionId)
+    .flatMap((section) => outlineOfWantedTopics(restrictSectionToFocusBullets(section, focusBulletKeys)));
 
 export async function writeOralExamPlan(setup: OralExamSetup, material: OralExamMaterial): Promise<OralExamPlan> {
-  const { difficulty, focus, focusBulletKeys, length, questionStyles, sectionId } = setup;
-  const sections = material.sections
-    .filter((section) => !sectionId || section.sectionId === sectionId)
-    .map((section) => restrictSectionToFocusBullets(section, focusBulletKeys));
-  const outlines = sections.map(({ outlineText }) => stripPagesBulletsFromOutline(outlineText.join("\n")));
+  const { difficulty, focus, length, questionStyles } = setup;
+  const { outlineWithoutPages } = stripPagesBulletsFromOutline(outlineOf(setup, material).join("\n"));
+  if (!outlineWithoutPages.trim()) {
+    throw new Error(
+      translate("There are no topics left to quiz in this selection. Choose other topics and try again."),
+    );
+  }
   const written = await ask("oral_exam_plan", plan, material, {
     materialTitle: material.title,
     format: formatOf(setup).description,
@@ -99,13 +117,35 @@ export async function writeOralExamPlan(setup: OralExamSetup, material: OralExam
     questionCount: String(oralExamLengths.find(({ id }) => id === length)!.questionCount),
     focus: focus.trim() || "none",
     courseRules: "none",
-    material: outlines
-      .map(({ outlineWithoutPages }) => outlineWithoutPages)
-      .join("\n\n")
-      .slice(0, LONGEST_MATERIAL),
+    material: outlineWithoutPages.slice(0, LONGEST_MATERIAL),
   });
   if (written.questions.length === 0) throw new Error(translate("No exam questions could be written."));
   return written;
+}
+
+const bulletMap = z.object({
+  questions: z.array(z.object({ index: z.number().int(), bullets: z.array(z.number().int()) })),
+});
+
+/** For each question the keys of the bullets that it is about. */
+export async function mapOralExamQuestionsToBullets(
+  setup: OralExamSetup,
+  questions: readonly AskedOralQuestion[],
+  material: OralExamMaterial,
+): Promise<string[][]> {
+  const outlineText = outlineOf(setup, material);
+  const outline = buildNumberedOutlineForLinking(outlineText).slice(0, LONGEST_OUTLINE);
+  const { output } = await runLearningPrompt(material.sources[0]!, {
+    ...{ promptName: "oral_exam_map_bullets", promptVersion: 1, about: material.sources },
+    args: { outline, questions: questions.map(describeQuestion).join("\n\n") },
+  });
+  const map = bulletMap.parse(parsePartialJson(output));
+  const keys = bulletKeysByNumber(outlineText);
+  return questions.map((_, n) =>
+    map.questions
+      .filter(({ index }) => index === n + 1)
+      .flatMap(({ bullets }) => bullets.flatMap((b) => keys[b] ?? [])),
+  );
 }
 
 export interface ExaminerRequest {

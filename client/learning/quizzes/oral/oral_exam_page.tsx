@@ -16,17 +16,21 @@ import { ClockIcon, ExamPadFilledIcon, RecordLectureIcon } from "#client/ui/icon
 import { QuestionText, StudentText } from "../questions/question_text.tsx";
 import { examinerVoice } from "./needs.ts";
 import {
+  type AskedOralQuestion,
   askOralExaminer,
   gradeOralExam,
   loadOralExamMaterial,
+  mapOralExamQuestionsToBullets,
   type OralExamExchange,
   type OralExamGrade,
   type OralExamMaterial,
   writeOralExamPlan,
 } from "./oral_exam_calls.ts";
+import { openOralExamOptions } from "./oral_exam_options.tsx";
 import { type OralExaminer, OralExamRun, type StoredOralExam } from "./oral_exam_run.ts";
 import { OralExamSetupStep } from "./oral_exam_setup.tsx";
 import { formatOf, fromQuery, type OralExamSetup, SECONDS_PER_QUESTION } from "./oral_exam_tables.ts";
+import { takeOralExamIntoTopics } from "./oral_exam_topics.ts";
 
 interface OralExamPageProps {
   knowledgeBaseId: string;
@@ -70,7 +74,7 @@ export function OralExamPage({ knowledgeBaseId, sectionId, setupParams, sources 
     const reason = loaded.error ?? translate("This needs a server, and none is set up.");
     return <EmptyState icon={ExamPadFilledIcon} title={reason} className="pt-24" />;
   }
-  if (run) return <OpenOralExam run={run} onAgain={() => setRun(undefined)} />;
+  if (run) return <OpenOralExam run={run} material={material} onAgain={() => setRun(undefined)} />;
   return (
     <div className="h-full overflow-y-auto">
       <OralExamSetupStep
@@ -88,7 +92,9 @@ function examinerOf(setup: OralExamSetup, material: OralExamMaterial, storedAs: 
   return {
     plan: () => writeOralExamPlan(setup, material),
     turn: (request) => askOralExaminer(request, material),
+    map: (questions) => mapOralExamQuestionsToBullets(setup, questions, material),
     grade: (questions) => gradeOralExam(setup, questions, material),
+    takeIntoTopics: (questions, grade) => takeOralExamIntoTopics(material, questions, grade),
     say(text) {
       speech = examinerVoice().say(text);
       return speech.ended;
@@ -98,7 +104,13 @@ function examinerOf(setup: OralExamSetup, material: OralExamMaterial, storedAs: 
   };
 }
 
-function OpenOralExam({ run, onAgain }: { run: OralExamRun; onAgain(): void }): ReactElement {
+interface OpenOralExamProps {
+  run: OralExamRun;
+  material: OralExamMaterial;
+  onAgain(): void;
+}
+
+function OpenOralExam({ material, onAgain, run }: OpenOralExamProps): ReactElement {
   const state = useReactive(run.state, [run], "OpenOralExam");
   const { error, grade, index = 0, isOnHold, questions = [], setup, stage } = state;
   const question = questions[index];
@@ -110,20 +122,23 @@ function OpenOralExam({ run, onAgain }: { run: OralExamRun; onAgain(): void }): 
     void end.current?.scrollIntoView({ block: "nearest" });
   }, [count, stage]);
 
-  if (grade && setup) return <OralExamResult grade={grade} setup={setup} onAgain={onAgain} />;
+  if (grade && setup) return <OralExamResult {...{ grade, setup, questions, onAgain }} />;
   return (
     <div className="flex h-full flex-col">
       <div className="min-h-0 flex-1 overflow-y-auto">
         <div className="mx-auto flex max-w-[720px] flex-col gap-5 px-4 py-10">
           {question && (
             <div className="flex items-center justify-between gap-4 text-ui zq-clr-content-secondary">
-              <span>
+              <span className="min-w-0 flex-1 truncate">
                 {translate("Question {{index, number}} of {{total, number}}", {
                   index: index + 1,
                   total: questions.length,
                 })}
                 {question.topic && ` · ${question.topic}`}
               </span>
+              <Button size="small" kind="quiet" onClick={() => openOralExamOptions({ material, run })}>
+                {translate("Topics")}
+              </Button>
               <OralExamTimer run={run} />
             </div>
           )}
@@ -280,13 +295,20 @@ const bands: Record<OralExamGrade["band"], () => string> = {
   fail: () => translate("Not passed yet"),
 };
 
+const verdicts: Record<OralExamGrade["questions"][number]["verdict"], () => string> = {
+  strong: () => translate("Known"),
+  partial: () => translate("Partly known"),
+  weak: () => translate("To repeat"),
+};
+
 interface OralExamResultProps {
   grade: OralExamGrade;
   setup: OralExamSetup;
+  questions: readonly AskedOralQuestion[];
   onAgain(): void;
 }
 
-function OralExamResult({ grade, onAgain, setup }: OralExamResultProps): ReactElement {
+function OralExamResult({ grade, onAgain, questions, setup }: OralExamResultProps): ReactElement {
   const { criteria } = formatOf(setup);
   return (
     <div className="h-full overflow-y-auto">
@@ -313,6 +335,18 @@ function OralExamResult({ grade, onAgain, setup }: OralExamResultProps): ReactEl
               <strong>{topic}</strong> {feedback}
             </li>
           ))}
+        </Part>
+        <Part title={translate("Questions")}>
+          {grade.questions.flatMap(({ index, note, verdict }) => {
+            const question = questions[index - 1];
+            if (!question) return [];
+            return (
+              <li key={index}>
+                <strong>{question.topic || question.question}</strong> {verdicts[verdict]()}
+                {note && ` · ${note}`}
+              </li>
+            );
+          })}
         </Part>
         <div>
           <Button kind="primary" size="large" onClick={onAgain}>

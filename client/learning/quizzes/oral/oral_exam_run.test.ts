@@ -1,7 +1,9 @@
 import { expect, test, vi } from "vitest";
+import { notBegun } from "#client/records/learning_source.ts";
 import type { OralExamTurn } from "./oral_exam_calls.ts";
 import { type OralExaminer, OralExamRun, type StoredOralExam } from "./oral_exam_run.ts";
 import { defaultOralExamSetup, fromQuery, toQuery } from "./oral_exam_tables.ts";
+import { withOralAnswers } from "./oral_exam_topics.ts";
 
 const question = (name: string) => ({ topic: name, stem: "", question: `What is ${name}?`, keyPoints: [] });
 const grade = { band: "pass", score: 60, verdict: "Good", criteria: [], strengths: [], weaknesses: [], questions: [] };
@@ -15,7 +17,9 @@ function examiner(turns: (OralExamTurn | Error)[]) {
       if (next instanceof Error) throw next;
       return next;
     }),
+    map: vi.fn<OralExaminer["map"]>(async () => [["frozen"], ["hot"]]),
     grade: async () => grade as never,
+    takeIntoTopics: vi.fn<OralExaminer["takeIntoTopics"]>(async () => {}),
     say: async () => {},
     stopSpeaking() {},
     store: async (exam: StoredOralExam) => {
@@ -78,6 +82,36 @@ test("what the window was closed on goes on: the reply to an answer, and the gra
   await third.goOn();
   expect(third.state()).toMatchObject({ stage: "graded", grade });
   expect(grading).toHaveBeenCalledTimes(2);
+});
+
+test("a question on nothing but topics that were left out does not come, and the others count for their topics", async () => {
+  const { calls } = examiner([moveOn]);
+  const run = new OralExamRun(defaultOralExamSetup(), calls);
+  await run.start();
+  await vi.waitFor(() => expect(run.state().questions?.[1]?.bulletKeys).toEqual(["hot"]));
+  run.leaveOut(new Set(["hot"]));
+  await run.answer("Frozen water");
+  expect(run.state()).toMatchObject({ stage: "graded", grade });
+  await vi.waitFor(() => expect(calls.takeIntoTopics).toHaveBeenCalled());
+  expect(calls.takeIntoTopics.mock.calls[0]![0].map(({ bulletKeys }) => bulletKeys)).toEqual([["frozen"]]);
+});
+
+test("one weak answer is enough for a topic to come again, and half an answer changes nothing", () => {
+  const outlineText = ["# Ice", "- Frozen", "- Light", "# Steam", "- Hot", "# Rain", "- Wet"];
+  const section = { ...{ sectionId: "1", title: "", includedH1Sections: [1], headers: [] }, progress: notBegun };
+  const questions = [["frozen"], ["light"], ["hot"], ["wet"]].map((bulletKeys) => ({ bulletKeys }));
+  const verdicts = ["strong", "weak", "strong", "partial"] as const;
+  const after = withOralAnswers(
+    { ...section, outlineText, outlineTextWithPages: outlineText },
+    questions,
+    { questions: verdicts.map((verdict, n) => ({ index: n + 1, verdict, note: "" })) },
+    5,
+  );
+  expect(after.topicProgressTree?.subtopics.map((topic) => [topic.quiz_mastery, topic.quiz_history])).toEqual([
+    ["got_wrong", [{ at: 5, right: 1, wrong: 1 }]],
+    ["got_right", [{ at: 5, right: 1, wrong: 0 }]],
+    ["not_practiced", []],
+  ]);
 });
 
 test("the clock of a question stands while the exam is on hold", async () => {

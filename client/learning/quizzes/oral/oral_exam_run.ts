@@ -38,7 +38,11 @@ export interface OralExamState extends Partial<StoredOralExam> {
 export interface OralExaminer {
   plan(): Promise<OralExamPlan>;
   turn(request: ExaminerRequest): Promise<OralExamTurn>;
+  /** For each question the keys of the bullets of the outline that it is about. */
+  map(questions: readonly AskedOralQuestion[]): Promise<string[][]>;
   grade(questions: readonly AskedOralQuestion[]): Promise<OralExamGrade>;
+  /** What the student has shown to know counts also outside of the exam. */
+  takeIntoTopics(questions: readonly AskedOralQuestion[], grade: OralExamGrade): Promise<void>;
   /** Resolves when it is said, at once where nobody can speak. */
   say(text: string): Promise<void>;
   stopSpeaking(): void;
@@ -53,7 +57,7 @@ export class OralExamRun {
   private again?: () => Promise<void>;
 
   constructor(
-    private readonly setup: OralExamSetup,
+    readonly setup: OralExamSetup,
     private readonly examiner: OralExaminer,
     stored?: StoredOralExam,
   ) {
@@ -75,6 +79,7 @@ export class OralExamRun {
       const { opening, questions } = await this.examiner.plan();
       const asked = questions.map((question) => ({ ...question, followUps: 0, done: false, exchanges: [] }));
       this.change({ setup: this.setup, opening, questions: asked, index: 0, elapsedMs: 0 });
+      void this.linkToOutline();
       await this.askQuestion(0, opening);
     });
   }
@@ -94,6 +99,35 @@ export class OralExamRun {
     this.add({ role: "student", text: text.trim() });
     await this.store();
     await this.takeTurn();
+  }
+
+  /** Nobody waits for it, or hears of a failure. */
+  private async linkToOutline(): Promise<void> {
+    const { questions = [] } = this.current.getNonReactive();
+    if (questions.every(({ bulletKeys }) => bulletKeys)) return;
+    try {
+      const keys = await this.examiner.map(questions);
+      const keysOf = new Map(questions.map(({ question }, n) => [question, keys[n]]));
+      const now = this.current.getNonReactive().questions ?? [];
+      this.change({ questions: now.map((each) => ({ ...each, bulletKeys: keysOf.get(each.question) })) });
+      await this.store();
+    } catch (error) {
+      console.warn("The questions of an oral exam could not be linked to their topics", error);
+    }
+  }
+
+  private async takeIntoTopics(grade: OralExamGrade): Promise<void> {
+    await this.linkToOutline();
+    await this.examiner.takeIntoTopics(this.current.getNonReactive().questions ?? [], grade);
+  }
+
+  /** Questions that are still to come, and only about these bullets, don't come any more. */
+  leaveOut(bulletKeys: ReadonlySet<string>): void {
+    const { index = 0, questions = [] } = this.current.getNonReactive();
+    const isWanted = ({ bulletKeys: keys = [] }: AskedOralQuestion) =>
+      keys.length === 0 || !keys.every((key) => bulletKeys.has(key));
+    this.change({ questions: questions.filter((question, n) => n <= index || isWanted(question)) });
+    void this.store();
   }
 
   /** In learn mode only. */
@@ -143,7 +177,9 @@ export class OralExamRun {
         return this.speak(said);
       }
       this.changeQuestion((question) => ({ ...question, done: true }));
-      if (request.index < request.questions.length - 1) return this.askQuestion(request.index + 1, said.say);
+      // Some may have been left out meanwhile.
+      const { length } = this.current.getNonReactive().questions!;
+      if (request.index < length - 1) return this.askQuestion(request.index + 1, said.say);
       const closing = said.say || translate("Thank you, that concludes the exam.");
       await this.speak({ ...said, say: closing });
       await this.finish();
@@ -156,6 +192,7 @@ export class OralExamRun {
       const grade = await this.examiner.grade(this.current.getNonReactive().questions ?? []);
       this.change({ grade, stage: "graded" });
       await this.store();
+      void this.takeIntoTopics(grade);
     });
   }
 
