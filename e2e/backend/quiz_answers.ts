@@ -38,7 +38,8 @@ export const quizTexts: Record<string, unknown> = {
   oral_exam_grade: JSON.stringify({
     ...{ band: "merit", score: 70, verdict: "You know why ice floats." },
     criteria: [{ id: "accuracy", score: 4, feedback: "All of it was right." }],
-    ...{ strengths: ["Density"], weaknesses: [{ topic: "Steam", feedback: "Say what boils." }], questions: [] },
+    ...{ strengths: ["Density"], weaknesses: [{ topic: "Steam", feedback: "Say what boils." }] },
+    questions: [{ index: 1, verdict: "strong", note: "Density, with its reason." }],
   }),
   oral_exam_map_bullets: JSON.stringify({ questions: [{ index: 1, bullets: [1] }] }),
   oral_exam_plan: JSON.stringify({ opening: "Welcome.", questions: [oralQuestion] }),
