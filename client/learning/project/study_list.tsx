@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { CheckIcon, ChevronRightIcon } from "#client/ui/icons/icons.ts";
+import { SectionProgressRow } from "../overview/learning_overview.tsx";
 import {
   buildLearningProjectSectionGroups,
   isLearningProjectSectionItemOpen,
@@ -22,7 +23,10 @@ export function StudyList({ exam }: { exam: ZibObject }): ReactElement {
     <>
       {groups.map(({ documentZib, relativePathTitle, sections }) => (
         <section key={documentZib._id} className="mb-6">
-          <h3 className="mb-1 font-semibold text-ui">{relativePathTitle}</h3>
+          <div className="mb-1 flex items-center gap-3">
+            <h3 className="min-w-0 flex-1 truncate font-semibold text-ui">{relativePathTitle}</h3>
+            <SectionProgressRow finished={sections.filter(({ isDone }) => isDone).length} total={sections.length} />
+          </div>
           <ul>
             {sections.map((item) => (
               <Piece key={item.id} item={item} />
