@@ -158,11 +158,6 @@ export async function getUploadedPdfPageTextEntries(
   });
 }
 
-export async function getUploadedPdfTextForPages(pdf: ZibObject, pageNumbers: readonly number[]): Promise<string> {
-  if (!pdf.hasPowerup(UploadedFile)) throw new Error("File is not an uploaded PDF");
-  return joinPages((await getUploadedPdfPageTextEntries(pdf, pageNumbers)).pages, true);
-}
-
 export async function withPdf<T>(pdf: ZibObject, use: (opened: ReadablePdf) => Promise<T>): Promise<T> {
   const { openPdf } = sourceReading();
   if (!addressOfPdf(pdf) || !openPdf) throw new Error("PDF URL not found");

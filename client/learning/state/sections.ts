@@ -125,15 +125,6 @@ export const markTopicsRead = (zibId: string, sectionId: string, paths: readonly
 const FOCUS_MARK = ":focused:";
 const sectionOfAnswerKey = (answerKey: string) => answerKey.split(FOCUS_MARK)[0]!;
 
-/** By the text of the question, as they were answered last. */
-export async function learnPdfPageGetSectionInteractiveTutorAnswers(
-  zibId: string,
-  answerKey: string,
-): Promise<Record<string, InteractiveTutorAnswer> | undefined> {
-  const section = await learnPdfPageGetSectionById(zibId, sectionOfAnswerKey(answerKey));
-  return section?.interactiveTutorAnswers?.[answerKey];
-}
-
 export const learnPdfPageStoreSectionInteractiveTutorAnswer = (
   zibId: string,
   answerKey: string,

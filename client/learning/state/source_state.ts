@@ -112,9 +112,6 @@ export const learnPdfPageSetContentFamiliarity = (zibId: string, contentFamiliar
 export const learnPdfPageSetSharedLearningOutlineToClass = (zibId: string, isShared: true, classId: string) =>
   changeLearnPdfUserState(zibId, { sharedLearningOutlineToClass: isShared, sharedLearningOutlineClassId: classId });
 
-export const learnPdfPageSetPendingSharedLearningOutlineClassId = (zibId: string, classId: string | undefined) =>
-  changeLearnPdfUserState(zibId, { pendingSharedLearningOutlineClassId: classId });
-
 /** `sourceRevision` is the state of the text before it was asked about. */
 export async function learnPdfPageSetClassification(
   zibId: string,
