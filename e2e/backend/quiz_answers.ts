@@ -58,6 +58,7 @@ export const quizTexts: Record<string, unknown> = {
     wrong_answers: ["It is lighter than water"],
   }),
   session_quiz_results_recap: '{"line":"You know your water."}',
+  summarize_question: "Which patient?",
 };
 
 const PASSAGE = "Ice floats on water because its density is lower. Most other matter sinks when it freezes.";

@@ -2,13 +2,16 @@ import { type ReactElement, useState } from "react";
 import { DONT_KNOW_ANSWER_ID, type PracticeExam } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { CheckIcon, ChevronRightIcon, CloseIcon, MinusIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import type { ExamScore } from "../exam/exam_score.ts";
+import { findSource } from "../exam/exam_store.ts";
 import { clozeChoicesOf, clozeOf } from "../questions/cloze_answer.ts";
 import type { AnswerResult, NormalizedExamQuestion } from "../questions/exam_questions.ts";
 import { plainQuestion } from "../questions/plain_question.ts";
 import { QuestionText, StudentText } from "../questions/question_text.tsx";
+import { summarizeQuestion } from "../questions/summarize_question.ts";
 import { ClozeSentence } from "../skin/cloze_sentence.tsx";
 import { NumberInPassage } from "../skin/question_list.tsx";
 import { useTutorOf } from "./exam_hooks.tsx";
@@ -63,6 +66,11 @@ function ReviewedQuestion({ exam, question, result, isOpen, onToggle, ...props }
   const hasTutor = useTutorOf(exam.learnPdfZibId);
   const cloze = clozeOf(exam.questions[index]!);
   const topicTitle = props.topicTitleOf(index);
+  const text = plainQuestion(question.questionText);
+  const summary = useAsync(async () => {
+    const source = await findSource(exam.learnPdfZibId);
+    return source && summarizeQuestion(source, text);
+  }, [exam.learnPdfZibId, text]);
   const skip = async () => {
     const question = translate("Skip “{{topic}}”? It won't be asked about any more.", { topic: topicTitle ?? "" });
     if (await confirmUser(question, { acceptButtonLabel: translate("Skip this topic") })) props.onSkipTopic(index);
@@ -77,9 +85,7 @@ function ReviewedQuestion({ exam, question, result, isOpen, onToggle, ...props }
       >
         <ResultMark result={result} />
         <span className="w-6 text-end text-sm zq-clr-content-secondary">{index + 1}</span>
-        <span className={`min-w-0 flex-1 truncate ${isOpen ? "font-semibold" : ""}`}>
-          {plainQuestion(question.questionText)}
-        </span>
+        <span className={`min-w-0 flex-1 truncate ${isOpen ? "font-semibold" : ""}`}>{summary ?? text}</span>
         <NumberInPassage questionSet={exam.questions[index]!.questionSet} />
         {result === "ungraded" && <span className="text-sm zq-clr-content-secondary">{translate("Not graded")}</span>}
         <ChevronRightIcon size={16} className={`transition-transform ${isOpen ? "rotate-90" : "rtl:-scale-x-100"}`} />
