@@ -42,6 +42,7 @@ export const textsForLearning: Record<string, unknown> = {
   extract_key_topics: "1. Osmosis — Water moves through a membrane.\n2. Nucleus — It holds the DNA.",
   generate_markdown_outline_3_cheap: ({ body }: Call) => outlineOf(body.args.text),
   generate_pdf_title: "Cell Biology",
+  learn_pdf_describe_contents: "A lecture on cells.",
   learn_pdf_find_section_pages: '{"pages":[]}',
   learn_pdf_generate_flashcards: ({ body }: Call) => cardsOf(body.args.input),
   learn_pdf_infer_class_name_from_text_sample: "Cell Biology",

@@ -1,6 +1,7 @@
-import { type ReactElement, type ReactNode, useEffect } from "react";
+import { type ReactElement, type ReactNode, useEffect, useState } from "react";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -11,7 +12,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { InteractiveLearnDesktopReadingAnimation } from "#client/ui/mascot/reading_mascot.tsx";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { learningPlace } from "../needs.ts";
-import { noticeOtherWindow, planRunOf, startStudyPlan } from "../pipeline/plan_runs.ts";
+import { noticeOtherWindow, type PlanRunState, planRunOf, startStudyPlan } from "../pipeline/plan_runs.ts";
 import { nameOfSourceKind } from "../source_text/source_text.ts";
 import {
   getLearnPdfSectionsInDocumentOrder,
@@ -58,6 +59,7 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
           </span>
         )}
         <RunStatus source={source} run={run} />
+        {source.hasPowerup(BuiltInPowerupCode.UploadedFile) && isTextRead(run) && <ContentsOfPdf pdf={source} />}
       </Gate>
     );
   }
@@ -78,6 +80,26 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
       </Button>
     </Gate>
   );
+}
+
+const isTextRead = ({ type }: PlanRunState) =>
+  !["loading", "extracting_text", "elsewhere", "regenerating", "error"].includes(type);
+
+/** A plan takes minutes. What it will be about can be said after some seconds. */
+function ContentsOfPdf({ pdf }: { pdf: ZibObject }): ReactElement | null {
+  const [text, setText] = useState("");
+  useEffect(() => {
+    const asking = new AbortController();
+    const ask = async () => {
+      const { describeLearnPdfContents } = await import("../pipeline/describe_contents.ts");
+      const described = await describeLearnPdfContents(pdf, asking.signal);
+      if (!asking.signal.aborted) setText(described);
+    };
+    // Nobody has asked for it.
+    ask().catch(() => {});
+    return () => asking.abort();
+  }, [pdf]);
+  return text ? <p className="text-balance text-ui">{text}</p> : null;
 }
 
 interface GateProps {

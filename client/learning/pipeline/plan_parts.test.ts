@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { LearnPdfChapter } from "#client/records/learning_source.ts";
 import { getLearnPdfTextLayerVerdict } from "../source_text/text_layer.ts";
 import { readBookmarkEntries, readContentsEntries, windowAround } from "./chapters.ts";
+import { sampleOfPages } from "./describe_contents.ts";
 import { readKeyTopics } from "./key_topics.ts";
 import { cutIntoSections } from "./plan_sections.ts";
 import { SourceWords } from "./source_words.ts";
@@ -147,4 +148,14 @@ test.each([
   ["T\uFFFDe c\uFFFDll h\uFFFDs \uFFFD m\uFFFDmbr\uFFFDne", "UNREADABLE"],
 ])("whether a PDF's text can be read: %s", (text, verdict) => {
   expect(getLearnPdfTextLayerVerdict(text)).toBe(verdict);
+});
+
+test.each([
+  [10, 10, 3998],
+  [1000, 392, 100],
+])("%s pages are described by the beginnings of %s", (pageCount, taken, letters) => {
+  const texts = Array.from({ length: pageCount }, (_, n) => `${n} `.padEnd(5000, "x"));
+  const pieces = sampleOfPages(texts).split("\n\n");
+  expect([pieces.length, ...new Set(pieces.map(({ length }) => length))]).toEqual([taken, letters]);
+  expect([pieces[0], pieces.at(-1)].map((piece) => Number.parseInt(piece!, 10))).toEqual([0, pageCount - 1]);
 });
