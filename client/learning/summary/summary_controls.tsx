@@ -1,17 +1,21 @@
 import type { ReactElement } from "react";
 import { linesOfDraft } from "#client/ai_agent/drafts/draft_lines.ts";
+import { openAIChat } from "#client/ai_agent/opening.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { IconButton } from "#client/ui/controls/button.tsx";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
-import { SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { LightbulbOutlineIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { Env } from "#libs/shared/env.ts";
 import { resolveLearningSourceFileParent } from "../source_summary/notes_of_source.ts";
 import { summaryWindow } from "./needs.ts";
 import { summarySettings } from "./summary_settings.ts";
@@ -30,6 +34,8 @@ interface SummaryControlsProps {
 /** How long the summary is, how it looks, and what can be taken from it. */
 export function SummaryControls(props: SummaryControlsProps): ReactElement {
   const mode = summarySettings.mode.useHook();
+  // Elsewhere the tutor stands beside the text.
+  const canAsk = useReactive(() => Env.mobile.mode.isPhone && isAiTutorEnabled(), [], "canAskAboutSummary");
   const modes = [
     { value: "compact" as const, label: translate("Compact") },
     { value: "long" as const, label: translate("Detailed") },
@@ -44,6 +50,11 @@ export function SummaryControls(props: SummaryControlsProps): ReactElement {
           value={mode}
           onSelect={(value) => void summarySettings.mode.set(value)}
         />
+      )}
+      {canAsk && (
+        <Button startEnhancer={LightbulbOutlineIcon} onClick={openAIChat}>
+          {translate("Ask")}
+        </Button>
       )}
       <Menu placement="bottom-end" options={() => menuOf({ ...props, mode })}>
         <IconButton icon={SidebarMoreIcon} label={translate("More")} />
