@@ -1,4 +1,6 @@
 import { outlineTextOf } from "#client/ai/cards/outline_text.ts";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { getFileTextForSourceFile } from "../../source_text/source_text.ts";
 import { findSource } from "../exam/exam_store.ts";
 
 /** The texts of former exams, as an example for new questions. What is private or gone adds nothing. */
@@ -13,6 +15,9 @@ export async function loadClassExampleQuestions(
 
 async function readExample(zibId: string): Promise<string> {
   const zib = await findSource(zibId);
-  await zib?.getAncestorsAsync();
-  return zib ? outlineTextOf([zib]) : "";
+  await zib?.getTinyGraphAsync();
+  if (!zib || isAnyPrivate([zib])) return "";
+  if (!zib.isLearningSourceFile()) return outlineTextOf([zib]);
+  // The quiz is written without it.
+  return getFileTextForSourceFile(zib, { htmlMode: "readable", includePageNumbers: false }).catch(() => "");
 }
