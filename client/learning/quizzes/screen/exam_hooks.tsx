@@ -90,7 +90,7 @@ export function useExamClock({ clock }: ExamAttempt, exam: PracticeExam, isRunni
   return isLoaded;
 }
 
-/** The section that the exam is about, and the one after it. */
+/** The section that the exam is about, and the next one that is to be learnt. */
 export function useSectionOfExam(sourceId: string, sectionId: string) {
   return useReactive(
     () => {
@@ -99,7 +99,8 @@ export function useSectionOfExam(sourceId: string, sectionId: string) {
       const state = source && mergeLearnPdfState(sourceId, source);
       const order = stored ? getLearnPdfSectionsInDocumentOrder(state, stored) : [];
       const section = stored?.get(sectionId);
-      return { section, nextSection: section && order[order.indexOf(section) + 1] };
+      const after = section ? order.slice(order.indexOf(section) + 1) : [];
+      return { section, nextSection: after.find(({ dontWantToLearn }) => !dontWantToLearn) };
     },
     [sourceId, sectionId],
     "useSectionOfExam",
