@@ -73,6 +73,7 @@ import {
   PracticeExamModeSwitcher,
 } from "./exam_views.tsx";
 import { askTutorToExplain } from "./question_context.ts";
+import { QuestionTopicDebugButton } from "./question_debug.tsx";
 import { QuestionView } from "./question_view.tsx";
 import { PracticeExamResultsScreen, type ProgressUpdateState, SectionMastery } from "./results_screen.tsx";
 
@@ -580,6 +581,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
             {translate("Mock exam")}
           </Button>
         )}
+        <QuestionTopicDebugButton topics={topicsOfQuestion(stored[index]!, topics)} stored={stored[index]!} />
         <Button onClick={() => void finishNow()}>{translate("Finish now")}</Button>
       </InTopBar>
       {skin ? (
