@@ -57,6 +57,8 @@ export interface CourseOfSource {
   examCount: number;
   /** Of the next one, when it is near. */
   daysUntilExam?: number;
+  /** What can be studied in it, the source too. */
+  files: readonly ZibObject[];
   open(): void;
 }
 

@@ -55,7 +55,7 @@ const SOON_DAYS = 14;
 function courseOf(source: ZibObject): CourseOfSource | undefined {
   const course = source.getAncestors().find((folder) => folder.isFolder() && isCourse(folder));
   if (!course) return undefined;
-  const { exams, lectures } = courseItemsOf(course);
+  const { exams, lectures, otherFiles } = courseItemsOf(course);
   const today = toDayText(new Date(currentTimeMs()));
   const next = exams.find(({ day }) => day >= today);
   const days = next && daysUntil(next.day, today);
@@ -64,6 +64,7 @@ function courseOf(source: ZibObject): CourseOfSource | undefined {
     lectureCount: lectures.length,
     examCount: exams.length,
     ...(days !== undefined && days <= SOON_DAYS && { daysUntilExam: days }),
+    files: [...lectures.flatMap(({ files }) => files), ...otherFiles],
     open: () => void tryOpenZibOverride(course),
   };
 }

@@ -9,6 +9,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -19,6 +20,7 @@ import { questionCounts } from "../writing/quiz_options.ts";
 import { runLearnPdfPracticeQuiz, runLearnPdfSectionQuiz } from "../writing/quiz_runner.ts";
 import {
   buildQuizOptionsFromStyle,
+  choiceOfClass,
   choiceOfEntry,
   firstSelection,
   type QuizSetupSelection,
@@ -219,9 +221,11 @@ function ExamChoice({ chosen, onChoose, source }: ExamChoiceProps): ReactElement
   const [error, setError] = useState("");
   const [isSearching, setSearching] = useState(false);
   const lastSearch = useRef(0);
+  const ofClass = useReactive(() => choiceOfClass(source), [source], "choiceOfClass");
   const [examples, setExamples] = useState<readonly QuizStyleChoice[]>([]);
   const [isReading, setReading] = useState(false);
   const fileInput = useRef<HTMLInputElement>(null);
+  const choices = [...(ofClass ? [ofClass] : []), ...getQuizExamCatalog().map(choiceOfEntry), ...found, ...examples];
   const readExample = async (file: File) => {
     setReading(true);
     try {
@@ -252,7 +256,7 @@ function ExamChoice({ chosen, onChoose, source }: ExamChoiceProps): ReactElement
     <div className="flex flex-col gap-2">
       <span className="font-medium text-ui">{translate("Exam")}</span>
       <div role="radiogroup" aria-label={translate("Exam")} className="flex flex-wrap gap-1.5">
-        {[...getQuizExamCatalog().map(choiceOfEntry), ...found, ...examples].map((choice) => (
+        {choices.map((choice) => (
           <QuizSetupPill
             key={choice.key}
             isRadio
@@ -262,6 +266,9 @@ function ExamChoice({ chosen, onChoose, source }: ExamChoiceProps): ReactElement
           />
         ))}
       </div>
+      {chosen?.exampleZibIds && (
+        <p className="text-sm zq-clr-content-secondary">{translate("We’ll copy their style")}</p>
+      )}
       <div className="flex items-start gap-2">
         <TextField
           className="flex-1"

@@ -1,7 +1,10 @@
 import { expect, test, vi } from "vitest";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { provide } from "#libs/shared/service.ts";
+import { type CourseOfSource, coursesOfSources } from "../../needs.ts";
 import { runLearningPrompt } from "../../pipeline/learning_prompt.ts";
-import { uploadQuizExampleExam } from "./exam_styles.ts";
+import { buildQuizOptionsFromStyle, choiceOfClass, firstSelection, uploadQuizExampleExam } from "./exam_styles.ts";
 
 vi.mock("../../pipeline/learning_prompt.ts", () => ({ runLearningPrompt: vi.fn() }));
 
@@ -19,4 +22,23 @@ test("a former exam gives its manner and its text, and one that can't be read sa
   expect(exampleText).toBe("1. Why does ice float?");
   await expect(upload("1. Why?", "<html>")).rejects.toThrow("Could not read this exam.");
   await expect(upload(" ", '{"examName":"Finals"}')).rejects.toThrow("Could not read this exam.");
+});
+
+test("exams that lie in the same course are an example, without a search", () => {
+  const file = (_id: string, classification: string, isPrivate = false) =>
+    ({
+      _id,
+      [ZibFieldKeys.LEARN_PDF_CLASSIFICATION]: { classification },
+      getHasAncestorWithPrivatePowerup: () => isPrivate,
+    }) as unknown as ZibObject;
+  const source = file("source", "PAST_EXAM");
+  const files = [source, file("notes", "LECTURE_NOTES"), file("diary", "PAST_EXAM", true)];
+  const inCourse = (all: ZibObject[]) =>
+    provide(coursesOfSources, { courseOf: () => ({ files: all }) as unknown as CourseOfSource });
+  inCourse(files);
+  expect(choiceOfClass(source)).toBeUndefined();
+  inCourse([...files, file("finals", "PAST_EXAM")]);
+  const choice = choiceOfClass(source);
+  const options = buildQuizOptionsFromStyle({ ...firstSelection(), kind: "realistic", choice });
+  expect(options).toMatchObject({ examExampleZibIds: ["finals"], examStyle: { title: "My class’s style" } });
 });

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import {
@@ -8,7 +9,10 @@ import {
   questionSetStructures,
 } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { coursesOfSources } from "../../needs.ts";
 import { runLearningPrompt } from "../../pipeline/learning_prompt.ts";
+import { hasOwnQuestions } from "../../pipeline/source_profile.ts";
+import { mergeLearnPdfState } from "../../state/source_state.ts";
 import { type ExamCatalogEntry, getDefaultExamQuestionFormats, getQuizExamCatalog } from "../writing/exam_catalog.ts";
 import { examStyleLabel, type QuizRequestOptions, questionCounts } from "../writing/quiz_options.ts";
 import { examFiles } from "./needs.ts";
@@ -21,6 +25,8 @@ export interface QuizStyleChoice {
   formats: readonly string[];
   /** Of a former exam: questions that the new ones are to be like. */
   exampleText?: string;
+  /** Sources with such questions. */
+  exampleZibIds?: readonly string[];
 }
 
 const MOST_SUGGESTED = 5;
@@ -51,6 +57,23 @@ export async function searchQuizExamStyles(source: ZibObject, query: string): Pr
     style: { kind: "custom", title, ...style },
     formats: COMMON_FORMATS,
   }));
+}
+
+/** Reactive. Like the exams that lie in the course of the source. */
+export function choiceOfClass(source: ZibObject): QuizStyleChoice | undefined {
+  const files = coursesOfSources().courseOf(source)?.files ?? [];
+  const exams = files.filter(
+    (file) =>
+      file._id !== source._id &&
+      !isAnyPrivate([file]) &&
+      hasOwnQuestions(mergeLearnPdfState(file._id, file)?.classification),
+  );
+  if (exams.length === 0) return undefined;
+  const title = translate("My class’s style");
+  return {
+    ...{ key: "class", label: title, style: { kind: "custom", title, setStructure: "single" } },
+    ...{ formats: COMMON_FORMATS, exampleZibIds: exams.map(({ _id }) => _id) },
+  };
 }
 
 const LARGEST_EXAMPLE = 50 * 2 ** 20;
@@ -121,6 +144,7 @@ export function buildQuizOptionsFromStyle(selection: QuizSetupSelection): QuizRe
     difficulty: "hard_exam",
     examStyle: choice.style,
     examQuestionFormats: [...selection.formats],
+    examExampleZibIds: choice.exampleZibIds && [...choice.exampleZibIds],
     examExampleText: exampleText.trim() || undefined,
     examDifficulty: difficulty === "exam" ? undefined : difficulty,
     examSkin: questionTypes.includes("free_response") ? undefined : { examId: choice.key },
