@@ -7,6 +7,7 @@ import {
 } from "#client/ai/summary/use_source_summary.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { ReEnableAiFeatureButton } from "#client/ui/controls/ai_feature_notice.tsx";
@@ -142,7 +143,9 @@ function textOfState(source: ZibObject, state: SourceSummaryInitState): string |
     case "TranscriptTooLong": {
       const name = source.getLearningSourceFileName() ?? translate("Document");
       const kindName = name === "PDF" ? name : name.toLowerCase();
-      return translate("This {{kindName}} is too long to generate a summary.", { kindName });
+      const text = translate("This {{kindName}} is too long to generate a summary.", { kindName });
+      if (!source.hasPowerup(BuiltInPowerupCode.Video)) return text;
+      return `${text} ${translate("You can still watch in Kessaro and manually add annotations or highlight key moments.")}`;
     }
     case "AudioStillRecording":
       return translate("The summary comes when the recording has ended.");
@@ -171,9 +174,18 @@ function UnsummarizableNotice({ onRegenerate }: { onRegenerate(): void }): React
           "The AI was unable to summarize this document. Please confirm that the document contains meaningful, understandable text.",
         )}
       </p>
-      <Button size="small" onClick={onRegenerate}>
-        {translate("Regenerate the summary")}
-      </Button>
+      <p>
+        {translate<ReactNode>(
+          "If the document appears normal, please try <regenerateSummary>regenerating the summary</regenerateSummary> once. If you continue to have issues, contact support for further assistance.",
+          {
+            regenerateSummary: (text: string) => (
+              <button type="button" className="underline" onClick={onRegenerate}>
+                {text}
+              </button>
+            ),
+          },
+        )}
+      </p>
     </CalloutBox>
   );
 }
