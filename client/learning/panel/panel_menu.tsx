@@ -16,7 +16,9 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { learningPlace } from "../needs.ts";
+import { openOralExam } from "../quizzes/open_quiz.ts";
 import { getFileTextForSourceFile, nameOfSourceKind } from "../source_text/source_text.ts";
+import { mergeLearnPdfState } from "../state/source_state.ts";
 import { regenerateLearnPdfSummaries, resetLearnPdfStudyPlan } from "./plan_actions.ts";
 
 /** In the bar above the panel. */
@@ -45,6 +47,15 @@ function entriesFor(source: ZibObject): MenuEntry[] {
             label: translate("Quiz on the whole {{sourceType}}", { sourceType }),
             action: async () => (await import("../quizzes/writing/source_quiz.ts")).generateQuizForEntireSource(source),
           },
+          ...(mergeLearnPdfState(source._id, source)?.sectionOrder.length
+            ? [
+                {
+                  label: translate("New practice quiz…"),
+                  action: async () => (await import("../quizzes/setup/new_quiz.ts")).startNewQuiz(source._id),
+                },
+                { label: translate("Oral exam"), action: () => openOralExam([source._id]) },
+              ]
+            : []),
           {
             label: translate("Regenerate Summaries and Key Topics"),
             action: () => void regenerateLearnPdfSummaries(source),

@@ -2,17 +2,22 @@ import { studyPlaces } from "#client/ai_agent/needs.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { ExamPadFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { provide } from "#libs/shared/service.ts";
+import { learningPlace } from "../needs.ts";
 import { openOralExam } from "./open_quiz.ts";
 
 /** For windows, once at start-up. */
 export function provideQuizzes(): void {
   const isOffered = () => enableAIFeatures(AiFeature.QuizQuestionGeneration);
-  /** With a study plan there is something to ask about. */
-  const hasSections = ({ document }: { document?: ZibObject }) =>
-    isOffered() && (document?.learn_pdf_generation ?? document?.learn_pdf_state)?.sectionOrder?.length > 0;
+  /** With a study plan there is something to ask about. A PDF is no document with lines, but stands on screen. */
+  const sourceToAsk = ({ document }: { document?: ZibObject }) =>
+    [document, Tracker.nonreactive(() => learningPlace().currentSource())].find(
+      (source) => (source?.learn_pdf_generation ?? source?.learn_pdf_state)?.sectionOrder?.length > 0,
+    );
+  const hasSections = (lookup: { document?: ZibObject }) => isOffered() && sourceToAsk(lookup) !== undefined;
   provide(studyPlaces, {
     ...studyPlaces(),
     async setUpPracticeExam(source) {
@@ -47,7 +52,7 @@ export function provideQuizzes(): void {
       },
       action: {
         isOffered: hasSections,
-        run: async ({ document }) => (await import("./setup/new_quiz.ts")).startNewQuiz(document!._id),
+        run: async (lookup) => (await import("./setup/new_quiz.ts")).startNewQuiz(sourceToAsk(lookup)!._id),
       },
     },
     openQuestionSet: {
@@ -85,7 +90,7 @@ export function provideQuizzes(): void {
         icon: RecordLectureIcon,
         keywords: "viva speak examiner practice",
       },
-      action: { isOffered: hasSections, run: ({ document }) => openOralExam([document!._id]) },
+      action: { isOffered: hasSections, run: (lookup) => openOralExam([sourceToAsk(lookup)!._id]) },
     },
   });
 }
