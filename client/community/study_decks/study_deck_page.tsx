@@ -1,4 +1,4 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useEffect, useState } from "react";
 import { toQuestionAndAnswer } from "#client/ai/cards/generated_cards.ts";
 import { openOneByOneTextPracticeExamPDF } from "#client/learning/quizzes/open_quiz.ts";
 import { learnPdfPageSetSectionDidOpenRead } from "#client/learning/state/sections.ts";
@@ -12,7 +12,7 @@ import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { LayersIcon, SidebarMoreIcon, TargetIcon } from "#client/ui/icons/icons.ts";
+import { ChevronLeftIcon, LayersIcon, SidebarMoreIcon, TargetIcon } from "#client/ui/icons/icons.ts";
 import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
@@ -87,17 +87,18 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
       toast.error(messageOf(error) || translate("Failed to prepare flashcards."));
     }
   });
-  const openStep = (chosen: Step) => {
-    setStep(chosen);
-    if (chosen === "summary" && savedZib) void learnPdfPageSetSectionDidOpenRead(savedZib._id, sectionId);
-  };
+  // Some save the deck while they read it.
+  const isReadingSaved = step === "summary" && progress !== undefined;
+  useEffect(() => {
+    if (savedZib && isReadingSaved) void learnPdfPageSetSectionDidOpenRead(savedZib._id, sectionId);
+  }, [savedZib, isReadingSaved, sectionId]);
   const openSave = async () => openSaveStudyDeckDialog(studyDeck, await savedZib?.parentZibAsync(), savedZib);
   const nudge = (form: "banner" | "note" | "pill") =>
     canSave &&
     !savedZib &&
     !isNudgeClosed && <SaveNudge form={form} onSave={() => void openSave()} onDismiss={() => setNudgeClosed(true)} />;
   const options = () => [
-    { label: translate("How to learn with it"), action: () => openSpeedLearnIntroduction(openStep) },
+    { label: translate("How to learn with it"), action: () => openSpeedLearnIntroduction(setStep) },
     ...deckMenu({ savedZib, openSave, rate: () => openRatingDialog(studyDeck, onRated) }),
   ];
   const subject = typeof studyDeck.subjectInfo === "string" ? studyDeck.subjectInfo : undefined;
@@ -118,11 +119,12 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
         </header>
         {step ? (
           <>
-            <div className="mt-6 w-80">
+            <div className="-ms-2 mt-6 flex w-[360px] max-w-full items-center gap-2">
+              <IconButton icon={ChevronLeftIcon} label={translate("All steps")} onClick={() => setStep(undefined)} />
               <SegmentedControl<Step>
                 segments={learningSteps().map(({ id, label }) => ({ value: id, label }))}
                 value={step}
-                onSelect={openStep}
+                onSelect={setStep}
                 aria-label={translate("Step")}
               />
             </div>
@@ -143,11 +145,11 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
               </Button>
             )}
             {nudge(step === "summary" ? "pill" : "note")}
-            <CommunityV2StudyDeckGoNextWidget after={step} onOpen={openStep} />
+            <CommunityV2StudyDeckGoNextWidget after={step} onOpen={setStep} />
           </>
         ) : (
           <>
-            <StepCards progress={progress} onOpen={openStep} />
+            <StepCards progress={progress} onOpen={setStep} />
             {progress && <TopicProgressList section={progress.section} />}
             <KeyConcepts studyDeck={studyDeck} />
             <FlashcardRows studyDeck={studyDeck} mostShown={4} />
