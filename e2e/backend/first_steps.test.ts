@@ -69,7 +69,7 @@ test("a first PDF is asked about and taught from, and is open at the end", async
   const asked: string[] = [];
   const answers: [heading: string, answer: () => Promise<void>][] = [
     ["Your PDF is in Deutsch", () => press("English")],
-    ["Your PDF is short: 1 pages", () => press("Also fill in the gaps")],
+    ["Your PDF has a single page.", () => press("Also fill in the gaps")],
     ["What do you do?", () => press("Teacher")],
     ["What would you like to learn?", () => page.keyboard.type("Biology\n")],
     ["What should I call you?", () => page.keyboard.type("Ada\n")],

@@ -1,6 +1,7 @@
 import { type ReactElement, useEffect, useMemo, useState } from "react";
 import { InteractiveLearnPage } from "#client/learning/lessons/page/interactive_learn_page.tsx";
 import { LessonPdfPages } from "#client/learning/lessons/page/lesson_pdf_pages.ts";
+import { InLessonBar } from "#client/learning/lessons/player/lesson_bar_place.tsx";
 import { LessonContext, type LessonInPlay } from "#client/learning/lessons/player/lesson_in_play.tsx";
 import { InteractiveLearnLessonPlayer } from "#client/learning/lessons/player/lesson_player.tsx";
 import { readLessonStats, withLessonActivity } from "#client/learning/lessons/player/session_stats.ts";
@@ -24,6 +25,7 @@ import {
 } from "#client/storage/documents/in_memory_knowledge_base.ts";
 import { ARTICLE_KNOWLEDGE_BASE_PREFIX } from "#client/storage/ids/knowledge_base_forms.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -37,26 +39,40 @@ import { loadSampleLesson, type SampleLesson } from "./sample_lessons.ts";
 /** The first lesson: about the person's own PDF, or a sample. At its end the first steps go on. */
 export function DemoLesson({ flow, state }: PageProps): ReactElement {
   const { detailQuestion, sampleId, uploaded } = state;
+  const [isTaught, setTaught] = useState(false);
   const onEnd = () => void flow.goOn();
   const detail = detailQuestion?.chosen;
-  if (uploaded) return <LessonOfPdf {...uploaded} fillsGaps={detail && detail === "fill"} onEnd={onEnd} />;
-  return <SampleLessonView sampleId={sampleId!} onEnd={onEnd} />;
+  const lesson = { fillsGaps: detail && detail === "fill", isTaught, onTaught: () => setTaught(true), onEnd };
+  return (
+    <>
+      {!isTaught && (
+        <InLessonBar>
+          <Button className="order-last ms-2 max-sm:hidden" onClick={() => void flow.skipCurrentPage()}>
+            {translate("End the lesson")}
+          </Button>
+        </InLessonBar>
+      )}
+      {uploaded ? <LessonOfPdf {...uploaded} {...lesson} /> : <SampleLessonView sampleId={sampleId!} onEnd={onEnd} />}
+    </>
+  );
 }
 
 interface LessonOfPdfProps {
   pdfId: string;
   fillsGaps?: boolean;
+  /** A question on it is all that is left. */
+  isTaught: boolean;
+  onTaught(): void;
   onEnd(): void;
 }
 
 /** Its first section, and then a question on it. The plan may still be in the making. */
-function LessonOfPdf({ fillsGaps, onEnd, pdfId }: LessonOfPdfProps): ReactElement {
+function LessonOfPdf({ fillsGaps, isTaught, onEnd, onTaught, pdfId }: LessonOfPdfProps): ReactElement {
   const { run, source } = useReactive(
     () => ({ run: planRunOf(pdfId), source: getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(pdfId) }),
     [pdfId],
     "lessonOfFirstPdf",
   );
-  const [isTaught, setTaught] = useState(false);
   const isPlanned = run === undefined;
   const sections = useAsync(
     async () => (isPlanned ? ((await learnPdfPageGetSectionsInOrder(pdfId)) ?? []) : undefined),
@@ -105,7 +121,7 @@ function LessonOfPdf({ fillsGaps, onEnd, pdfId }: LessonOfPdfProps): ReactElemen
       zibId={pdfId}
       sectionId={first.sectionId}
       fillsGaps={fillsGaps}
-      onLeave={() => (enableAIFeatures(AiFeature.QuizQuestionGeneration) ? setTaught(true) : onEnd())}
+      onLeave={() => (enableAIFeatures(AiFeature.QuizQuestionGeneration) ? onTaught() : onEnd())}
     />
   );
 }

@@ -1,11 +1,9 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { LessonBarPlace } from "#client/learning/lessons/player/lesson_bar_place.tsx";
 import { Tracker } from "#client/runtime/tracker.ts";
-import { translate } from "#client/runtime/translate.ts";
 import { ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts";
 import { isInExperiment } from "#client/settings/experiments/experiments.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
-import { Button } from "#client/ui/controls/button.tsx";
 import { FailurePanel, OnboardingStepBoundary } from "../failure_panel.tsx";
 import { skipOnboarding } from "../leaving.ts";
 import { getPreselectedOnboardingKind } from "../onboarding_kind.ts";
@@ -42,16 +40,7 @@ export function InteractiveOnboarding(): ReactElement {
       onBack={place > 0 && !isBusy && !isLesson ? () => flow.goBack() : undefined}
       onSkip={() => skipOnboarding(page)}
       isFullBleed={isLesson}
-      controls={
-        isLesson && (
-          <>
-            <LessonBarPlace />
-            <Button className="max-sm:hidden" onClick={() => void skipPage()}>
-              {translate("End the lesson")}
-            </Button>
-          </>
-        )
-      }
+      controls={isLesson && <LessonBarPlace />}
     >
       {problem ? (
         <FailurePanel {...problem} onSkip={skipPage} />

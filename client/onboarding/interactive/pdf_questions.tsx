@@ -42,10 +42,14 @@ export function LessonLanguageQuestion({ current, detected, onChoose }: LessonLa
 }
 
 export const detailQuestionText = (pages: number): string =>
-  translate(
-    "Your PDF is short: {{pages, number}} pages. Should I teach exactly what’s on them, or also explain what your teacher probably said in class?",
-    { pages },
-  );
+  pages === 1
+    ? translate(
+        "Your PDF has a single page. Should I teach exactly what’s on it, or also explain what your teacher probably said in class?",
+      )
+    : translate(
+        "Your PDF is short: {{pages, number}} pages. Should I teach exactly what’s on them, or also explain what your teacher probably said in class?",
+        { pages },
+      );
 
 /** "fill": with what the pages leave out. */
 export type LessonDetail = "strict" | "fill";

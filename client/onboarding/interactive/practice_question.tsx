@@ -73,6 +73,8 @@ function Question({ onEnd, onRetry, quizId, source }: QuestionProps): ReactEleme
   };
   return (
     <StepPage
+      // Enter goes on then.
+      key={String(!!stored.answerRevealed)}
       title={<QuestionText>{questionText}</QuestionText>}
       onContinue={stored.answerRevealed ? onEnd : undefined}
       onSkipStep={stored.answerRevealed ? undefined : onEnd}
