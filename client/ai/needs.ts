@@ -66,5 +66,10 @@ export const tutorQuestions = service<{
   ask(question: string, quoted: string): void;
 }>("tutorQuestions", { isOffered: () => false, ask() {} });
 
-/** Opens what a card was made of, at the sentence that it comes from. */
-export const cardSources = service<{ show(card: ZibObject): Promise<void> }>("cardSources", { async show() {} });
+/** What cards were made of. */
+export const cardSources = service<{
+  /** Opens it at the sentence that the card comes from. */
+  show(card: ZibObject): Promise<void>;
+  /** A highlight of the sentence, in an open PDF. Nothing where it has none like it. */
+  mark(source: ZibObject, sentence: string): Promise<ZibObject | undefined>;
+}>("cardSources", { async show() {}, mark: async () => undefined });

@@ -81,9 +81,10 @@ export function openAIChatWithExplainMoreWidget(asked: Explanation): void {
   openAIChatWithExplanation({ extraQuestion: question, ...asked });
 }
 
-/** A question with its answer from elsewhere, so that the user can go on from there. */
+/** A new chat with a question and its answer from elsewhere, so that the user can go on from there. */
 export function openAIChatWithLocalTurn(turn: PlainTextTurn): void {
   openWith(async (controller) => {
+    controller.startNewChat();
     const { appendLocalPlainTextTurn } = await import("./controller/local_actions.ts");
     await appendLocalPlainTextTurn(controller.conversation.getNonReactive(), turn);
   });

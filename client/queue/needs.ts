@@ -56,7 +56,17 @@ export const spokenAnswers = service<{
 }>("spokenAnswers", { isOffered: () => false, listen: async () => undefined });
 
 /** A chat about the card. Nobody has one without a server. */
-export const tutorChat = service<{ openChat?(): void }>("tutorChat", {});
+export const tutorChat = service<{
+  openChat?(): void;
+  /** Goes on from what was said about something. */
+  goOnFrom?(thingToExplain: string, explanation: string): void;
+}>("tutorChat", {});
+
+/** What cards were made of. */
+export const cardOrigins = service<{
+  /** Opens it at the sentence that the card comes from. */
+  show(card: ZibObject): Promise<void>;
+}>("cardOrigins", { async show() {} });
 
 /** An AI that accompanies practice. Private notes are kept from it. */
 export const queueTutor = service<{

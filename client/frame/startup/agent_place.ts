@@ -3,6 +3,7 @@ import { agentWindow, pdfPages, studyPlaces, studySession, tutorVoice } from "#c
 import {
   isFieldAwaited,
   openAIChat,
+  openAIChatWithLocalTurn,
   openAIChatWithPrompt,
   openAIChatWithQuotedSelection,
 } from "#client/ai_agent/opening.ts";
@@ -71,7 +72,15 @@ export function provideAgentPlace(): void {
     askToSignUp: async () => (await import("../account/sign_up_to_continue.ts")).openSignUpToContinue(),
     deleteDocument: async (zib) => (await import("../documents/delete_document.ts")).deleteDocument(zib),
   });
-  provide(tutorChat, { openChat: openAIChat });
+  provide(tutorChat, {
+    openChat: openAIChat,
+    goOnFrom: (thingToExplain, assistantMessage) =>
+      openAIChatWithLocalTurn({
+        userMessage: `${translate("Explain this.")}\n\n${thingToExplain}`,
+        assistantMessage,
+        userCustomRenderer: { type: "explain", args: { thingToExplain } },
+      }),
+  });
   provide(tutorQuestions, {
     isOffered: isAiTutorEnabled,
     ask(prompt, quoted) {

@@ -3,6 +3,7 @@ import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { pdfWords, slidePages, sourceReaders, transcriptHighlights } from "#client/audio/needs.ts";
 import { cardGeneration } from "#client/drawing/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { cardOrigins } from "#client/queue/needs.ts";
 import {
   documentRecorder,
   flashcardWriting,
@@ -80,8 +81,16 @@ export function provideReaderPanes(): void {
     record: async (document) =>
       (await import("#client/audio/recording/start_recording.ts")).startRecordingForDocument(document),
   });
+  const showSourceOf = async (card: ZibObject) =>
+    (await import("#client/reader/highlights/citations.ts")).showSourceOf(card);
+  provide(cardOrigins, { show: showSourceOf });
   provide(cardSources, {
-    show: async (card) => (await import("#client/reader/highlights/citations.ts")).showSourceOf(card),
+    show: showSourceOf,
+    async mark(source, sentence) {
+      if (!panes.findShowing(source._id)) return undefined;
+      const { addPdfHighlightForSentence } = await import("#client/reader/highlights/citations.ts");
+      return addPdfHighlightForSentence(sentence, { pdfZibId: source._id });
+    },
   });
   provide(flashcardWriting, {
     isOffered: (source) => isMagicCopyPasteEnabled() && !isAnyPrivate([source]),

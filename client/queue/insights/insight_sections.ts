@@ -175,7 +175,7 @@ export async function chooseInsightSections(
     .map(({ section }) => section);
 }
 
-const flashcardOf = ({ answer, question }: InsightTexts) => `Question: ${question}\nAnswer: ${answer}`;
+export const flashcardOf = ({ answer, question }: InsightTexts) => `Question: ${question}\nAnswer: ${answer}`;
 
 const hierarchyOf = (texts: InsightTexts) => [ancestorsOf(texts), flashcardOf(texts)].filter(Boolean).join("\n\n");
 

@@ -2,6 +2,7 @@ import { type ReactElement, useRef, useState } from "react";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -16,14 +17,15 @@ import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { isRight } from "../card/typed_answer.ts";
 import { queueSettings } from "../queue_settings.ts";
+import { sourcesOfCard } from "./card_places.tsx";
 import { acronymOf, type InsightTexts } from "./insight_sections.ts";
 import { computeInsightPanelGeometry, nextInsightScroll } from "./panel_geometry.ts";
 
 const InsightsPanel = lazyComponent(async () => (await import("./insights_panel.tsx")).InsightsPanel, null);
 
-/** The way to what an AI has to say about the card, once it is revealed. Nothing is asked before somebody wants it. */
+/** The way to what there is to know about the card, once it is revealed. No AI is asked before somebody wants it. */
 export function InsightsForCard({ card }: { card: SpacedRepetitionBase }): ReactElement | null {
-  const isOffered = useReactive(() => areInsightsOffered(card), [card], "insights");
+  const { hasAi, isOffered } = useReactive(() => insightsOffered(card), [card], "insights");
   const [texts, setTexts] = useState<InsightTexts>();
   const panel = useRef<HTMLElement>(null);
   if (!isOffered) return null;
@@ -41,20 +43,21 @@ export function InsightsForCard({ card }: { card: SpacedRepetitionBase }): React
       </div>
       {texts && (
         <div className="mt-2 flex min-h-[40vh] flex-col gap-5 rounded-lg border px-[34px] py-6 zq-clr-background-elevated">
-          <InsightsPanel zib={card.item.q} texts={texts} />
+          <InsightsPanel zib={card.item.q} texts={texts} hasAi={hasAi} />
         </div>
       )}
     </section>
   );
 }
 
-/** Reactive. */
-function areInsightsOffered(card: SpacedRepetitionBase): boolean {
+/** Reactive. Without AI there are the sources of the card, if it has any. */
+function insightsOffered(card: SpacedRepetitionBase): { hasAi: boolean; isOffered: boolean } {
   const { card: stored, q } = card.item;
   const wanted = queueSettings.enableFlashcardInsightsInQueue.get();
   const isFresh = stored.isNew() || stored.history.at(-1)?.score === RepetitionScore.AGAIN;
   const isMissed = card.typedGrading.answer?.lines.some((line) => !isRight(line));
-  return (
+  const hasAi = mayUseAi([q], AiFeature.FlashcardInsightsCore);
+  const isOffered =
     !(card instanceof MultipleChoiceCard) &&
     card.revealedAnswer &&
     !(card instanceof ListCard && card.canForgetAll) &&
@@ -62,8 +65,8 @@ function areInsightsOffered(card: SpacedRepetitionBase): boolean {
     !isMissed &&
     wanted !== "disableForAll" &&
     (!isFresh || wanted === "enableForForgottenCards") &&
-    mayUseAi([q], AiFeature.FlashcardInsightsCore)
-  );
+    (hasAi || !!q[ZibFieldKeys.SOURCE_SENTENCE_ZIB_ID] || sourcesOfCard(q).length > 0);
+  return { hasAi, isOffered };
 }
 
 function textsOf(card: SpacedRepetitionBase): InsightTexts {

@@ -1,5 +1,6 @@
 import { Children, type ReactElement, type ReactNode, useEffect, useState } from "react";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { readEtymology } from "#client/ai_calls/replies/term_ideas.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -9,13 +10,16 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { PlusIcon } from "#client/ui/icons/icons.ts";
+import { PlusIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
+import { tutorChat } from "../needs.ts";
+import { CardPlaces } from "./card_places.tsx";
 import { ImageShifter } from "./image_shifter.tsx";
 import {
   chooseInsightSections,
   findCardProblem,
   findInsightImages,
+  flashcardOf,
   type InsightSection,
   type InsightTexts,
   offeredInsightSections,
@@ -32,8 +36,18 @@ interface InsightsPanelProps {
   texts: InsightTexts;
 }
 
+/** What there is to know about a card beside itself. */
+export function InsightsPanel({ hasAi, ...card }: InsightsPanelProps & { hasAi: boolean }): ReactElement {
+  return (
+    <>
+      {hasAi && <AiInsights {...card} />}
+      <CardPlaces zib={card.zib} />
+    </>
+  );
+}
+
 /** What an AI has to say about the card. It chooses what comes first, the user can have the rest too. */
-export function InsightsPanel({ texts, zib }: InsightsPanelProps): ReactElement {
+function AiInsights({ texts, zib }: InsightsPanelProps): ReactElement {
   const [shown, setShown] = useState<readonly InsightSection[]>();
   const offered = useReactive(() => offeredInsightSections(texts), [texts], "insightSections");
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each card
@@ -77,6 +91,8 @@ function WrittenInsight({ section, texts, zib }: WrittenInsightProps): ReactElem
   });
   const events = section === "Historical Timeline" ? readTimeline(text) : [];
   const said = saidIn(section, text, { isWhole: done, acronym: texts.acronym });
+  const { goOnFrom } = tutorChat();
+  const mayGoOn = useReactive(() => mayUseAi([zib], AiFeature.AiTutor), [zib], "mayGoOnInChat");
   return (
     <InsightFrame section={section} isLoading={!done} hasFailed={!!error}>
       {events.length > 0 && <Timeline events={events} />}
@@ -84,6 +100,17 @@ function WrittenInsight({ section, texts, zib }: WrittenInsightProps): ReactElem
         <ReplyView isGrowing={!done} explained={{ surface: "ai-explanation", zib }}>
           {said}
         </ReplyView>
+      )}
+      {section === "Explanation" && said && done && goOnFrom && mayGoOn && (
+        <Button
+          kind="quiet"
+          size="small"
+          className="-ml-2"
+          startEnhancer={SparklesOneIcon}
+          onClick={() => goOnFrom(flashcardOf(texts), said)}
+        >
+          {translate("Go on in AI Tutor")}
+        </Button>
       )}
     </InsightFrame>
   );
@@ -148,6 +175,7 @@ function InsightImage({ texts, zib }: InsightsPanelProps): ReactElement {
   );
 }
 
+const { AI_DATA, CORRECTNESS_CHECKED_AT_GENERATION } = ZibFieldKeys;
 const IGNORED = "IGNORE_CARD_CORRECTNESS_CHECK";
 
 /** Tells of a mistake in the card, unless the user wants to hear nothing of it. */
@@ -155,14 +183,15 @@ function CardCheck({ texts, zib }: InsightsPanelProps): ReactElement | null {
   const { isIgnored, isOn } = useReactive(
     () => ({
       isIgnored: !!(zib.reactOnUpdates() ?? zib).getAIData()?.[IGNORED],
-      isOn: enableAIFeatures(AiFeature.FlashcardInsightsCorrectness),
+      // Of a generated card somebody has looked already.
+      isOn: enableAIFeatures(AiFeature.FlashcardInsightsCorrectness) && !zib[CORRECTNESS_CHECKED_AT_GENERATION],
     }),
     [zib],
     "cardCheck",
   );
   const ignore = (isToBeIgnored: boolean) => {
     const data = (zib.refind({ reactive: false }) ?? zib).getAIData();
-    void zib.update({ [ZibFieldKeys.AI_DATA]: { ...data, [IGNORED]: isToBeIgnored } });
+    void zib.update({ [AI_DATA]: { ...data, [IGNORED]: isToBeIgnored } });
   };
   if (!isOn) return null;
   if (!isIgnored) return <CardProblemNotice texts={texts} zib={zib} onIgnore={() => ignore(true)} />;
