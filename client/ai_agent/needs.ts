@@ -52,6 +52,11 @@ export const pdfPages = service<{
   draw: async () => undefined,
 });
 
+/** The words of web pages, recordings and videos. Fails for what has none. */
+export const sourceWords = service<{ read(source: ZibObject): Promise<string> }>("sourceWords", {
+  read: async () => "",
+});
+
 /** How the tutor speaks. It is the voice that also reads texts aloud. */
 export const tutorVoice = service<{
   /** From 0 to 1. Reactive. */

@@ -3,6 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type AIAgentContext, captureRegisteredContexts } from "#client/ui/registries/agent_contexts.ts";
 import { agentWindow, pdfPages, studySession } from "../needs.ts";
+import { wordsOfSource } from "../tools/source_words.ts";
 import { type AIAgentContextKind, classifyAIAgentContextKind } from "./context_kind.ts";
 import { type AIAgentContextSnapshot, firstWords, MOST_WORDS } from "./context_text.ts";
 
@@ -10,6 +11,8 @@ const { UploadedFile } = BuiltInPowerupCode;
 const MOST_LINES = 2000;
 /** Those that the user reads, and what follows. The model reads on where it needs to. */
 const PAGES_AROUND = 10;
+/** Of an article or a transcript. */
+const MOST_WORDS_OF_SOURCE = 6000;
 
 /** What the user looks at now, without anything private: what views tell of themselves, selected lines, open documents. */
 export async function captureAIAgentContextSnapshot(
@@ -65,7 +68,7 @@ export async function captureContextKind(): Promise<AIAgentContextKind | null> {
 }
 
 const kindOfDocument = (document: ZibObject) => ({
-  type: document.hasPowerup(UploadedFile) ? "learning_source_file" : "visible_zibs",
+  type: document.isLearningSourceFile() ? "learning_source_file" : "visible_zibs",
   documentId: document._id,
   isFolder: document.isFolder(),
 });
@@ -85,7 +88,12 @@ async function contextOfDocument(
   const name = `${sharedName(document)} ${idTag(document._id)}`;
   const isPdf = document.hasPowerup(UploadedFile);
   const { text: notes } = await readSharedOutline(document, MOST_LINES);
-  if (!isPdf) return { ...kindOfDocument(document), text: `OPEN DOCUMENT: ${name}\n${notes}` };
+  if (!isPdf) {
+    const { text: words, isCut } = firstWords(await wordsOfSource(document), MOST_WORDS_OF_SOURCE);
+    const said = words && `${words}${isCut ? "\n(find_quotes finds more of it.)" : ""}\nNOTES ON IT:\n`;
+    const kind = document.getLearningSourceFileName()?.toUpperCase() ?? "DOCUMENT";
+    return { ...kindOfDocument(document), text: `OPEN ${kind}: ${name}\n${said}${notes}` };
+  }
   const { page, selectedText } = (await pdfPages().inView(document)) ?? {};
   const from = Math.max(1, (page ?? 1) - 1);
   const { text, pageCount } = await pdfPages()

@@ -5,9 +5,10 @@ import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { agentWindow, pdfPages } from "../needs.ts";
+import { agentWindow } from "../needs.ts";
+import { wordsOfSource } from "../tools/source_words.ts";
 
-const { AIGeneratedFlashcardSection, UploadedFile } = BuiltInPowerupCode;
+const { AIGeneratedFlashcardSection } = BuiltInPowerupCode;
 
 /** They go into the document that is in use, else into today's page. */
 export async function makeCardsOfText(title: string, text: string): Promise<void> {
@@ -19,10 +20,7 @@ export async function makeCardsOfText(title: string, text: string): Promise<void
 export async function makeCardsOfDocument(document: ZibObject): Promise<void> {
   const title = document.getKeyAsString() || translate("Untitled");
   const notes = await outlineTextOf(await document.childrenZibAsync());
-  const pages = document.hasPowerup(UploadedFile)
-    ? await pdfPages().read(document, 1, Number.POSITIVE_INFINITY)
-    : undefined;
-  openDialog(title, pages?.text || notes, document, await findAIFlashcardSection(document));
+  openDialog(title, (await wordsOfSource(document)) || notes, document, await findAIFlashcardSection(document));
 }
 
 /** Cards that come later stand with those that were made before. */

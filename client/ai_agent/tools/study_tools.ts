@@ -1,15 +1,14 @@
 import { z } from "zod";
 import { findSharedNote, readSharedOutline, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { enableOct2026PDFAITutorRightSidebar } from "#client/settings/experiments/feature_switches.ts";
 import { addressesIn } from "../controller/url_sources.ts";
-import { agentWindow, pdfPages, studyPlaces } from "../needs.ts";
+import { agentWindow, studyPlaces } from "../needs.ts";
+import { wordsOfSource } from "./source_words.ts";
 import { type AIAgentToolHandler, makeToolErrorResult, timestampsOf } from "./tool_handler.ts";
 
-const { UploadedFile } = BuiltInPowerupCode;
 const SHORTEST_SOURCE = 1000;
 const MOST_LINES = 5000;
 const TOO_SHORT = "This text is too short. At least 1000 characters are needed.";
@@ -27,7 +26,7 @@ export const studyTools: Readonly<Record<string, AIAgentToolHandler>> = {
       const zib = await findSharedNote(id);
       if (!zib) return makeToolErrorResult("Source document not found.");
       const isForActivity = enableOct2026PDFAITutorRightSidebar() && enableAIFeatures(AiFeature.LearnPDF);
-      if (isForActivity && studyPlaces().startActivity && zib.hasPowerup(UploadedFile)) {
+      if (isForActivity && studyPlaces().startActivity && zib.isLearningSourceFile()) {
         return makeToolErrorResult(
           'For PDFs, webpages, recordings and videos, call offer_study_activity with activity "flashcards" instead.',
         );
@@ -169,7 +168,7 @@ async function openSource(): Promise<ZibObject | undefined> {
       .openDocumentIds()
       .map((id) => findSharedNote(id)),
   );
-  return open.find((zib) => zib?.hasPowerup(UploadedFile));
+  return open.find((zib) => zib?.isLearningSourceFile());
 }
 
 const nameOf = (zib: ZibObject) => zib.getKeyAsString().trim() || translate("Untitled");
@@ -177,12 +176,13 @@ const nameOf = (zib: ZibObject) => zib.getKeyAsString().trim() || translate("Unt
 const sourceFields = (zib: ZibObject) => ({
   source_zib_id: zib._id,
   source_zib_name: sharedName(zib),
-  is_learning_source: zib.hasPowerup(UploadedFile),
+  is_learning_source: zib.isLearningSourceFile(),
   ...timestampsOf(zib, "source"),
 });
 
 async function textOf(zib: ZibObject): Promise<string> {
-  if (zib.hasPowerup(UploadedFile)) return (await pdfPages().read(zib, 1, Number.POSITIVE_INFINITY)).text.trim();
+  const words = (await wordsOfSource(zib)).trim();
+  if (words) return words;
   const { text } = await readSharedOutline(zib, MOST_LINES);
   return text.replace(/<ZibId>[^<]*<\/ZibId>/g, "").trim();
 }

@@ -1,5 +1,5 @@
 import { tutorQuestions } from "#client/ai/needs.ts";
-import { agentWindow, pdfPages, studyPlaces, studySession, tutorVoice } from "#client/ai_agent/needs.ts";
+import { agentWindow, pdfPages, sourceWords, studyPlaces, studySession, tutorVoice } from "#client/ai_agent/needs.ts";
 import {
   isFieldAwaited,
   openAIChat,
@@ -131,6 +131,12 @@ export function provideAgentPlace(): void {
     },
   });
   provide(studyPlaces, { ...studyPlaces(), openExamSetup });
+  provide(sourceWords, {
+    async read(source) {
+      const { getFileTextForSourceFile } = await import("#client/learning/source_text/source_text.ts");
+      return getFileTextForSourceFile(source, { htmlMode: "readable", includePageNumbers: true });
+    },
+  });
   provide(pdfPages, {
     read: async (...pages) => (await import("#client/reader/text/pdf_words.ts")).wordsOfPages(...pages),
     async inView(pdf) {
