@@ -91,6 +91,12 @@ async function fillCell(cell: Cell): Promise<void> {
     if (isAskedFor) warnOfMissingOptions(column);
     return;
   }
+  const kept = known?.SUGGESTED_DEFINITION as RichText | undefined;
+  if (kept?.length) {
+    // It goes with the name of the row, so there is nothing new to pay for.
+    await writeGuarantee("updateCellForAIAutofill", () => row.setSlotValue(column._id, kept));
+    return;
+  }
   const output = await ask(cell, rules);
   const values = rules ? readSelectReply(output, rules) : [cleanCellReply(output)].filter(Boolean);
   // What somebody is typing into the cell may be no note yet.
@@ -194,6 +200,8 @@ async function textOf(column: ZibObject, values: readonly string[], isSelect: bo
 function warnOfMissingOptions(column: ZibObject): void {
   const columnName = column.getKeyAsString().trim() || translate("Untitled Property");
   const text =
-    'The AI can\'t fill the "{{columnName}}" column: it isn\'t allowed to add new options, and the column doesn\'t have any options yet. Add some options, or turn on "Allow the AI to Add New Options".';
+    column[SELECT_SOURCE_TYPE] === SelectSourceType.Relation
+      ? 'The AI can\'t fill the "{{columnName}}" column: it isn\'t allowed to add new options, and no bullets are tagged with the column\'s tag yet. Tag some bullets, or turn on "Allow the AI to Add New Options".'
+      : 'The AI can\'t fill the "{{columnName}}" column: it isn\'t allowed to add new options, and the column doesn\'t have any options yet. Add some options, or turn on "Allow the AI to Add New Options".';
   toast.warning(translate(text, { columnName }), { id: `ai-autofill-no-options-${column._id}` });
 }
