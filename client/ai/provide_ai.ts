@@ -1,6 +1,6 @@
 import { isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
-import { backWriting, imageReading } from "#client/editor/line/needs.ts";
+import { backWriting, imageReading, pastedQuestions } from "#client/editor/line/needs.ts";
 import { outlineAdditions } from "#client/editor/outline/needs.ts";
 import { tableAutofill } from "#client/model/tags/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -26,6 +26,9 @@ export function provideAi(): void {
       const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
       return zib && convertImageToText(url, { about: [zib] });
     },
+  });
+  provide(pastedQuestions, {
+    offerCards: async (...paste) => (await import("./cards/pasted_cards.ts")).offerCardsOfPaste(...paste),
   });
   if (backendBaseUrl) {
     provide(textExplanations, { attach: attachLater });

@@ -119,7 +119,6 @@ export const FastSession = declareSession({
   ),
   hasClickedSubcardButton: value(false),
   hasSeenSubcardInstructions: value(false),
-  showQuestionAnswerPairsTooltip: unset<boolean>(),
 
   // Clipboard and capture
   /** What was copied inside the page, by media type, where the system's clipboard cannot carry all of it. */

@@ -20,6 +20,7 @@ const textsByPrompt: Record<string, unknown> = {
   ...textsForLearning,
   ...quizTexts,
   ai_assistant: ({ body }: Call) => `${body.args.input}\n- Added`,
+  answer_descriptor: "DESCRIPTOR Paris",
   audio_transcript_map_bullets_to_pdf_pages: "MATCHING",
   back_of_card_check_card_correctness_bulk: "[]",
   back_of_card_mnemonic_acronym: "* Many Rats",
@@ -30,6 +31,7 @@ const textsByPrompt: Record<string, unknown> = {
   audio_transcript_to_cleaned_bullets_step_2: ({ body }: Call) =>
     `# Lecture\n${body.args.transcript.replace(/^(\[\d+\]) (.*)$/gm, "- $2 $1")}`,
   complete_flashcard_back: "Paris",
+  convert_existing_flashcards_to_kessaro_cards: ({ body }: Call) => writtenFlashcards(body.args),
   convert_handwriting_to_html: "<p>A cell has a membrane.</p>",
   convert_image_to_text: "<CLEAN_TRANSCRIPTION>Cells<br/>Nucleus</CLEAN_TRANSCRIPTION>",
   explain_flashcard_answer: "<MISSING>the membrane</MISSING><NOTE></NOTE>",
@@ -83,6 +85,9 @@ const textsByPrompt: Record<string, unknown> = {
       "question/answer": "CONCEPT: Nucleus QUESTION: What holds the DNA? ANSWER: The nucleus",
     })[body.args.flashcard_type as string],
   quick_classify_is_question_answer_pairs: "NO",
+  standardize_concept_name: ({ body }: Call) => body.args.concept.toLowerCase().replace(/^(an?|the) /, ""),
+  tab_replace_flashcard: "QUESTION: Where is the DNA? ANSWER: In the nucleus",
+  tab_replace_flashcard_cdf: "CONCEPT: Nucleus KIND: descriptor QUESTION: Role ANSWER: Holds the DNA",
 };
 
 const answersByDecision: Record<string, unknown> = {

@@ -83,12 +83,13 @@ function questionAndAnswerOf(concept: string, card: GeneratedCard): { question: 
 
 /** A model writes what it likes: only texts are taken over. */
 function readCard(card: Record<string, unknown> | null): GeneratedCard {
-  const { answers, type, ...fields } = card ?? {};
+  const { answers, distractors, type, ...fields } = card ?? {};
   const texts = Object.entries(fields).map(([name, value]) => [name, textOf(value)]);
   return {
     ...Object.fromEntries(texts.filter(([, text]) => text)),
     type: textOf(type) as GeneratedCard["type"],
     ...(Array.isArray(answers) && { answers: answers.map(textOf).filter(Boolean) }),
+    ...(Array.isArray(distractors) && { distractors: distractors.map(textOf).filter(Boolean) }),
   };
 }
 

@@ -13,8 +13,7 @@ test("AI gets the start of a paste, never of a private one, and only its answer 
   await openModel(server);
   const { provide } = await import("#libs/shared/service.ts");
   const { createChildZib, createZib } = await import("#client/model/zib/new_zib.ts");
-  const { FastSession } = await import("#client/settings/fast_session.ts");
-  const { lineAi } = await import("../line/needs.ts");
+  const { lineAi, pastedQuestions } = await import("../line/needs.ts");
   const { checkIfPastedTextIsFlashcards } = await import("./pasted_flashcards.ts");
   const asked: { text: string; answer(output: string): void }[] = [];
   provide(lineAi, {
@@ -27,13 +26,17 @@ test("AI gets the start of a paste, never of a private one, and only its answer 
         }),
       ),
   });
+  const offered: string[] = [];
+  provide(pastedQuestions, { offerCards: ([line]) => offered.push(String(line?.key)) });
+  const check = (text: string, parent: { _id: string }) =>
+    checkIfPastedTextIsFlashcards({ text, lines: [{ key: [text], children: [] }], parentId: parent._id });
   const [open, secret] = [await createZib(), await createZib()];
   await secret.addPowerupByCode(BuiltInPowerupCode.SuperPrivate);
-  await checkIfPastedTextIsFlashcards("secret", (await createChildZib(secret))._id);
-  const checks = ["a".repeat(301), "b"].map((text) => checkIfPastedTextIsFlashcards(text, open._id));
+  await check("secret", await createChildZib(secret));
+  const checks = ["a".repeat(301), "b"].map((text) => check(text, open));
   expect(asked.map(({ text }) => text)).toEqual(["a".repeat(300), "b"]);
   asked[1].answer("I think YES");
-  asked[0].answer("no");
+  asked[0].answer("YES");
   await Promise.all(checks);
-  expect(FastSession.showQuestionAnswerPairsTooltip.getNonReactive()).toBe(true);
+  expect(offered).toEqual(["b"]);
 });

@@ -1,6 +1,7 @@
 import type { PromptCall, PromptReply } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { RichText, RichTextElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { service } from "#libs/shared/service.ts";
+import type { CopiedLine } from "../clipboard/copied_lines.ts";
 import type { LineEditor } from "./line_editor.ts";
 import type { LineEditorPlugin } from "./line_inputs.ts";
 
@@ -67,6 +68,12 @@ export const imageReading = service<
     readImage(url: string, zibId: string): Promise<string | undefined>;
   }
 >("imageReading", { enableAIFeatures: () => false, readImage: async () => undefined });
+
+/** Makes cards of questions and answers that were pasted as plain lines, if the user wants that. */
+export const pastedQuestions = service<{ offerCards(lines: readonly CopiedLine[], parentId: string): void }>(
+  "pastedQuestions",
+  { offerCards() {} },
+);
 
 /** Selected words as Markdown, alone and in their line. */
 export interface SelectedText {

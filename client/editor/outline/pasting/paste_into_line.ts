@@ -74,7 +74,7 @@ async function insertLines(
   target: EditorTreeNode,
   place: KeptPlace | undefined,
 ): Promise<void> {
-  const { clipboard, edits, notes, texts, tree } = outline;
+  const { clipboard, edits, focus, notes, texts, tree } = outline;
   if (!tree.has(target)) return;
   const named = takeDocumentName(pasted, target, outline);
   if (named) {
@@ -83,7 +83,6 @@ async function insertLines(
     notes.keepImages(target.zibId, name);
   }
   const { lines } = named ?? { lines: pasted };
-  void checkIfPastedTextIsFlashcards(paste.text, target.zibId);
   place?.removeSelectedText();
   const { key, value } = texts.textOf(target.zibId);
   if (value?.length === 0 && place?.line.core.isCursorAfterDelimiter() && target !== tree.root) {
@@ -96,7 +95,10 @@ async function insertLines(
   const { isCardItem, isListItem, todo } = notes.look(target.zibId, target.portalId);
   const begun = { ...(isCardItem && { isCardItem }), ...(isListItem && { isListItem }), ...(todo && { todo }) };
   const goesOn = target !== tree.root && edits.isEmpty(target) && Object.keys(begun).length > 0;
+  const isParent = target === tree.root || (target.childrenNodes.length > 0 && focus.selectedNodes.length === 0);
   clipboard.insertAt(target, goesOn ? lines.map((each) => ({ ...each, kind: { ...begun, ...each.kind } })) : lines);
+  const parentId = (isParent ? target : target.parentNode!).zibId;
+  void checkIfPastedTextIsFlashcards({ text: paste.text, lines, parentId });
 }
 
 function isPiece([{ children, kind }, ...others]: readonly CopiedLine[]): boolean {

@@ -1,0 +1,100 @@
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { countSourceSentences, type GeneratedCardItem, parseGeneratedFlashcards } from "./generated_cards.ts";
+import { outlineTextOf } from "./outline_text.ts";
+import { saveGeneratedCards } from "./save_cards.ts";
+
+const OFFER = "cards-of-paste";
+const OFFERED_FOR_MS = 15_000;
+
+/** Questions with their answers were pasted as plain lines. */
+export function offerCardsOfPaste(lines: readonly CopiedLine[], parentId: string): void {
+  if (!Tracker.nonreactive(isMagicCopyPasteEnabled)) return;
+  toast.info(translate("These look like questions and answers."), {
+    id: OFFER,
+    autoClose: OFFERED_FOR_MS,
+    action: { label: translate("Make flashcards"), run: () => void makeCardsOfPaste(lines, parentId) },
+  });
+}
+
+/** Cards take the place of the lines, in one step for undo. Lines that somebody has changed stay. */
+async function makeCardsOfPaste(lines: readonly CopiedLine[], parentId: string): Promise<void> {
+  await writeAllEdits();
+  const pasted = await findPasted(lines, parentId);
+  const text = await outlineTextOf(pasted);
+  if (!text) {
+    toast.warning(translate("The pasted lines have changed meanwhile."));
+    return;
+  }
+  toast.info(translate("Making flashcards…"), { id: OFFER, autoClose: false });
+  try {
+    const cards = await convert(text, pasted);
+    const isUnchanged = (await outlineTextOf(await findPasted(lines, parentId))) === text;
+    if (cards.length > 0 && isUnchanged) await replace(pasted, cards);
+    else toast.warning(translate("No flashcards could be made of these lines. They are as they were."));
+  } catch (error) {
+    // The person was told by the call.
+    console.warn("Pasted lines did not become cards", error);
+  } finally {
+    toast.dismiss(OFFER);
+  }
+}
+
+/** They stand one after the other. */
+async function findPasted(lines: readonly CopiedLine[], parentId: string): Promise<ZibObject[]> {
+  const children =
+    (await (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(parentId))?.childrenZibAsync()) ?? [];
+  const isPasted = (zib: ZibObject | undefined, { key }: CopiedLine) => RichTextStore.equals(zib?.key ?? [], key);
+  const first = children.findIndex((_, i) => lines.every((line, n) => isPasted(children[i + n], line)));
+  return first === -1 ? [] : children.slice(first, first + lines.length);
+}
+
+/** Nothing of a reply that ends early: the rest would be lost. */
+async function convert(text: string, about: readonly ZibObject[]): Promise<GeneratedCardItem[]> {
+  const isQuiz = (text.match(/^\s*\(?[a-e][.)]\s/gim)?.length ?? 0) > 1;
+  const sentences = countSourceSentences(text);
+  const { output, wasCut } = await runAIPromptCallAsync({
+    promptName: isQuiz ? "convert_existing_mcq_to_kessaro_cards" : "convert_existing_flashcards_to_kessaro_cards",
+    promptVersion: isQuiz ? 3 : 1,
+    args: {
+      input: text,
+      enableConcept: false,
+      enableDescriptor: false,
+      enableCloze: false,
+      enableQuestionAnswer: true,
+      enableMultilineCard: true,
+      levelOfDetail: "exhaustive",
+      minCardTarget: 1,
+      maxCardTarget: Math.min(Math.max(1, sentences), 1000),
+      languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
+      includeCitations: false,
+      customInstructions: "",
+    },
+    aiArea: "BulkGenerateCards",
+    about,
+  });
+  return wasCut ? [] : parseGeneratedFlashcards(output);
+}
+
+async function replace(pasted: readonly ZibObject[], cards: readonly GeneratedCardItem[]): Promise<void> {
+  const parent = await pasted[0]!.parentZibAsync();
+  if (!parent) return;
+  await writeGuarantee("makeCardsOfPaste", async () => {
+    await saveGeneratedCards(cards, { parent, after: pasted.at(-1) });
+    for (const zib of pasted) {
+      await zib.remove(RemoveReason.EDITOR_REMOVE_TEXT, { skipLargeDeletionConfirmation: true });
+    }
+  });
+}
