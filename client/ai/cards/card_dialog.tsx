@@ -1,6 +1,7 @@
 import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
 import { getAiModelLabel } from "#client/ai_calls/models/model_choice.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDisabledAiFeatureMessage } from "#client/settings/ai_feature_tree.ts";
 import { AiFeature, isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
@@ -90,7 +91,7 @@ export function CardDialog({ title, sections, place, source }: CardDialogProps):
           ) : (
             <>
               <div className="min-h-0 flex-1 overflow-y-auto px-6 py-2">
-                <CardSettings options={options} />
+                <CardSettings options={options} isPdf={source.hasPowerup(BuiltInPowerupCode.UploadedFile)} />
               </div>
               <footer className="flex h-16 shrink-0 items-center justify-end gap-2 border-t px-6">
                 {size && size.status !== "ok" && (

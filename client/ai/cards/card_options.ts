@@ -17,6 +17,8 @@ export interface CardOptions extends Record<CardKind, boolean> {
   customInstructions: string;
   /** What belongs to a concept that people have a note about goes there. */
   mergeWithExistingCDFAndPutInPortal: boolean;
+  /** In a PDF, the sentences that cards were made of are marked, and a pin on each card leads there. */
+  includeCitations: boolean;
   model: AiModelId;
 }
 
@@ -59,6 +61,7 @@ export function getCardOptions(): CardOptions {
     levelOfDetail: isLevel ? (levelOfDetail as LevelOfDetail) : "balanced",
     customInstructions,
     mergeWithExistingCDFAndPutInPortal: stored.mergeWithExistingCDFAndPutInPortal,
+    includeCitations: stored.includeCitations,
     model: getSelectedAiModelForFeature(featureOf(genMode)),
   };
 }

@@ -1,8 +1,8 @@
 import { type MouseEvent, type ReactElement, useEffect, useRef, useState } from "react";
 import { type CardProblem, checkCardsCorrectness } from "#client/ai_calls/grading/check_cards.ts";
 import { AiModelId } from "#client/ai_calls/models/model_choice.ts";
-import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
@@ -15,6 +15,7 @@ import { type CardPicture, findCardPictures } from "./card_pictures.ts";
 import type { CardRun } from "./card_run.ts";
 import { citedSentence, type GeneratedCardItem, toQuestionAndAnswer } from "./generated_cards.ts";
 import { type CardPlace, saveGeneratedCards } from "./save_cards.ts";
+import { SlowSaveWatch } from "./slow_save.ts";
 import { placed, WrittenCards } from "./written_cards.tsx";
 
 const { AI_GENERATION } = PopupHostId;
@@ -30,7 +31,8 @@ interface ResultsProps {
 
 /** The cards as they come, of which people keep some. */
 export function WrittenResults({ run, place, source, about, options, onPoint }: ResultsProps): ReactElement {
-  const isCheckedByModel = options.genMode === "quiz" || options.model === AiModelId.KESSARO_FLASHCARDS;
+  const isQuiz = options.genMode === "quiz";
+  const isCheckedByModel = !isQuiz && options.model === AiModelId.KESSARO_FLASHCARDS;
   const results = run.results.useHook();
   const [leftOut, setLeftOut] = useState<ReadonlySet<string>>(new Set());
   const [problems, setProblems] = useState<ReadonlyMap<string, CardProblem>>();
@@ -53,12 +55,17 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
 
   useEffect(() => {
     const count = cards.length;
-    const text =
+    const flashcards =
       count === 1
         ? translate("Really discard 1 generated flashcard?")
         : translate("Really discard {{count, number}} generated flashcards?", { count });
+    const questions =
+      count === 1
+        ? translate("Really discard 1 generated quiz question?")
+        : translate("Really discard {{count, number}} generated quiz questions?", { count });
+    const text = isQuiz ? questions : flashcards;
     setCloseQuestion(count > 0 && !isSaving ? text : undefined, AI_GENERATION);
-  }, [cards.length, isSaving]);
+  }, [cards.length, isQuiz, isSaving]);
 
   const press = (id: string, { shiftKey }: MouseEvent) => {
     const ids = cards.map((card) => card.id);
@@ -96,15 +103,29 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
   const save = async () => {
     setSaving(true);
     try {
-      if (!isCheckedByModel && !problems) {
-        const found = await findProblems(kept, results.map(({ section }) => section.text).join("\n"), about);
+      let found = problems;
+      if (!isQuiz && !isCheckedByModel && !found) {
+        found = await findProblems(kept, results.map(({ section }) => section.text).join("\n"), about);
         setProblems(found);
         // They are looked at first. A further press saves them all the same.
-        if (found.size > 0) return;
+        if (found?.size) return;
       }
-      const cards = kept.map(({ id, item, sentence }) => ({ ...item, sentence, picture: pictures.get(id) }));
-      const joinsOwnConcepts = options.mergeWithExistingCDFAndPutInPortal;
-      const saved = await tellingWhenSlow(saveGeneratedCards(cards, place, { source, joinsOwnConcepts }));
+      const isChecked = (id: string) => isCheckedByModel || (found !== undefined && !found.has(id));
+      const cards = kept.map(({ id, item, sentence }) => ({
+        ...item,
+        sentence,
+        picture: pictures.get(id),
+        isChecked: isChecked(id),
+      }));
+      const watch = new SlowSaveWatch(cards.length);
+      const saved = await watch.during(
+        saveGeneratedCards(cards, place, {
+          source,
+          joinsOwnConcepts: options.mergeWithExistingCDFAndPutInPortal,
+          marksSentences: options.includeCitations && source.hasPowerup(BuiltInPowerupCode.UploadedFile),
+          onPhase: (phase) => watch.enter(phase),
+        }),
+      );
       setCloseQuestion(undefined, AI_GENERATION);
       await closePopup(false, false, AI_GENERATION);
       const count = kept.length;
@@ -167,37 +188,18 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
   );
 }
 
-const SLOW_SAVE_MS = 30_000;
-const SLOW_SAVE = "cards-save-slowly";
-
-/** Who presses again meanwhile, or starts the application anew, would have the cards twice. */
-async function tellingWhenSlow<T>(saving: Promise<T>): Promise<T> {
-  const timer = setTimeout(() => {
-    reportErrorToSentry("AI card generation save timed out");
-    const text =
-      "Saving is taking longer than expected. Your cards may already have been added — check the document before saving again, so you do not end up with duplicates.";
-    toast.error(translate(text), { id: SLOW_SAVE, autoClose: false });
-  }, SLOW_SAVE_MS);
-  try {
-    return await saving;
-  } finally {
-    clearTimeout(timer);
-    toast.dismiss(SLOW_SAVE);
-  }
-}
-
-/** None when nobody could look: that is no reason to keep people from their cards. */
+/** Nothing when nobody could look: that is no reason to keep people from their cards. */
 async function findProblems(
   cards: readonly { id: string; item: GeneratedCardItem }[],
   text: string,
   about: readonly ZibObject[],
-): Promise<Map<string, CardProblem>> {
+): Promise<Map<string, CardProblem> | undefined> {
   try {
     const items = cards.map(({ item }) => toQuestionAndAnswer(item));
     const found = await checkCardsCorrectness(items, text, about);
     return new Map([...found].map(([index, problem]) => [cards[index]!.id, problem]));
   } catch (error) {
     console.warn("Generated cards were not checked", error);
-    return new Map();
+    return undefined;
   }
 }

@@ -1,6 +1,8 @@
 import { getStandardAiErrorMessage, isAiCallErrorType, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
+import { stripCodeFences } from "#client/ai_calls/grading/check_cards.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { translate } from "#client/runtime/translate.ts";
 import type { CardOptions } from "./card_options.ts";
 import { type ConceptGroup, conceptGroupsOf } from "./generated_cards.ts";
 import { quizGroupsOf } from "./quiz_questions.ts";
@@ -22,6 +24,8 @@ export interface SectionResult {
 }
 
 const SECTIONS_AT_ONCE = 4;
+/** How a model says that a text has nothing worth a card. Anything else without cards is no answer. */
+const NOTHING_TO_ASK = /^(\[\s*\]|(<quiz>\s*)?NONE(\s*<\/quiz>)?)$/i;
 const SHOWN_EVERY_MS = 100;
 
 /** Writes cards for some sections, several at a time. What has arrived stays, however it ends. */
@@ -92,6 +96,10 @@ export class CardRun {
       output = reply.output;
       // Of a reply that was cut, the last card may be half.
       show("done", !reply.wasCut);
+      const hasCards = this.results.getNonReactive()[index]!.groups.length > 0;
+      if (!hasCards && !NOTHING_TO_ASK.test(stripCodeFences(output))) {
+        this.change(index, { status: "failed", problem: translate("The AI gave no answer that could be read.") });
+      }
     } catch (error) {
       clearTimeout(timer);
       if (signal.aborted) return;

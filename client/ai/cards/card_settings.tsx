@@ -21,7 +21,7 @@ import {
 } from "./card_options.ts";
 
 /** How the cards are to be. Each choice is kept at once, for this text and the next. */
-export function CardSettings({ options }: { options: CardOptions }): ReactElement {
+export function CardSettings({ options, isPdf }: { options: CardOptions; isPdf: boolean }): ReactElement {
   const language = useReactive(() => getAiGenerationLanguage() ?? FOLLOW_INPUT_LANGUAGE, [], "languageOfCards");
   const hasQuiz = useReactive(mayMakeQuiz, [], "mayMakeQuiz");
   const isQuiz = options.genMode === "quiz";
@@ -65,6 +65,14 @@ export function CardSettings({ options }: { options: CardOptions }): ReactElemen
               hint={translate("They stay where they are, and a portal shows them here")}
               checked={options.mergeWithExistingCDFAndPutInPortal}
               onChange={(isOn) => void changeCardOptions({ mergeWithExistingCDFAndPutInPortal: isOn })}
+            />
+          )}
+          {isPdf && (
+            <Checkbox
+              label={translate("Mark the sentences in the PDF")}
+              hint={translate("A pin on each card leads to the words that it was made of")}
+              checked={options.includeCitations}
+              onChange={(isOn) => void changeCardOptions({ includeCitations: isOn })}
             />
           )}
         </>

@@ -5,14 +5,16 @@ import { type CreatedLine, createLines } from "#client/editor/outline/pasting/pa
 import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { cardSources } from "../needs.ts";
 import type { CardPicture } from "./card_pictures.ts";
 import type { GeneratedCard, GeneratedCardItem } from "./generated_cards.ts";
 
-const { SOURCE_SENTENCE, SOURCE_SENTENCE_ZIB_ID } = ZibFieldKeys;
+const { CORRECTNESS_CHECKED_AT_GENERATION, SOURCE_SENTENCE, SOURCE_SENTENCE_ZIB_ID } = ZibFieldKeys;
 
 /** Where the cards go: behind a line, or at the end of the parent. */
 export interface CardPlace {
@@ -29,15 +31,21 @@ export interface SaveOptions {
   source?: ZibObject;
   /** What belongs to a concept that people have a note about goes there. A portal shows it in its place. */
   joinsOwnConcepts?: boolean;
+  /** Marks the sentences in the source, and has a pin on each card lead there. */
+  marksSentences?: boolean;
+  /** Told what begins now. */
+  onPhase?(phase: "mark sentences" | "create cards"): void;
 }
 
 export interface CardToSave extends GeneratedCardItem {
   /** The sentence that it was made of. */
   sentence?: string;
   picture?: CardPicture;
+  /** Somebody has looked for mistakes in it: nobody pays for that again. */
+  isChecked?: boolean;
 }
 
-interface CardLine extends CopiedLine, Pick<CardToSave, "picture" | "sentence"> {
+interface CardLine extends CopiedLine, Pick<CardToSave, "isChecked" | "picture" | "sentence"> {
   children: CardLine[];
 }
 
@@ -45,10 +53,13 @@ interface CardLine extends CopiedLine, Pick<CardToSave, "picture" | "sentence"> 
 export async function saveGeneratedCards(
   cards: readonly CardToSave[],
   { parent, after, heading }: CardPlace,
-  { source, joinsOwnConcepts }: SaveOptions = {},
+  { source, joinsOwnConcepts, marksSentences, onPhase }: SaveOptions = {},
 ): Promise<ZibObject[]> {
   if (cards.length === 0) return [];
-  const lines = linesOfCards(cards);
+  if (marksSentences) onPhase?.("mark sentences");
+  const marks = source && marksSentences ? await markSentences(cards, source) : undefined;
+  onPhase?.("create cards");
+  const lines = marks ? withPins(linesOfCards(cards), marks) : linesOfCards(cards);
   // Before there are new ones of the same name.
   const ownConcepts = joinsOwnConcepts ? await findOwnConcepts(cards, parent.owner) : new Map<string, ZibObject>();
   const powerupCodes = [BuiltInPowerupCode.AIGeneratedFlashcardSection];
@@ -57,7 +68,7 @@ export async function saveGeneratedCards(
   const place = { portalId: parent._id, parentId: parent._id, afterId: last?._id };
   return writeGuarantee("saveGeneratedCards", async () => {
     const created = await createLines(getZibNotes(parent.owner), below, place);
-    await addSentencesAndPictures(below, created, source);
+    await addOrigins(below, created, source);
     const saved: ZibObject[] = [];
     for (const { zib, children } of created) {
       const portalId = parent._id;
@@ -65,6 +76,28 @@ export async function saveGeneratedCards(
       saved.push(heading ? zib : await joinOwnConcept(zib, ownConcepts, portalId));
     }
     return saved;
+  });
+}
+
+/** One mark for each sentence, however many cards were made of it. */
+async function markSentences(cards: readonly CardToSave[], source: ZibObject): Promise<Map<string, ZibObject>> {
+  const marks = new Map<string, ZibObject>();
+  for (const sentence of new Set(cards.flatMap(({ sentence }) => sentence ?? []))) {
+    const mark = await cardSources().mark(source, sentence);
+    if (mark) marks.set(sentence, mark);
+  }
+  return marks;
+}
+
+/** Behind the answer, or behind the only text. */
+function withPins(lines: readonly CardLine[], marks: ReadonlyMap<string, ZibObject>): CardLine[] {
+  return lines.map((line) => {
+    const { key, value, sentence } = line;
+    const children = withPins(line.children, marks);
+    const mark = sentence && marks.get(sentence);
+    if (!mark) return { ...line, children };
+    const pin: RichText = [" ", { i: RichTextElementKind.ZIB, _id: mark._id, pin: true }];
+    return { ...line, children, ...(value?.length ? { value: [...value, ...pin] } : { key: [...key, ...pin] }) };
   });
 }
 
@@ -91,18 +124,19 @@ async function joinOwnConcept(
 }
 
 /** So that a card leads back to where it comes from. */
-async function addSentencesAndPictures(
+async function addOrigins(
   lines: readonly CardLine[],
   created: readonly CreatedLine[],
   source?: ZibObject,
 ): Promise<void> {
-  for (const [i, { sentence, picture, children }] of lines.entries()) {
+  for (const [i, { sentence, picture, isChecked, children }] of lines.entries()) {
     const { zib, children: below } = created[i]!;
     if (sentence) {
       await zib.update({ [SOURCE_SENTENCE]: sentence, ...(source && { [SOURCE_SENTENCE_ZIB_ID]: source._id }) });
     }
+    if (isChecked) await zib.update({ [CORRECTNESS_CHECKED_AT_GENERATION]: true });
     if (picture) await zib.addRightSideImage(picture);
-    await addSentencesAndPictures(children, below, source);
+    await addOrigins(children, below, source);
   }
 }
 
@@ -118,13 +152,14 @@ export function linesOfCards(cards: readonly CardToSave[]): CardLine[] {
     lines.push(line);
     return line;
   };
-  for (const { concept, card, picture, sentence } of cards) {
+  for (const { concept, card, picture, sentence, isChecked } of cards) {
+    const origin = { sentence, picture, ...(isChecked && { isChecked }) };
     if (card.type === "concept_definition") {
-      Object.assign(conceptLine(concept), { value: textOf(card.definition), sentence, picture });
+      Object.assign(conceptLine(concept), { value: textOf(card.definition), ...origin });
     } else if (card.type === "concept_descriptor") {
       const text = { key: textOf(card.descriptor), value: textOf(card.answer) };
-      conceptLine(concept).children.push({ ...text, kind: { cardDelimiter: ";;" }, sentence, picture, children: [] });
-    } else lines.push({ ...lineOfCard(card), sentence, picture });
+      conceptLine(concept).children.push({ ...text, kind: { cardDelimiter: ";;" }, ...origin, children: [] });
+    } else lines.push({ ...lineOfCard(card), ...origin });
   }
   return lines;
 }
