@@ -1,36 +1,69 @@
+import type { GeneratedCardItem } from "#client/ai/cards/generated_cards.ts";
+import { linesOfCards } from "#client/ai/cards/save_cards.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { makeTabCompletionErrorHandlers } from "#client/ai_calls/calls/tab_completion_errors.ts";
-import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { parseKeyedFields } from "#client/ai_calls/replies/tagged_sections.ts";
+import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { textsAbove } from "./complete_back.ts";
+import { sourceBeside, textBeside } from "./read_beside.ts";
 
-const promptName = "tab_replace_flashcard";
-
-/** Makes a question and its answer of what a line says. Whoever has written on meanwhile keeps that. */
+/**
+ * Makes a card of what a line says: a question, or what belongs to a concept where somebody reads a source beside it. Whoever has written on
+ * meanwhile keeps that.
+ */
 export async function makeCardOfLine(zib: ZibObject): Promise<void> {
   const text = zib.getKeyAsString().trim();
+  const above = await textsAbove(zib);
+  const source = sourceBeside();
+  const sourceText = source && (await textBeside(source, text));
+  const promptName = sourceText ? "tab_replace_flashcard_cdf" : "tab_replace_flashcard";
   const languageSpec = Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage());
   const reply = await runAIPromptCallAsync({
     promptName,
     promptVersion: 1,
-    args: { text, context: (await textsAbove(zib)).join(" > "), languageSpec },
+    args: { text, context: above.join(" > "), languageSpec, ...(sourceText && { source_text: sourceText }) },
     aiArea: "TabCompletion",
-    about: [zib],
+    about: source ? [zib, source] : [zib],
     errorHandlers: makeTabCompletionErrorHandlers(promptName, () => true),
   }).catch(() => undefined);
   if (!reply) return;
-  const { ANSWER, QUESTION } = parseKeyedFields(reply.output, ["QUESTION", "ANSWER"]);
-  if (!ANSWER || !QUESTION) {
+  const card = readCardOfLine(reply.output);
+  if (!card) {
     toast.info(translate("AI could not make a flashcard of this line."));
     return;
   }
   const present = zib.refind({ reactive: false });
   if (present?.getKeyAsString().trim() !== text || present.value?.length) return;
-  await openLines().rewrite(zib, () => ({ key: richTextOfReply(QUESTION), value: richTextOfReply(ANSWER) }));
+  const [outer] = linesOfCards([card]);
+  const isBelowConcept = above.at(-1)?.toLowerCase() === card.concept.toLowerCase();
+  const line = (isBelowConcept && outer!.children[0]) || outer!;
+  await writeGuarantee("makeCardOfLine", async () => {
+    await openLines().rewrite(zib, () => ({ key: line.key, ...(line.value && { value: line.value }) }));
+    await zib.setDelimiterInfo(line.kind!.cardDelimiter!);
+    const last = (await zib.childrenZibAsync()).at(-1)?._id;
+    const place = { portalId: zib._id, parentId: zib._id, afterId: last };
+    await createLines(getZibNotes(zib.owner), line.children, place);
+  });
+}
+
+/** Nothing for a reply without a question or an answer. */
+export function readCardOfLine(output: string): GeneratedCardItem | undefined {
+  const { ANSWER, CONCEPT, KIND, QUESTION } = parseKeyedFields(output, ["CONCEPT", "QUESTION", "ANSWER", "KIND"]);
+  if (!ANSWER || !(QUESTION || CONCEPT)) return undefined;
+  const item = { concept: CONCEPT ?? "", sectionIndex: "1", sectionTitle: "" };
+  if (CONCEPT && QUESTION && /descriptor/i.test(KIND ?? "")) {
+    return { ...item, card: { type: "concept_descriptor", descriptor: QUESTION, answer: ANSWER } };
+  }
+  if (CONCEPT && (!QUESTION || /concept|definition/i.test(KIND ?? ""))) {
+    return { ...item, card: { type: "concept_definition", definition: ANSWER } };
+  }
+  return { ...item, card: { type: "question_answer", question: QUESTION, answer: ANSWER } };
 }

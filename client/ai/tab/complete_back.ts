@@ -8,6 +8,7 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
+import { sourceBeside, textBeside } from "./read_beside.ts";
 
 /** In lower case. A model that says so has not answered. */
 const TAB_COMPLETION_REFUSAL_PHRASES = [
@@ -42,18 +43,22 @@ interface BackRequest {
   front: string;
   /** One item of a list is wanted, besides these. */
   others?: readonly string[];
+  /** A property of the note is wanted, of which `front` is the name. */
+  columnId?: string;
 }
 
 /** The back of a card with this front. Null when the model knows none; a failure rejects, and was told. */
 export async function completeFlashcardBack(
-  { front, others, zibId }: BackRequest,
+  { front, others, zibId, columnId }: BackRequest,
   signal: AbortSignal,
 ): Promise<string | null> {
   const collection = getZibCollection(CURRENT_KNOWLEDGE_BASE);
   // The line may have been begun a moment ago.
   if (!(await collection.findOneAsync(zibId))) await waitUntilFinishedAllWriteGuarantees("completeFlashcardBack");
   const zib = await collection.findOneAsync(zibId);
+  const column = columnId ? await collection.findOneAsync(columnId) : undefined;
   if (!zib) return null;
+  if (column) return answerDescriptor(zib, column, signal);
   const above = await textsAbove(zib);
   const kinds = {
     [ZibType.CONCEPT]: { flashcard_type: "concept_definition", concept: front },
@@ -62,20 +67,44 @@ export async function completeFlashcardBack(
   const question = others ? `${front}\n${ONE_ITEM}${others.map((item) => `\n- ${item}`).join("")}` : front;
   const ofKind = others ? undefined : kinds[zib.type as keyof typeof kinds];
   const kind = ofKind ?? { flashcard_type: "question_answer", question };
-  const languageSpec = Tracker.nonreactive(() =>
-    getLanguageSpecForConfiguredUserDataStoreLanguage({ includeFollowLanguageExample: false }),
-  );
+  const source = sourceBeside();
+  const sourceText = source && (await textBeside(source, [...above, front].join(" ")));
+  const context = [above.join(" > "), sourceText && `From the source that the user reads:\n${sourceText}`];
   const { output } = await runAIPromptCallAsync({
-    promptName: "complete_flashcard_back",
-    promptVersion: 1,
-    args: { ...kind, context: above.join(" > "), languageSpec },
-    aiArea: "TabCompletion",
-    about: [zib],
-    errorHandlers: makeTabCompletionErrorHandlers("complete_flashcard_back", () => !signal.aborted),
-    signal,
+    ...callOf("complete_flashcard_back", signal),
+    args: { ...kind, context: context.filter(Boolean).join("\n\n"), languageSpec: languageSpecOfAnswer() },
+    about: source ? [zib, source] : [zib],
   });
   return readCompletion(output);
 }
+
+/** One property of one note. */
+async function answerDescriptor(row: ZibObject, column: ZibObject, signal: AbortSignal): Promise<string | null> {
+  const tag = await column.parentZibAsync();
+  const { output } = await runAIPromptCallAsync({
+    ...callOf("answer_descriptor", signal),
+    args: {
+      concept: row.getKeyAsString().trim(),
+      descriptor: column.getKeyAsString().trim(),
+      context: tag?.getKeyAsString().trim(),
+      languageSpec: languageSpecOfAnswer(),
+    },
+    about: [row, column],
+  });
+  return readCompletion(output.split("DESCRIPTOR").at(-1)!);
+}
+
+/** Only who still waits is told of a failure. */
+const callOf = (promptName: string, signal: AbortSignal) => ({
+  promptName,
+  promptVersion: 1,
+  aiArea: "TabCompletion" as const,
+  errorHandlers: makeTabCompletionErrorHandlers(promptName, () => !signal.aborted),
+  signal,
+});
+
+const languageSpecOfAnswer = () =>
+  Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage({ includeFollowLanguageExample: false }));
 
 /** From the document down to its parent. */
 export async function textsAbove(zib: ZibObject): Promise<string[]> {

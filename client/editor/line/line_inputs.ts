@@ -23,6 +23,8 @@ export interface LineEditorInputs {
   /** The field is only the value of its Zib, or only its key: no delimiter can be typed into it. */
   valueOnlyMode?: boolean;
   keyOnlyMode?: boolean;
+  /** The row and the column of a table whose cell is filled here. */
+  cell?: { rowId: string; columnId: string };
   /** Of the property that the field holds. What does not fit it is marked. */
   fieldType?: FieldType;
   /** Shown behind the caret at the end of a card's back: how it could go on. */

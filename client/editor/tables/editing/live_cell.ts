@@ -84,6 +84,7 @@ export class LiveCell {
       fieldType: options.type,
       valueOnlyMode: field === "value",
       keyOnlyMode: field === "key",
+      ...(field === "value" && { cell: options.place }),
       plugins: [
         formulaEditing,
         pictureActions,

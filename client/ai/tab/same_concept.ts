@@ -1,0 +1,65 @@
+import { AiPromptBucket } from "#client/ai_calls/calls/ai_call.ts";
+import { type AiCallError, isReportableAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
+import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { makeTabCompletionErrorHandlers } from "#client/ai_calls/calls/tab_completion_errors.ts";
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
+import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+
+const promptName = "standardize_concept_name";
+const LONGEST_NAME = 800;
+
+/** By the name as it was written: nobody pays twice for one. */
+const standardNames = new Map<string, Promise<string>>();
+
+/** The concept that people have already, by this name or by another one for the same. Nothing for a note that is no concept. */
+export async function findSameConcept(zibId: string): Promise<ZibObject | undefined> {
+  await writeAllEdits();
+  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  const name = zib?.getKeyAsString().trim();
+  if (!zib || !name || name.length > LONGEST_NAME || zib.type !== ZibType.CONCEPT) return undefined;
+  const findNamed = async (name: string) =>
+    (await findConceptsWithMatchingKey(zib.owner, name)).find((other) => other._id !== zibId && other.parent !== zibId);
+  return (await findNamed(name)) ?? findNamed(await generateNormalizedConceptName(name, zib));
+}
+
+/** Without what has nothing to do with the concept: an article, the plural. */
+function generateNormalizedConceptName(concept: string, zib: ZibObject): Promise<string> {
+  const known = standardNames.get(concept);
+  if (known) return known;
+  const asked = runAIPromptCallAsync({
+    promptName,
+    promptVersion: 1,
+    args: { concept },
+    aiArea: "TabCompletion",
+    bucket: AiPromptBucket.TAB_COMPLETION,
+    about: [zib],
+    // Nobody has asked for it.
+    errorHandlers: makeTabCompletionErrorHandlers(promptName, () => false),
+    onErrorHandled: reportConceptNameFailure,
+  }).then(({ output }) => output.trim() || concept);
+  standardNames.set(concept, asked);
+  asked.catch(() => standardNames.delete(concept));
+  return asked;
+}
+
+function reportConceptNameFailure(error: AiCallError): void {
+  if (!isReportableAiCallError(error)) return;
+  reportErrorToSentry(`Tab-completion could not standardize a concept name: ${error.type}`, {
+    tags: { promptName, aiErrorType: error.type },
+    extra: { error: error.error },
+    fingerprint: ["tab-completion-concept-name-failed", error.type],
+  });
+}
+
+/** The concept stays where it is and is shown in place of the line, whose name it answers to from now on. */
+export async function mergeIntoConcept(zibId: string, concept: ZibObject): Promise<void> {
+  await writeAllEdits();
+  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  const parent = await zib?.parentZibAsync();
+  if (zib) await concept.mergeAndSetAlias(zib, { portalId: parent?._id });
+}
