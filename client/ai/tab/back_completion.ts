@@ -13,6 +13,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { Env } from "#libs/shared/env.ts";
 import { sourceBeside } from "./read_beside.ts";
 
@@ -146,8 +147,11 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
       const concept = sameConcept(back);
       if (!concept && unknown === JSON.stringify(back)) return false;
       event.preventDefault();
-      if (concept) void import("./same_concept.ts").then(({ mergeIntoConcept }) => mergeIntoConcept(zibId, concept));
-      else if (!running) void complete(back);
+      // What is typed meanwhile is meant for the line that comes.
+      if (concept) {
+        void holdingKeys(async () => (await import("./same_concept.ts")).mergeIntoConcept(zibId, concept));
+      }
+      if (!concept && !running) void complete(back);
       return true;
     },
     onBlur() {

@@ -4,6 +4,7 @@ import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { makeTabCompletionErrorHandlers } from "#client/ai_calls/calls/tab_completion_errors.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
+import { getActiveOrFirstHierarchyEditorTree } from "#client/editor/outline/outlines_on_screen.ts";
 import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -22,8 +23,11 @@ export async function findSameConcept(zibId: string): Promise<ZibObject | undefi
   const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
   const name = zib?.getKeyAsString().trim();
   if (!zib || !name || name.length > LONGEST_NAME || zib.type !== ZibType.CONCEPT) return undefined;
-  const findNamed = async (name: string) =>
-    (await findConceptsWithMatchingKey(zib.owner, name)).find((other) => other._id !== zibId && other.parent !== zibId);
+  const findNamed = async (name: string) => {
+    const named = await findConceptsWithMatchingKey(zib.owner, name);
+    const others = named.filter((other) => other._id !== zibId && other.parent !== zibId);
+    return others.find(({ value }) => value?.length) ?? others[0];
+  };
   return (await findNamed(name)) ?? findNamed(await generateNormalizedConceptName(name, zib));
 }
 
@@ -56,10 +60,16 @@ function reportConceptNameFailure(error: AiCallError): void {
   });
 }
 
-/** The concept stays where it is and is shown in place of the line, whose name it answers to from now on. */
+/** The concept stays where it is and is shown in place of the line, whose name it answers to from now on. The caret goes on there. */
 export async function mergeIntoConcept(zibId: string, concept: ZibObject): Promise<void> {
+  const outline = getActiveOrFirstHierarchyEditorTree()?.controller;
   await writeAllEdits();
   const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
   const parent = await zib?.parentZibAsync();
-  if (zib) await concept.mergeAndSetAlias(zib, { portalId: parent?._id });
+  if (!zib) return;
+  const portal = await concept.mergeAndSetAlias(zib, { askAboutValues: false, portalId: parent?._id });
+  await outline?.sync.whenDone();
+  const shown = portal && outline?.tree.getNodeForZibAndPortal(concept._id, portal._id);
+  const [line] = shown ? [shown] : (outline?.tree.nodesOf(concept._id) ?? []);
+  if (line) outline?.focus.focusOn(line);
 }

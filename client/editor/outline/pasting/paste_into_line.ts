@@ -96,8 +96,9 @@ async function insertLines(
   const begun = { ...(isCardItem && { isCardItem }), ...(isListItem && { isListItem }), ...(todo && { todo }) };
   const goesOn = target !== tree.root && edits.isEmpty(target) && Object.keys(begun).length > 0;
   const isParent = target === tree.root || (target.childrenNodes.length > 0 && focus.selectedNodes.length === 0);
+  // An empty line gives way to what comes.
+  const { zibId: parentId } = isParent ? target : target.parentNode!;
   clipboard.insertAt(target, goesOn ? lines.map((each) => ({ ...each, kind: { ...begun, ...each.kind } })) : lines);
-  const parentId = (isParent ? target : target.parentNode!).zibId;
   void checkIfPastedTextIsFlashcards({ text: paste.text, lines, parentId });
 }
 

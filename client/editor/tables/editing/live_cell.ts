@@ -84,7 +84,8 @@ export class LiveCell {
       fieldType: options.type,
       valueOnlyMode: field === "value",
       keyOnlyMode: field === "key",
-      ...(field === "value" && { cell: options.place }),
+      // Features may say there what can be done with an empty one.
+      ...(field === "value" && { cell: options.place, placeholder: "" }),
       plugins: [
         formulaEditing,
         pictureActions,
