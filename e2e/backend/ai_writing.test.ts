@@ -93,6 +93,34 @@ test("Tab writes the empty back of a card, unless somebody has typed one meanwhi
   expect(backend.calls("complete_flashcard_back").at(-1)!.body.args.question).toMatch(/^Parts of a cell\n.*- Wall$/s);
 });
 
+test("a concept that is there already is offered in place of a second one, and writing goes on in it", async () => {
+  await press(page, "Control+n", "On leaves", "Enter", "Calvin cycle::Makes sugar", "Enter", "Light", "Enter");
+  await press(page, "Control+n", "On plants", "Enter", "The Calvin cycle:: ");
+  const offer = page.locator(".back_card_completion_placeholder");
+  await expect.poll(() => offer.evaluate((element) => getComputedStyle(element, "::after").content)).toMatch(/sugar/);
+  await press(page, "Tab", " and more");
+  await line("Calvin cycle").getByText("Makes sugar and more").waitFor();
+  expect(backend.calls("standardize_concept_name")).toHaveLength(1);
+});
+
+test("pasted questions and answers become cards, and come back with one undo", async () => {
+  backend.reply("quick_classify_is_question_answer_pairs", "YES");
+  await press(page, "Control+n", "Pasted", "Enter");
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "Where is the DNA? In the nucleus\nWhat reads it? Ribosomes");
+    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(paste);
+  });
+  await line("What reads it?").waitFor();
+  await page.getByRole("button", { name: "Make flashcards" }).click();
+  await line("What holds the DNA?").waitFor();
+  await line("What reads it?").waitFor({ state: "detached" });
+  await press(page, "Control+z");
+  await line("What reads it?").waitFor();
+  expect(await line("What holds the DNA?").count()).toBe(0);
+});
+
 test("a column that an AI fills has a value for each row with a name, and what somebody types there stays", async () => {
   await press(page, "Control+n", "On lands", "Enter", "/t");
   await page.getByText("Table", { exact: true }).first().waitFor();

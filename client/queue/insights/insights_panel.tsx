@@ -90,7 +90,8 @@ function WrittenInsight({ section, texts, zib }: WrittenInsightProps): ReactElem
     errorHandlers: silentAiErrors,
   });
   const events = section === "Historical Timeline" ? readTimeline(text) : [];
-  const said = saidIn(section, text, { isWhole: done, acronym: texts.acronym });
+  // An empty text would count as something that is shown.
+  const said = saidIn(section, text, { isWhole: done, acronym: texts.acronym }) || undefined;
   const { goOnFrom } = tutorChat();
   const mayGoOn = useReactive(() => mayUseAi([zib], AiFeature.AiTutor), [zib], "mayGoOnInChat");
   return (
@@ -105,7 +106,7 @@ function WrittenInsight({ section, texts, zib }: WrittenInsightProps): ReactElem
         <Button
           kind="quiet"
           size="small"
-          className="-ml-2"
+          className="-ml-2 mt-1 flex!"
           startEnhancer={SparklesOneIcon}
           onClick={() => goOnFrom(flashcardOf(texts), said)}
         >
