@@ -54,3 +54,21 @@ test("a shared document is read by its link, saved, and shared no more", async (
   await page.getByRole("button", { name: "OK" }).click();
   await expect.poll(() => page.getByRole("button", { name: "Unshare" }).count()).toBe(0);
 });
+
+test("a shared document that is deleted need not stay readable", async () => {
+  await press(page, "Escape", "Control+n", "spores", "Enter", "how far>>they travel far");
+  await page.getByRole("button", { name: "Share", exact: true }).click();
+  await page.getByRole("button", { name: "Copy Link" }).click();
+  await page.getByText("Others see the latest version").waitFor();
+  await page.keyboard.press("Escape");
+  const numUnshared = () => backend.calls().filter(({ path }) => path.endsWith("/unpublish")).length;
+  const before = numUnshared();
+
+  const row = page.locator("aside [data-row]", { hasText: "spores" });
+  await row.first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+  await page.getByRole("button", { name: "Unshare" }).click();
+  await expect.poll(numUnshared).toBe(before + 1);
+  await expect.poll(() => row.count()).toBe(0);
+});

@@ -9,7 +9,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { notesToPublish } from "../articles/published_notes.ts";
-import { findArticleOf, PublishingLevel, publishVersion } from "../requests/article_requests.ts";
+import { findArticleOf, PublishingLevel, publishVersion, unpublishArticle } from "../requests/article_requests.ts";
 
 /** By document: a sign of what others read, to be told from what stands there now. */
 const publishedVersions = createNestedSetting<number>({
@@ -46,6 +46,16 @@ const signOf = (notes: readonly object[]) => murmurHash3(JSON.stringify(notes));
 /** Also when nobody knows: the version may be from before. */
 export async function hasChangedSincePublished(document: ZibObject): Promise<boolean> {
   return publishedVersions.getNested(document._id) !== signOf(await notesToPublish(document));
+}
+
+/** As far as the account's devices have heard of it. */
+export const isPublished = (document: ZibObject): boolean => publishedVersions.getNested(document._id) !== undefined;
+
+/** False when the backend keeps it. */
+export async function unpublishDocument(document: ZibObject, articleId: string): Promise<boolean> {
+  const isGone = await unpublishArticle(articleId, document._id);
+  if (isGone) await publishedVersions.setNested(document._id, null, NOT_FOR_UNDO);
+  return isGone;
 }
 
 /** For a class. Who can find it stays as it is. */

@@ -5,11 +5,18 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
+import { onlineFlag } from "#client/storage/sync/online.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { classSharing } from "../needs.ts";
-import { findArticleOf, PublishingLevel, unpublishArticle } from "../requests/article_requests.ts";
-import { hasChangedSincePublished, publishFolderOrDocument, reasonAgainstPublishing } from "./publish_document.ts";
+import { findArticleOf, PublishingLevel } from "../requests/article_requests.ts";
+import {
+  hasChangedSincePublished,
+  isPublished,
+  publishFolderOrDocument,
+  reasonAgainstPublishing,
+  unpublishDocument,
+} from "./publish_document.ts";
 
 interface Sharing {
   /** Nothing while it is asked. */
@@ -90,7 +97,7 @@ export class DocumentSharing {
         await classSharing().unshare(classId, articleId);
         this.change({ classId: undefined });
       }
-      const isGone = await unpublishArticle(articleId, this.document._id);
+      const isGone = await unpublishDocument(this.document, articleId);
       if (isGone) this.change({ articleId: undefined, groupIds: undefined, level: undefined });
       else toast.warning(translate("The document is still shared."));
     });
@@ -134,4 +141,29 @@ export class DocumentSharing {
   private change(changes: Partial<Sharing>): void {
     this.current.set({ ...this.current.getNonReactive(), ...changes });
   }
+}
+
+/** Of a document that is about to be deleted, and that others would go on reading. Answers whether it may go. */
+export async function settleSharingOfDeleted(document: ZibObject): Promise<boolean> {
+  if (!isPublished(document)) return true;
+  const isUnshared = await confirmUser(translate("Do you want to unshare the document as well?"), {
+    acceptButtonLabel: translate("Unshare"),
+    cancelButtonLabel: translate("Keep it shared"),
+  });
+  if (!isUnshared) return true;
+  if (!onlineFlag.triggered) {
+    toast.warning(translate("You are offline. Please unshare the document manually when you are back online."));
+    return false;
+  }
+  try {
+    const article = await findArticleOf(document._id, Accounts.userId()!);
+    const classId = article && (await classSharing().classOf(article._id));
+    if (classId) await classSharing().unshare(classId, article._id);
+    if (!article || (await unpublishDocument(document, article._id))) return true;
+  } catch (error) {
+    captureException(error, { extra: { what: "Unsharing a deleted document failed" } });
+  }
+  // Once it is gone, nobody finds the way to do it by hand.
+  toast.error(translate("There was an error unsharing this document. Please unshare it manually."));
+  return false;
 }

@@ -9,13 +9,19 @@ import { translate } from "#client/runtime/translate.ts";
 import { truncateTitle } from "#client/runtime/truncate_title.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { router } from "../routes/page_router.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { contentOf, titleOf } from "./documents.ts";
 
 /** Asks first. It can be taken back afterwards, too. */
 export async function deleteDocumentFromMenu(zib: ZibObject): Promise<void> {
-  if (await isWanted(zib)) await deleteDocument(zib);
+  if ((await isWanted(zib)) && (await isSharingSettled(zib))) await deleteDocument(zib);
+}
+
+async function isSharingSettled(zib: ZibObject): Promise<boolean> {
+  if (!backendBaseUrl) return true;
+  return (await import("#client/community/sharing/share_state.ts")).settleSharingOfDeleted(zib);
 }
 
 /** For somebody who has said already that it may go. */
