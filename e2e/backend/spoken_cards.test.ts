@@ -44,6 +44,21 @@ test("a card is read aloud, with a mark on the formula that is being said, and i
   await expect.poll(() => answer.inputValue()).toMatch(/^Sentence 1\./);
 });
 
+test("what somebody says is written at the caret", async () => {
+  backend = await TestBackend.start();
+  const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
+  application = started.application;
+  const { page } = started;
+  await writeDocument(page, "Thoughts", "I say: /vt");
+  await page.getByText("Voice Typing").waitFor();
+  await page.keyboard.press("Enter");
+  const line = page.locator(".outline-text", { hasText: "I say: Sentence 1. Sentence 2." });
+  await line.waitFor();
+  await page.getByRole("status").getByRole("button", { name: "Stop" }).click();
+  await page.keyboard.type("That is all");
+  await expect.poll(() => line.textContent()).toMatch(/ That is all$/);
+});
+
 async function forAllCards(page: Page, choice: string): Promise<void> {
   await page.locator(".queue-card").waitFor();
   await page.getByRole("button", { name: "More" }).last().click();

@@ -169,6 +169,10 @@ const commands = {
   }),
   audio: command("Audio", Recording, "au", atCaret, { keycode: "EmbedAudio", keywords: "sound recording voice" }),
   video: command("Video", Recording, "vid", atCaret, { keycode: "EmbedVideo", keywords: "movie youtube clip" }),
+  voiceTyping: command("Voice Typing", Recording, "vt", atCaret, {
+    keywords: "dictate dictation speak speech microphone",
+    description: "Write by speaking",
+  }),
   explain: command("Explain Selection", AiTools, "ex", onSelectedText, {
     keycode: "ExplainSelectedText",
     keywords: "ask ai meaning define",
@@ -299,8 +303,12 @@ const commands = {
     description: "Switches the queue variant between Compact and Beautiful (Experimental).",
   }),
   resetQueueSize: windowCommand("Reset Queue Size", CardSettings, "rqs", cards, { keywords: "window width height" }),
-  import: windowCommand("Import", ImportExport, "", always),
-  export: windowCommand("Export", ImportExport, "", always),
+  import: windowCommand("Import", ImportExport, "", always, {
+    keywords: "anki package markdown text files folder backup pdf upload bring",
+  }),
+  export: windowCommand("Export", ImportExport, "", always, {
+    keywords: "anki package markdown html word opml backup save download",
+  }),
   aiChat: windowCommand("AI Chat", AiTools, "ai", always, { keycode: "ToggleAiChat", keywords: "ask tutor agent" }),
   newAiChat: windowCommand("New AI Chat", AiTools, "nai", always, {
     keycode: "NewAiChat",

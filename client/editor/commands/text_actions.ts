@@ -1,5 +1,6 @@
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { RichTextMark } from "#client/records/rich_text.ts";
+import { speechRecognition } from "#client/ui/needs.ts";
 import { insertFormula } from "../formulas/formula_editing.ts";
 import { InlineLookup, type LookupPurpose } from "../line/input/inline_lookup.ts";
 import { readTriggers } from "../line/input/lookup_triggers.ts";
@@ -63,6 +64,11 @@ export const textActions: CommandActions = {
     run: openLookup(() => readTriggers().reference.repeat(2), { isForSelection: true }).run,
   },
   selectionToTag: { run: tagWithSelectedText },
+  voiceTyping: {
+    // The caret may also be in a cell of a table, where Enter means something else.
+    isOffered: ({ nodes }) => nodes.length > 0 && speechRecognition().listen !== undefined,
+    run: async ({ outline }) => (await import("./voice_typing.tsx")).toggleVoiceTyping(outline!),
+  },
   image: {
     async run({ line, nodes: [node], outline }) {
       const { chooseImages } = await import("../outline/pasting/image_pasting.ts");
