@@ -243,6 +243,32 @@ test("a drawing in a line opens as it was left a moment ago, and its copy stays 
   await expect.poll(strokes).toEqual([2]);
 });
 
+test("what is drawn on an image is seen in its line and on its card", async () => {
+  await writeDocument(page, "Hives", "/image");
+  await page.getByText("Image", { exact: true }).waitFor();
+  await press(page, "Enter");
+  const hive = "<svg xmlns='http://www.w3.org/2000/svg' width='400' height='240'><path d='M0 0h400v240H0z'/></svg>";
+  await page
+    .getByRole("dialog")
+    .locator("input[type=file]")
+    .setInputFiles({ name: "hive.svg", mimeType: "image/svg+xml", buffer: Buffer.from(hive) });
+  await page.locator(".outline-text img").hover();
+  await page.getByRole("button", { name: "Make flashcards from this image" }).click();
+  await page.locator(".drawing-canvas").waitFor();
+  await draw(page, [
+    [200, 180],
+    [240, 200],
+    [280, 220],
+  ]);
+  await page.getByText("1 card", { exact: true }).waitFor();
+  await page.locator('[data-test="Drawing Tool: pen"]').click();
+  await draw(page, line(240));
+  await page.getByRole("button", { name: "Done" }).click();
+  await page.locator(".outline-text .image-ink path").waitFor({ state: "attached" });
+  await page.getByRole("button", { name: "Practise 1" }).click();
+  await page.locator(".practised-picture .image-ink path").waitFor({ state: "attached" });
+});
+
 test("the pages of a drawing become a PDF file of the same size, with their strokes as lines", async () => {
   await openNewDrawing();
   await draw(page, line(100));

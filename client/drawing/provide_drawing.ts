@@ -38,11 +38,14 @@ export function provideDrawing(): void {
   addSettings({ pane: "Writing", load: async () => (await import("./drawing_settings.ts")).drawingSettings() });
   provide(itemDrawings, { ...itemDrawings(), [RichTextElementKind.DRAWING]: drawInlineDrawing });
   provide(pictureEditors, {
-    drawCovers(host, image) {
+    drawCovers(host, image, gone) {
       // Most images have none, and need no code for it.
       const hadCovers = host.querySelector(":scope > .line-covers") !== null;
-      if (!hadCovers && clozeOrderForImageElement(image).length === 0) return;
-      void import("./occlusion/line_covers.ts").then(({ drawLineCovers }) => drawLineCovers(host, image));
+      const isDrawnOn = clozeOrderForImageElement(image).length > 0 || !!image.drawingData?.itemZibIds?.length;
+      if (!hadCovers && !isDrawnOn) return;
+      void import("./occlusion/line_covers.ts").then(
+        ({ drawLineCovers }) => gone.aborted || drawLineCovers(host, image, gone),
+      );
     },
     coversOf: async (card) => (await import("./occlusion/areas.ts")).coversOfCard(card),
     CoveredPicture: lazyComponent(async () => (await import("./occlusion/covered_picture.tsx")).CoveredPicture),

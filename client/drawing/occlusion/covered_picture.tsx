@@ -1,11 +1,13 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useEffect, useRef } from "react";
 import type { CoveredPictureProps } from "#client/editor/images/needs.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { bringImageFile } from "#client/model/files/stored_images.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { type Box, boxAround } from "../items/points.ts";
 import { boundsOfImage, coversFor, type Practice, practiceOfImage } from "./areas.ts";
+import { showImageInk } from "./image_ink.ts";
 import { PractisedPicture } from "./practised_picture.tsx";
 
 /** The picture of a card, with what is asked for covered. */
@@ -28,9 +30,16 @@ export function CoveredPicture(card: CoveredPictureProps): ReactElement {
         draggable={false}
         onError={({ currentTarget }) => void bringImageFile(currentTarget, image.url)}
       />
+      <ImageInk image={image} />
       <PictureCovers areas={areas} part={{ x: 0, y: 0, width, height }} practice={practice} />
     </PractisedPicture>
   );
+}
+
+function ImageInk({ image }: { image: ImageElement }): ReactElement {
+  const place = useRef<HTMLSpanElement>(null);
+  useEffect(() => showImageInk(place.current!, image), [image]);
+  return <span ref={place} className="image-ink" />;
 }
 
 /** In parts of what is seen. */

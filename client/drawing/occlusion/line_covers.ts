@@ -1,12 +1,23 @@
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { areasOfImage, boundsOfImage } from "./areas.ts";
+import { showImageInk } from "./image_ink.ts";
 import "../hosts/drawing.css";
 
-/** Lays the covers over an image that a line shows: one reads through them, and sees that there are cards. */
-export function drawLineCovers(host: HTMLElement, image: ImageElement): void {
+const endOfInk = new WeakMap<HTMLElement, () => void>();
+
+/**
+ * Lays over an image that a line shows what is drawn on it, and the covers: one reads through them, and sees that there are
+ * cards.
+ */
+export function drawLineCovers(host: HTMLElement, image: ImageElement, gone: AbortSignal): void {
   const { width, height } = boundsOfImage(image);
   const layer = document.createElement("div");
   layer.className = "line-covers";
+  const ink = layer.appendChild(document.createElement("div"));
+  ink.className = "image-ink";
+  if (endOfInk.has(host)) endOfInk.get(host)!();
+  else gone.addEventListener("abort", () => endOfInk.get(host)!());
+  endOfInk.set(host, showImageInk(ink, image));
   for (const area of areasOfImage(image)) {
     const cover = layer.appendChild(document.createElement("div"));
     cover.className = "drawing-cover absolute";

@@ -42,7 +42,7 @@ export const drawImage: DrawItem<ImageElement> = (host, element) => {
       address = addressOfFile(next.url);
       load();
     }
-    pictureEditors().drawCovers?.(host, next);
+    pictureEditors().drawCovers?.(host, next, signal);
   };
   image.addEventListener("error", async () => {
     const { describeMissingImage, bringImage } = await import("./missing_image.ts");
