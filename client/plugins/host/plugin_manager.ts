@@ -3,6 +3,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
 import { runPluginMethod } from "../api/plugin_methods.ts";
 import { fetchPluginManifest, getInstalledPlugins, type InstalledPlugin } from "./installed_plugins.ts";
 import { followPluginCommands } from "./plugin_commands.ts";
@@ -36,6 +37,7 @@ export function startPlugins(): void {
     emitPluginEvent(AppEvents.ZibChanged, _id);
     emitPluginEvent(AppEvents.GlobalZibChanged, undefined, { zibId: _id });
   });
+  focusPropsChanged.addListener(() => emitPluginEvent(AppEvents.EditorSelectionChanged));
   followPluginStyles();
   followPluginCommands();
   followSidebarWidgets(runningPlugins);

@@ -37,6 +37,7 @@ export const AppEvents = {
   GlobalZibChanged: "global.zib.changed",
   PowerupSlotChanged: "PowerupSlotChanged",
   SetTodoStatus: "SetTodoStatus",
+  EditorSelectionChanged: "EditorSelectionChanged",
   QueueExit: "QueueExit",
   QueueLoadCard: "QueueLoadCard",
   QueueCompleteCard: "QueueCompleteCard",
