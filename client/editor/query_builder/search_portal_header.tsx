@@ -10,14 +10,16 @@ import { translate } from "#client/runtime/translate.ts";
 import { searchQueryToText } from "#client/search/query/query_text.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CustomizeIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
+import { CustomizeIcon, InfoIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { MatchCount } from "./match_count.tsx";
 import { nameOfPortal, queryOfPortal, renamePortal } from "./portal_query.ts";
 import { QueryBuilder } from "./query_builder.tsx";
 import { STANDARD_QUERY, withoutBlanks } from "./query_edits.ts";
+import { listsAllItMay, ResultLimit } from "./result_limit.tsx";
 
 /** A search portal that was made just now: its builder opens as soon as it is on screen. */
 export const portalToBuild = new ReactiveVar<string | undefined>(undefined, Object.is, "portalToBuild");
@@ -25,6 +27,8 @@ export const portalToBuild = new ReactiveVar<string | undefined>(undefined, Obje
 interface SearchPortalHeaderProps {
   portal: ZibObject;
   focusId: FocusId;
+  /** Of the outline around it. */
+  rootId: string;
   readOnly: boolean;
 }
 
@@ -36,10 +40,11 @@ export function mountSearchPortalHeader(element: HTMLElement, props: SearchPorta
   return () => queueMicrotask(() => root.unmount());
 }
 
-function SearchPortalHeader({ portal, focusId, readOnly }: SearchPortalHeaderProps): ReactElement {
+function SearchPortalHeader({ portal, focusId, rootId, readOnly }: SearchPortalHeaderProps): ReactElement {
   const header = useRef<HTMLDivElement>(null);
   const [isOpen, setOpen] = useState(false);
   const name = useReactive(() => nameOfPortal(portal.refind() ?? portal), [portal], "nameOfSearchPortal");
+  const isFull = useReactive(() => listsAllItMay(portal.refind() ?? portal), [portal], "isSearchPortalFull");
   const isNew = useReactive(() => portalToBuild.get() === portal._id, [portal], "portalToBuild");
   useEffect(() => {
     if (!isNew) return;
@@ -53,6 +58,15 @@ function SearchPortalHeader({ portal, focusId, readOnly }: SearchPortalHeaderPro
   return (
     <div ref={header} className="flex h-8 w-full items-center gap-0.5">
       <NameField portal={portal} name={name} readOnly={readOnly} />
+      {isFull && (
+        <Tooltip interactive label={<ResultLimit limit={portal.getMaxSearchPortalResults()} rootId={rootId} />}>
+          <InfoIcon
+            size={16}
+            className="zq-clr-content-warning"
+            aria-label={translate("Some items may not be displayed.")}
+          />
+        </Tooltip>
+      )}
       <IconButton
         icon={RefreshIcon}
         label={translate("Refresh")}

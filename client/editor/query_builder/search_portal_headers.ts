@@ -65,14 +65,15 @@ export class SearchPortalHeaders implements OutlineAddition {
     const element = document.createElement("div");
     element.className = "search-portal-header";
     row.prepend(element);
-    const { focus, readOnly } = this.outline.controller;
+    const { focus, readOnly, tree } = this.outline.controller;
     // What a note lists about itself follows from where that stands.
     const isFixed = readOnly || portal[ZibFieldKeys.EMBEDDED_SEARCH_ID] !== undefined;
     const header: Header = { element, zibId: portal._id };
     this.headers.set(row, header);
     void import("./search_portal_header.tsx").then(({ mountSearchPortalHeader }) => {
       if (this.headers.get(row) !== header) return;
-      header.unmount = mountSearchPortalHeader(element, { portal, focusId: focus.focusId, readOnly: isFixed });
+      const props = { portal, focusId: focus.focusId, rootId: tree.rootId, readOnly: isFixed };
+      header.unmount = mountSearchPortalHeader(element, props);
     }, captureException);
   }
 

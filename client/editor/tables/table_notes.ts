@@ -69,6 +69,11 @@ export class TableNotes {
     for (const stop of this.stopListening) stop();
   }
 
+  /** Of the outline in which it stands. */
+  get rootId(): string {
+    return this.outline.tree.rootId;
+  }
+
   get table(): ZibObject | undefined {
     return this.find(this.node.zibId);
   }

@@ -3,13 +3,14 @@ import { surroundingWindow } from "../needs.ts";
 
 interface RouteLinkProps {
   routeName: string;
+  parameters?: Record<string, string>;
   dataTest?: string;
   children: ReactNode;
 }
 
 /** A link within a sentence to another screen. */
-export function RouteLink({ routeName, dataTest, children }: RouteLinkProps): ReactElement {
-  const path = surroundingWindow().pathForRouteName(routeName);
+export function RouteLink({ routeName, parameters, dataTest, children }: RouteLinkProps): ReactElement {
+  const path = surroundingWindow().pathForRouteName(routeName, parameters);
   return (
     <a
       href={path}

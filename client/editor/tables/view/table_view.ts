@@ -2,6 +2,7 @@ import "./table.css";
 import { dequal } from "dequal";
 import { eraseLine } from "#client/editor/line/view/draw_line.ts";
 import { placeChildren } from "#client/editor/outline/view/outline_view.ts";
+import { mountResultLimit } from "#client/editor/query_builder/result_limit.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FieldType, SortDirection } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -78,6 +79,7 @@ export class TableView {
   private readonly drawn = new Map<string, DrawnRow>();
   private readonly window = new RowWindow();
   private version = 0;
+  private hideLimit?: () => void;
   private readonly resizes = new ResizeObserver((entries) => {
     for (const { target, borderBoxSize } of entries)
       this.window.setHeight((target as HTMLElement).dataset.row!, borderBoxSize[0]!.blockSize);
@@ -107,6 +109,7 @@ export class TableView {
 
   dispose(): void {
     this.resizes.disconnect();
+    this.hideLimit?.();
     for (const [id, row] of this.drawn) this.erase(id, row);
     this.element.remove();
   }
@@ -125,8 +128,17 @@ export class TableView {
     this.drawHeader(data.visible);
     this.sticky.draw();
     this.redrawRows();
-    const limit = table.getMaxSearchPortalResults();
-    this.notice.textContent = this.notes.rows.length >= limit ? noticeOfLimit(limit) : "";
+    this.drawLimit(table.getMaxSearchPortalResults());
+  }
+
+  private drawLimit(limit: number): void {
+    const isReached = this.notes.rows.length >= limit;
+    if (isReached && !this.hideLimit) {
+      this.hideLimit = mountResultLimit(this.notice, { limit, rootId: this.notes.rootId });
+    } else if (!isReached) {
+      this.hideLimit?.();
+      this.hideLimit = undefined;
+    }
   }
 
   widthOf(columnId: string): number {
@@ -334,11 +346,4 @@ export class TableView {
       eraseLine(text);
     row.element.remove();
   }
-}
-
-function noticeOfLimit(limit: number): string {
-  return translate(
-    "Notice: You're viewing the maximum limit of {{limit, number}} results. Some items may not be displayed. To find specific entries, please refine your search criteria or use filters.",
-    { limit },
-  );
 }
