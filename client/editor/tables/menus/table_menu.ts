@@ -174,17 +174,21 @@ async function turnIntoNotes(table: ZibObject): Promise<void> {
 async function convertOldTable(block: TableBlock, table: ZibObject, makeSimple: boolean): Promise<void> {
   if ((await linesBesideTable(table)).length > 0) {
     toast.error(
-      "You have some bullets with text as children of this tag. Move or delete them first so they won't get hidden by the table after conversion. ",
+      translate(
+        "You have some bullets with text as children of this tag. Move or delete them first so they won't get hidden by the table after conversion. ",
+      ),
     );
     return;
   }
-  const question = "Move the tag into the table to make it standalone? No data will be changed.";
+  const question = translate("Move the tag into the table to make it standalone? No data will be changed.");
   if (!(await confirmUser(question))) return;
   const home = (await standsInItsTag(table)) ? await getTodaysDocument(table.owner) : undefined;
   await block.edits.write("convertTable", () => convertPre119TagTableToStandalone(table, { home, makeSimple }));
   if (!home) return;
   toast.info(
-    "We moved this table to today's note for you. The tag and rows are now stored directly in the table, making it standalone. You can move the table if you wish. Or press, ctrl+z on your keyboard to undo if this was unintentional.",
+    translate(
+      "We moved this table to today's note for you. The tag and rows are now stored directly in the table, making it standalone. You can move the table if you wish. Or press, ctrl+z on your keyboard to undo if this was unintentional.",
+    ),
     { autoClose: false },
   );
   await table.goToZib();
