@@ -59,7 +59,14 @@ function SearchPortalHeader({ portal, focusId, rootId, readOnly }: SearchPortalH
     <div ref={header} className="flex h-8 w-full items-center gap-0.5">
       <NameField portal={portal} name={name} readOnly={readOnly} />
       {isFull && (
-        <Tooltip interactive label={<ResultLimit limit={portal.getMaxSearchPortalResults()} rootId={rootId} />}>
+        <Tooltip
+          interactive
+          label={
+            <div className="[&_a]:text-inherit">
+              <ResultLimit limit={portal.getMaxSearchPortalResults()} rootId={rootId} />
+            </div>
+          }
+        >
           <InfoIcon
             size={16}
             className="zq-clr-content-warning"
