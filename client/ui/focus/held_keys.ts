@@ -1,3 +1,5 @@
+import { flushSync } from "react-dom";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { letterOfKey } from "./key_letter.ts";
 
 const modifiers: ReadonlySet<string> = new Set(["Alt", "AltGraph", "CapsLock", "Control", "Meta", "Shift"]);
@@ -45,10 +47,19 @@ export function repeatInTurn(kept: readonly (() => void)[]): void {
 
 function release(): void {
   // A key that is pressed again may begin the next such body.
-  while (holders === 0 && waiting.length > 0) waiting.shift()!();
+  while (holders === 0 && waiting.length > 0) {
+    waiting.shift()!();
+    if (waiting.length > 0) drawNow();
+  }
   if (holders > 0) return;
   listening?.abort();
   listening = undefined;
+}
+
+/** The key before may have opened a dialog, and the next one is meant for that. The browser leaves time for it between two keys. */
+function drawNow(): void {
+  Tracker.flush();
+  flushSync(() => {});
 }
 
 function listen(signal: AbortSignal): void {
