@@ -1,25 +1,12 @@
-import { getInteractiveLessonTutor, type LessonTutorSlide } from "./lesson_tutors.ts";
+import type { LessonTutorSlide } from "./lesson_tutors.ts";
 
 /*
  * The slide on screen, in words for the tutor's model.
  */
 
-interface TutorScreenContext {
-  /** The kind of the slide. */
-  screen: string;
-  title: string;
-  context: string;
-}
-
-/** Nothing where another tutor has the word. */
-export function getTutorScreenContext(lessonId: string): TutorScreenContext | undefined {
-  const slide = getInteractiveLessonTutor(lessonId)?.getCurrentSlide();
-  if (!slide) return { screen: "chat", title: "", context: "" };
-  if (slide.kind?.startsWith("repeat-back")) return undefined;
-  return { screen: slide.kind ?? "chat", title: slide.title, context: describe(slide) };
-}
-
-function describe({ markdown, questions }: LessonTutorSlide): string {
+/** With the question on it, and what the student has answered. Empty where another tutor has the word. */
+export function getTutorScreenContext({ kind, markdown, questions }: LessonTutorSlide): string {
+  if (kind?.startsWith("repeat-back")) return "";
   const asked = questions.filter(({ question }) => question.trim() !== "");
   const shown = asked.find(({ active }) => active) ?? asked[0];
   const isRevealed = shown?.submitted || shown?.answerRevealed;

@@ -2,9 +2,11 @@ import { createContext, type RefObject, useContext, useLayoutEffect } from "reac
 import type { InteractiveLearnLesson, LessonSlide } from "#client/records/lessons/lesson.ts";
 import type { LessonProgress } from "#client/records/lessons/lesson_zib.ts";
 import { getCompletionKey } from "#client/records/lessons/slide_keys.ts";
+import type { TutorConversation } from "../../tutor/conversation/tutor_conversation.ts";
 import type { LessonPdfPages } from "../page/lesson_pdf_pages.ts";
 import type { LessonReviewAnswers } from "../review/review_answers.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
+import type { NarrationClock } from "../whiteboard/narration_clock.ts";
 import type { LessonSessionStats } from "./session_stats.ts";
 
 /** The lesson on screen, for everything inside it. */
@@ -62,26 +64,6 @@ export const withCompleted =
 
 /** What "Next" does first. Answers whether it was that, and the lesson stays where it is. */
 type TakeNext = () => boolean;
-export const NextContext = createContext<RefObject<TakeNext | undefined>>({ current: undefined });
-
-/** The same as a press on "Next", for who says it. */
-export const GoOnContext = createContext<() => void>(() => {});
-export const useGoOn = (): (() => void) => useContext(GoOnContext);
-
-/** For the slide on screen: a press on "Next" may first lead through its questions. */
-export function useTakeNext(isActive: boolean, takeNext: TakeNext): void {
-  const current = useContext(NextContext);
-  useLayoutEffect(() => {
-    if (!isActive) return;
-    current.current = takeNext;
-    return () => {
-      if (current.current === takeNext) current.current = undefined;
-    };
-  });
-}
-
-/** In the lesson's bar: where the student's own words stand. Nothing outside of a lesson; null until it is there. */
-export const WordsPlaceContext = createContext<HTMLElement | null | undefined>(undefined);
 
 /** The field in which an answer is written, for who says it. */
 export interface AnswerFieldInUse {
@@ -91,4 +73,33 @@ export interface AnswerFieldInUse {
   change(text: string): void;
   check(): void;
 }
-export const AnswerFieldContext = createContext<RefObject<AnswerFieldInUse | undefined>>({ current: undefined });
+
+/** What a slide does with the bars around it. */
+export interface PlayerAround {
+  takeNext: RefObject<TakeNext | undefined>;
+  answerField: RefObject<AnswerFieldInUse | undefined>;
+  /** What is said on a page to read. Whoever else speaks pauses it. */
+  videoClock: RefObject<NarrationClock | undefined>;
+  /** Where the student's own words stand. Null until it is there. */
+  wordsPlace: HTMLElement | null;
+  /** The same as a press on "Next", for who says it. */
+  goOn(): void;
+  /** Opens the tutor's conversation and has it answer. Absent without a tutor. */
+  askTutor?(ask: (tutor: TutorConversation) => Promise<unknown>): void;
+}
+
+/** Nothing around a slide that is shown by itself. */
+export const PlayerContext = createContext<PlayerAround | undefined>(undefined);
+export const usePlayer = (): PlayerAround | undefined => useContext(PlayerContext);
+
+/** For the slide on screen: a press on "Next" may first lead through its questions. */
+export function useTakeNext(isActive: boolean, takeNext: TakeNext): void {
+  const current = usePlayer()?.takeNext;
+  useLayoutEffect(() => {
+    if (!isActive || !current) return;
+    current.current = takeNext;
+    return () => {
+      if (current.current === takeNext) current.current = undefined;
+    };
+  });
+}

@@ -18,12 +18,13 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { Env } from "#libs/shared/env.ts";
 import { TutorConversationView } from "../../tutor/conversation/tutor_conversation_view.tsx";
-import { showLessonErrorToast } from "../run/lesson_errors.ts";
+import { openLessonSection } from "../open_lesson.ts";
 import { isDoneByReading } from "../slides/exercises.tsx";
 import { SkippedParts } from "../slides/skipped_parts.tsx";
+import { FailedVideoBanner } from "../slides/slide_video.tsx";
 import { LessonSlideView } from "../slides/slide_view.tsx";
 import { NarrationBar, useNarration } from "../whiteboard/narration_bar.tsx";
-import { hasVideoFailed, videoScriptOf } from "../whiteboard/stops.ts";
+import type { NarrationClock } from "../whiteboard/narration_clock.ts";
 import { sectionsToRecap } from "./coverage.ts";
 import { InLessonBar } from "./lesson_bar_place.tsx";
 import {
@@ -35,13 +36,10 @@ import {
   withSkipped,
 } from "./lesson_flow.ts";
 import {
-  AnswerFieldContext,
   type AnswerFieldInUse,
-  GoOnContext,
   type LessonInPlay,
-  NextContext,
+  PlayerContext,
   useLessonInPlay,
-  WordsPlaceContext,
   withCompleted,
 } from "./lesson_in_play.tsx";
 import { type LessonFormat, lessonPreferences } from "./lesson_settings.ts";
@@ -69,7 +67,7 @@ interface LessonPlayerProps {
 /** Leads through the slides of a lesson. Where the student is, and what they have done, is there again the next time. */
 export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }: LessonPlayerProps): ReactElement {
   const inPlay = useLessonInPlay();
-  const { lesson, progress, setProgress, noteActivity, isFinished, trigger } = inPlay;
+  const { lesson, progress, setProgress, noteActivity, isFinished } = inPlay;
   const { skippedSlideIds } = progress;
   const hasPages = inPlay.source.zib.hasPowerup(BuiltInPowerupCode.UploadedFile);
   const slides = useMemo(() => {
@@ -85,19 +83,20 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const format = useReactive(() => lessonPreferences.get("format"), [], "lessonFormat");
   const { zib } = inPlay.source;
   const hasTutor = useReactive(() => isAiTutorEnabled() && !isAnyPrivate([zib]), [zib], "hasTutor");
+  // To say something in one's own words needs all the room.
+  const isBoard = format === "whiteboard" && slide !== undefined && slide.kind !== "repeat-back";
   const isKnown =
     slide !== undefined && progress.completedSlideKeys.includes(getReadSlideKey(getLessonSlideKey(slide)));
-  const narration = useNarration(inPlay, slide, { isOn: format === "whiteboard", isKnown });
-  useLessonContextForTutor(slides, index, narration.clock);
+  const narration = useNarration(inPlay, slide, { isOn: isBoard, isKnown });
+  const videoClock = useRef<NarrationClock>(undefined);
+  const clockInUse = () => videoClock.current ?? narration.clock;
+  useLessonContextForTutor(slides, index, clockInUse);
   const takeNext = useRef<(() => boolean) | undefined>(undefined);
   const answerField = useRef<AnswerFieldInUse | undefined>(undefined);
   const isFinishing = useRef(false);
   const page = useRef<HTMLDivElement>(null);
   const [isShowingSkipped, setShowingSkipped] = useState(false);
   const [wordsPlace, setWordsPlace] = useState<HTMLElement | null>(null);
-
-  // To say something in one's own words needs all the room.
-  const isBoard = format === "whiteboard" && slide !== undefined && slide.kind !== "repeat-back";
 
   const select = (next: number) => {
     const key = slides[next] && getLessonSlideKey(slides[next]);
@@ -144,8 +143,9 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     lessonPreferences.set("format", chosen);
   };
 
-  const tutoring = { slides, index, clock: narration.clock, answerField, onGoOn: next };
-  const { tutor, toggle: toggleTutor } = useLessonTutor(tutoring);
+  const tutoring = { slides, index, clockInUse, answerField, onGoOn: next };
+  const { ask, tutor, toggle: toggleTutor } = useLessonTutor(tutoring);
+  const around = { takeNext, answerField, videoClock, wordsPlace, goOn: next, askTutor: hasTutor ? ask : undefined };
 
   const press = useLatestRef((event: KeyboardEvent) => {
     const { target } = event;
@@ -180,143 +180,114 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
       ? [{ label: translate("Skipped parts…"), action: () => setShowingSkipped(true) }]
       : []),
     ...menu,
+    ...otherLessons(inPlay),
     ...issueReportOptions(inPlay, index),
   ];
-  const hasFailedVideo = slide && hasVideoFailed(videoScriptOf(lesson, slide), isFinished);
   return (
-    <NextContext value={takeNext}>
-      <GoOnContext value={next}>
-        <AnswerFieldContext value={answerField}>
-          <InLessonBar>
-            <span
-              className={isPhone ? "sr-only" : "me-3 whitespace-nowrap tabular-nums"}
-              data-test="Interactive Learn Place"
-            >
-              <b className="font-semibold zq-clr-content-primary">{index + 1}</b>{" "}
-              {translate("of {{count, number}}", { count: slides.length })}
-            </span>
-            <SegmentedControl<LessonFormat>
-              theme="pill"
-              aria-label={translate("How the lesson is shown")}
-              segments={[
-                { value: "read", label: translate("Read"), icon: <BookFilledIcon size={16} /> },
-                { value: "whiteboard", label: translate("Whiteboard"), icon: <DrawingPenIcon size={16} /> },
-              ]}
-              value={format}
-              onSelect={(chosen) => void changeFormat(chosen)}
-            />
-            <Menu options={options}>
-              <IconButton icon={SidebarMoreIcon} label={translate("More")} />
-            </Menu>
-          </InLessonBar>
-          {isShowingSkipped && (
-            <SkippedParts
-              slides={skippedSlides}
-              onClose={() => setShowingSkipped(false)}
-              onRestore={(keys) =>
-                setProgress((before) => keys.reduce((each, key) => withSkipped(lesson, each, key, false), before))
-              }
-            />
-          )}
-          <div className="flex h-full flex-col">
-            {isPhone ? (
-              <LessonPhoneDots slides={slides} activeIndex={index} progress={progress} />
-            ) : (
-              <ProgressBar
-                className="shrink-0 rounded-none!"
-                aria-label={translate("Progress of the lesson")}
-                percentage={lastIndex < 1 ? 0 : (index / lastIndex) * 100}
-              />
-            )}
-            {notice && (
-              <Banner
-                theme={notice.action ? "error" : "neutral"}
-                text={notice.text}
-                action={
-                  notice.action && (
-                    <Button size="small" onClick={notice.action.run}>
-                      {notice.action.label}
-                    </Button>
-                  )
-                }
-              />
-            )}
-            {hasFailedVideo && trigger && format === "whiteboard" && (
-              <Banner
-                text={translate("Could not make the video for this slide")}
-                action={
-                  <Button size="small" onClick={() => void retryVideo(trigger, slide)}>
-                    {translate("Try again")}
-                  </Button>
-                }
-              />
-            )}
-            {isBoard ? (
-              <div ref={page} className="min-h-0 flex-1">
-                <Suspense>
-                  <LessonWhiteboardView slides={slides} index={index} {...narration} />
-                </Suspense>
-              </div>
-            ) : (
-              <div ref={page} className="min-h-0 flex-1 overflow-y-auto" data-test="Interactive Learn Page">
-                <div className="mx-auto flex min-h-full max-w-[720px] flex-col px-6 pt-12 pb-4">
-                  <WordsPlaceContext value={wordsPlace}>
-                    {slide && <LessonSlideView key={getLessonSlideKey(slide)} slide={slide} isActive />}
-                  </WordsPlaceContext>
-                </div>
-              </div>
-            )}
-            {tutor && (
-              <div className="border-t px-4 py-3" data-test="Interactive Learn Tutor Panel">
-                <TutorConversationView
-                  tutor={tutor}
-                  placeholder={translate("Ask Zibby about this lesson")}
-                  onCollapse={toggleTutor}
-                />
-              </div>
-            )}
-            <footer className="@container shrink-0 border-t">
-              <div className="flex min-h-16 flex-wrap items-center gap-2 ps-6 pe-3 @max-lg:gap-y-0 @max-lg:ps-3 @max-lg:pb-2">
-                <Button kind="quiet" disabled={index === 0} onClick={back}>
-                  {translate("Back")}
+    <PlayerContext value={around}>
+      <InLessonBar>
+        <span
+          className={isPhone ? "sr-only" : "me-3 whitespace-nowrap tabular-nums"}
+          data-test="Interactive Learn Place"
+        >
+          <b className="font-semibold zq-clr-content-primary">{index + 1}</b>{" "}
+          {translate("of {{count, number}}", { count: slides.length })}
+        </span>
+        <SegmentedControl<LessonFormat>
+          theme="pill"
+          aria-label={translate("How the lesson is shown")}
+          segments={[
+            { value: "read", label: translate("Read"), icon: <BookFilledIcon size={16} /> },
+            { value: "whiteboard", label: translate("Whiteboard"), icon: <DrawingPenIcon size={16} /> },
+          ]}
+          value={format}
+          onSelect={(chosen) => void changeFormat(chosen)}
+        />
+        <Menu options={options}>
+          <IconButton icon={SidebarMoreIcon} label={translate("More")} />
+        </Menu>
+      </InLessonBar>
+      {isShowingSkipped && (
+        <SkippedParts
+          slides={skippedSlides}
+          onClose={() => setShowingSkipped(false)}
+          onRestore={(keys) =>
+            setProgress((before) => keys.reduce((each, key) => withSkipped(lesson, each, key, false), before))
+          }
+        />
+      )}
+      <div className="flex h-full flex-col">
+        {isPhone ? (
+          <LessonPhoneDots slides={slides} activeIndex={index} progress={progress} />
+        ) : (
+          <ProgressBar
+            className="shrink-0 rounded-none!"
+            aria-label={translate("Progress of the lesson")}
+            percentage={lastIndex < 1 ? 0 : (index / lastIndex) * 100}
+          />
+        )}
+        {notice && (
+          <Banner
+            theme={notice.action ? "error" : "neutral"}
+            text={notice.text}
+            action={
+              notice.action && (
+                <Button size="small" onClick={notice.action.run}>
+                  {notice.action.label}
                 </Button>
-                {isBoard ? (
-                  <NarrationBar {...narration} />
-                ) : (
-                  <div ref={setWordsPlace} className="flex min-w-0 flex-1" />
-                )}
-                {hasTutor && (
-                  <Button kind="quiet" startEnhancer={ExplainAiTutorIcon} aria-expanded={!!tutor} onClick={toggleTutor}>
-                    <span className="@max-lg:sr-only">{translate("Ask Zibby")}</span>
-                  </Button>
-                )}
-                <Button
-                  kind="primary"
-                  className="shrink-0"
-                  shortcut="Enter"
-                  data-test="Interactive Learn Next"
-                  disabled={isWaiting && !isLast}
-                  onClick={next}
-                >
-                  {isLast ? (progress.ended ? translate("Close") : translate("Finish")) : translate("Next")}
-                </Button>
-              </div>
-            </footer>
+              )
+            }
+          />
+        )}
+        {isBoard && <FailedVideoBanner key={getLessonSlideKey(slide)} slide={slide} />}
+        {isBoard ? (
+          <div ref={page} className="min-h-0 flex-1">
+            <Suspense>
+              <LessonWhiteboardView slides={slides} index={index} {...narration} />
+            </Suspense>
           </div>
-        </AnswerFieldContext>
-      </GoOnContext>
-    </NextContext>
+        ) : (
+          <div ref={page} className="min-h-0 flex-1 overflow-y-auto" data-test="Interactive Learn Page">
+            <div className="mx-auto flex min-h-full max-w-[720px] flex-col px-6 pt-12 pb-4">
+              {slide && <LessonSlideView key={getLessonSlideKey(slide)} slide={slide} isActive />}
+            </div>
+          </div>
+        )}
+        {tutor && (
+          <div className="border-t px-4 py-3" data-test="Interactive Learn Tutor Panel">
+            <TutorConversationView
+              tutor={tutor}
+              placeholder={translate("Ask Zibby about this lesson")}
+              onCollapse={toggleTutor}
+            />
+          </div>
+        )}
+        <footer className="@container shrink-0 border-t">
+          <div className="flex min-h-16 flex-wrap items-center gap-2 ps-6 pe-3 @max-lg:gap-y-0 @max-lg:ps-3 @max-lg:pb-2">
+            <Button kind="quiet" disabled={index === 0} onClick={back}>
+              {translate("Back")}
+            </Button>
+            {isBoard ? <NarrationBar {...narration} /> : <div ref={setWordsPlace} className="flex min-w-0 flex-1" />}
+            {hasTutor && (
+              <Button kind="quiet" startEnhancer={ExplainAiTutorIcon} aria-expanded={!!tutor} onClick={toggleTutor}>
+                <span className="@max-lg:sr-only">{translate("Ask Zibby")}</span>
+              </Button>
+            )}
+            <Button
+              kind="primary"
+              className="shrink-0"
+              shortcut="Enter"
+              data-test="Interactive Learn Next"
+              disabled={isWaiting && !isLast}
+              onClick={next}
+            >
+              {isLast ? (progress.ended ? translate("Close") : translate("Finish")) : translate("Next")}
+            </Button>
+          </div>
+        </footer>
+      </div>
+    </PlayerContext>
   );
-}
-
-async function retryVideo(trigger: NonNullable<LessonInPlay["trigger"]>, { blockId }: LessonSlide): Promise<void> {
-  try {
-    await trigger("video", { blockId });
-  } catch (error) {
-    failures().report(error, "Video retry failed");
-    const reason = translate("Making a video needs AI credits.");
-    showLessonErrorToast(error, translate("Could not make the video for this slide"), reason);
-  }
 }
 
 /** The whiteboard teaches in order. Who has jumped ahead may want to go back first. */
@@ -344,4 +315,21 @@ async function askWhereToStart(
     },
   );
   return isAccepted ? resumeIndex : index;
+}
+
+/** Of the same source. */
+function otherLessons({ isPartOfTour, source: { section, sections, zib } }: LessonInPlay): MenuEntry[] {
+  if (isPartOfTour || sections.length < 2) return [];
+  const open = async (place: number) => {
+    const { title } = sections[place];
+    const question = translate("Switch to Lesson {{number, number}}: {{title}}?", { number: place + 1, title });
+    if (!(await confirmUser(question, { acceptButtonLabel: translate("Switch lesson") }))) return;
+    await openLessonSection(zib, sections[place]).catch((error) => failures().report(error, "Lesson switch failed"));
+  };
+  const options = sections.map((each, place) => ({
+    label: `${place + 1}. ${each.title}`,
+    isSelected: each === section,
+    action: () => void (each !== section && open(place)),
+  }));
+  return [{ label: translate("Other lessons"), options }];
 }

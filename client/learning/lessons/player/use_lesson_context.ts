@@ -21,11 +21,16 @@ const ID = "interactiveLesson";
 const PRIORITY = 100;
 
 /** The tutor chat knows which lesson is open, what stands on the present slide, and what is being said. */
-export function useLessonContextForTutor(slides: readonly LessonSlide[], index: number, clock: NarrationClock): void {
+export function useLessonContextForTutor(
+  slides: readonly LessonSlide[],
+  index: number,
+  clockInUse: () => NarrationClock,
+): void {
   const { source, isFinished } = useLessonInPlay();
   const capture = useLatestRef((): LessonContext => {
     const { zib, section } = source;
     const slide = slides[index];
+    const clock = clockInUse();
     const narration = narrationWindow(clock.beats, clock.state.getNonReactive().spoken);
     const text = [
       describeLessonSlidesOverview(slides),

@@ -9,14 +9,16 @@ import { useVoiceIntents } from "#client/ui/registries/voice_intents.ts";
 import { TutorConversation } from "../../tutor/conversation/tutor_conversation.ts";
 import { type LessonTutorSlide, registerInteractiveLessonTutor } from "../../tutor/lesson_tutors.ts";
 import { makeResumeLessonIntent } from "../../tutor/voice/resume_lesson.ts";
-import { fieldsOfCard } from "../slides/card_fields.ts";
+import { cardTestActivityKey, fieldsOfCard } from "../slides/card_fields.ts";
+import { answerOf, checkActivityKey, studentAnswerOf } from "../slides/check_answers.ts";
 import type { NarrationClock } from "../whiteboard/narration_clock.ts";
 import { type AnswerFieldInUse, useLessonInPlay } from "./lesson_in_play.tsx";
 
 interface LessonTutorParts {
   slides: readonly LessonSlide[];
   index: number;
-  clock: NarrationClock;
+  /** What is being said. */
+  clockInUse(): NarrationClock;
   /** The field that spoken words go to. */
   answerField: { readonly current: AnswerFieldInUse | undefined };
   onGoOn(): void;
@@ -26,11 +28,11 @@ interface LessonTutorParts {
  * The tutor's conversation of the open lesson. It knows the slide on screen, and what is said to it may be an answer or "continue". It
  * begins when somebody opens it; the narration waits meanwhile.
  */
-export function useLessonTutor({ slides, index, clock, answerField, onGoOn }: LessonTutorParts) {
+export function useLessonTutor({ slides, index, clockInUse, answerField, onGoOn }: LessonTutorParts) {
   const { lessonKey, progress, source } = useLessonInPlay();
   const [tutor, setTutor] = useState<TutorConversation>();
   const [isOpen, setOpen] = useState(false);
-  const wasPlaying = useRef(false);
+  const paused = useRef<NarrationClock>(undefined);
   const getCurrentSlide = useLatestRef(() => describeForTutor(slides, index, progress));
   useEffect(
     () =>
@@ -46,28 +48,35 @@ export function useLessonTutor({ slides, index, clock, answerField, onGoOn }: Le
   );
   useEffect(() => () => tutor?.dispose(), [tutor]);
   const goOn = useLatestRef(() => {
+    const clock = clockInUse();
     if (clock.state.getNonReactive().status === "paused") clock.play();
     else onGoOn();
   });
   const [intents] = useState(() => [makeResumeLessonIntent(() => goOn.current())]);
   useVoiceIntents("lesson", intents);
 
-  const toggle = () => {
-    if (isOpen) {
-      tutor?.silence();
-      if (wasPlaying.current) clock.play();
-    } else {
-      wasPlaying.current = clock.state.getNonReactive().status === "playing";
-      clock.pause();
-      if (!tutor) {
-        const requestState = { interactiveLessonId: lessonKey, fastTutor: true };
-        const captureContext = () => captureAIAgentContextSnapshot();
-        setTutor(new TutorConversation({ id: lessonKey, captureContext, requestState }));
-      }
-    }
-    setOpen(!isOpen);
+  const open = (): TutorConversation => {
+    if (isOpen && tutor) return tutor;
+    const clock = clockInUse();
+    paused.current = clock.state.getNonReactive().status === "playing" ? clock : undefined;
+    clock.pause();
+    const requestState = { interactiveLessonId: lessonKey, fastTutor: true };
+    const captureContext = () => captureAIAgentContextSnapshot();
+    const opened = tutor ?? new TutorConversation({ id: lessonKey, captureContext, requestState });
+    setTutor(opened);
+    setOpen(true);
+    return opened;
   };
-  return { tutor: isOpen ? tutor : undefined, toggle };
+  const close = () => {
+    tutor?.silence();
+    if (paused.current === clockInUse()) paused.current.play();
+    setOpen(false);
+  };
+  return {
+    tutor: isOpen ? tutor : undefined,
+    toggle: () => void (isOpen ? close() : open()),
+    ask: (question: (tutor: TutorConversation) => Promise<unknown>) => void question(open()),
+  };
 }
 
 function describeForTutor(
@@ -80,13 +89,16 @@ function describeForTutor(
   const { check, inlineCardData, kind, markdown, title } = slide;
   const id = getLessonSlideKey(slide);
   const submitted = completedSlideKeys.includes(getCompletionKey(slide));
-  const test = activityByKey[`test:${id}`] as { results?: Record<string, { studentAnswer: string }> } | undefined;
+  const test = activityByKey[cardTestActivityKey(slide)] as
+    | { results?: Record<string, { studentAnswer: string }> }
+    | undefined;
   const asked = check
     ? [
         {
           ...{ active: true, question: questionOf(check), submitted, explanation: check.explanation },
           options: check.type === "multiple_choice" ? check.options : [],
-          correctAnswer: check.type === "multiple_choice" ? check.options[check.correctIndex] : undefined,
+          correctAnswer: answerOf(check),
+          studentAnswer: studentAnswerOf(check, activityByKey[checkActivityKey(slide)]),
         },
       ]
     : fieldsOfCard(inlineCardData).map(({ id: fieldId, question, answer: correctAnswer }, i, fields) => {

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect } from "react";
+import { type RefObject, useEffect, useRef } from "react";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 
 const interactive = "button, a, [role=button], input, textarea, select, [contenteditable]";
@@ -8,19 +8,21 @@ const LONGEST_MS = 600;
 /** A quick stroke of one finger to the side, over what has no use for it itself. */
 export function useSwipe(page: RefObject<HTMLElement | null>, onSwipe: (direction: "next" | "back") => void): void {
   const swipe = useLatestRef(onSwipe);
+  /** The page may be drawn anew while the finger is on it. */
+  const start = useRef<{ x: number; y: number; at: number }>(undefined);
   useEffect(() => {
     const frame = page.current;
     if (!frame) return;
-    let start: { x: number; y: number; at: number } | undefined;
     const begin = ({ touches, target, timeStamp: at }: TouchEvent) => {
       const isFree = touches.length === 1 && !isUsed(target as Element, frame);
-      start = isFree ? { x: touches[0].clientX, y: touches[0].clientY, at } : undefined;
+      start.current = isFree ? { x: touches[0].clientX, y: touches[0].clientY, at } : undefined;
     };
     const end = ({ changedTouches: [touch], timeStamp: at }: TouchEvent) => {
-      if (!start) return;
-      const [dx, dy] = [touch.clientX - start.x, touch.clientY - start.y];
-      const isSwipe = Math.abs(dx) > LEAST_PX && Math.abs(dx) > 2 * Math.abs(dy) && at - start.at < LONGEST_MS;
-      start = undefined;
+      if (!start.current) return;
+      const { x, y, at: from } = start.current;
+      const [dx, dy] = [touch.clientX - x, touch.clientY - y];
+      const isSwipe = Math.abs(dx) > LEAST_PX && Math.abs(dx) > 2 * Math.abs(dy) && at - from < LONGEST_MS;
+      start.current = undefined;
       if (isSwipe) swipe.current(dx < 0 ? "next" : "back");
     };
     const listening = new AbortController();

@@ -1,4 +1,4 @@
-import { type ReactElement, type ReactNode, useContext, useEffect, useRef, useState } from "react";
+import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -16,7 +16,7 @@ import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { Dialog } from "#client/ui/popups/dialog.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { WordsPlaceContext } from "../player/lesson_in_play.tsx";
+import { usePlayer } from "../player/lesson_in_play.tsx";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 import { saveFeynmanNotes } from "./feynman_notes.ts";
@@ -139,7 +139,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
 
 /** In a lesson the words stand in its bar, in the place of the tutor's. */
 function InWordsPlace({ children }: { children: ReactElement }): ReactElement | null {
-  const place = useContext(WordsPlaceContext);
+  const place = usePlayer()?.wordsPlace;
   if (place === undefined) return <div className="sticky bottom-0 py-3 zq-clr-background-primary">{children}</div>;
   return place && createPortal(children, place);
 }

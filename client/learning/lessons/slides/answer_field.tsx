@@ -1,8 +1,8 @@
-import { type ReactElement, useContext, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type ReactElement, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
-import { AnswerFieldContext, useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { useLessonInPlay, usePlayer } from "../player/lesson_in_play.tsx";
 import { gradeLessonAnswer, type GradeVerdict as Verdict } from "./grade_answer.ts";
 import { LessonText } from "./lesson_text.tsx";
 import { GradeVerdict } from "./verdict.tsx";
@@ -61,9 +61,9 @@ export function AnswerField(props: AnswerFieldProps): ReactElement {
     if (grade) finish({ studentAnswer, isRight: grade.verdict === "correct", ...grade });
     else setStage("judging");
   };
-  const inUse = useContext(AnswerFieldContext);
+  const inUse = usePlayer()?.answerField;
   useLayoutEffect(() => {
-    if (!isActive || stage === "judging") return;
+    if (!isActive || !inUse || stage === "judging") return;
     const busy = stage === "checking";
     const own = { id: question, value: typed, busy, change: setTyped, check: () => void check() };
     inUse.current = own;
@@ -122,24 +122,48 @@ export function AnswerField(props: AnswerFieldProps): ReactElement {
 
 /** The verdict, with the right answer where the student's was another one. */
 export function AnswerResult({
-  result: { studentAnswer, verdict = "incorrect", text },
+  question,
+  result,
   correctAnswer,
+  studentAnswer = result.studentAnswer,
   onOverride,
 }: {
+  question: string;
   result: LessonFieldResult;
   correctAnswer: string;
+  /** The same words, marked. */
+  studentAnswer?: ReactNode;
   /** The student knows better than the grader. */
   onOverride?(): void;
 }): ReactElement {
+  const { verdict = "incorrect", text } = result;
+  const askTutor = usePlayer()?.askTutor;
+  const isRight = verdict === "correct";
+  const explain = () =>
+    askTutor!((tutor) => tutor.explainAnswer({ question, correctAnswer, studentAnswer: result.studentAnswer }));
   return (
     <GradeVerdict verdict={verdict}>
-      {studentAnswer && verdict !== "correct" && <p className="zq-clr-content-secondary">{studentAnswer}</p>}
+      {result.studentAnswer && !isRight && <p className="zq-clr-content-secondary">{studentAnswer}</p>}
       <LessonText inline>{correctAnswer}</LessonText>
       {text && <p className="mt-1 text-ui zq-clr-content-secondary">{text}</p>}
-      {onOverride && studentAnswer && verdict !== "correct" && (
-        <Button kind="quiet" size="small" className="-ms-2 mt-1" onClick={onOverride}>
-          {translate("I had it right")}
-        </Button>
+      {!text && verdict === "partially_correct" && (
+        <p className="mt-1 text-ui zq-clr-content-secondary">
+          {translate("Some details were missing. Review the reference answer above.")}
+        </p>
+      )}
+      {!isRight && (askTutor || (onOverride && result.studentAnswer)) && (
+        <div className="-ms-2 mt-1 flex gap-1">
+          {askTutor && (
+            <Button kind="quiet" size="small" onClick={explain}>
+              {translate("Explain")}
+            </Button>
+          )}
+          {onOverride && result.studentAnswer && (
+            <Button kind="quiet" size="small" onClick={onOverride}>
+              {translate("I had it right")}
+            </Button>
+          )}
+        </div>
       )}
     </GradeVerdict>
   );

@@ -1,4 +1,5 @@
-import type { InlineCardData, LessonCardField } from "#client/records/lessons/lesson.ts";
+import type { InlineCardData, LessonCardField, LessonSlide } from "#client/records/lessons/lesson.ts";
+import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 
 /** The questions of a card as they are asked. */
 export function fieldsOfCard(data: InlineCardData | undefined): readonly LessonCardField[] {
@@ -10,3 +11,7 @@ export function fieldsOfCard(data: InlineCardData | undefined): readonly LessonC
     return { ...field, question, answer };
   });
 }
+
+/** Under which the answers to a card's questions are kept. */
+export const cardTestActivityKey = (slide: LessonSlide): string =>
+  `test:${slide.kind === "inline-card-review" ? `review:${slide.blockId}` : getLessonSlideKey(slide)}`;

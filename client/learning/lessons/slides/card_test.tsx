@@ -1,11 +1,13 @@
 import { type ReactElement, Suspense, useState } from "react";
-import type { InlineCardData, LessonCardField } from "#client/records/lessons/lesson.ts";
+import type { InlineCardData, LessonCardField, LessonSlide } from "#client/records/lessons/lesson.ts";
+import type { CheckOf } from "#client/records/lessons/lesson_check.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { courseScope, type ScopeFieldMatches } from "#client/ui/registries/course_scope.ts";
 import { useActivity, useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { AnswerField, AnswerResult, type LessonFieldResult } from "./answer_field.tsx";
-import { fieldsOfCard } from "./card_fields.ts";
+import { cardTestActivityKey, fieldsOfCard } from "./card_fields.ts";
+import { ChoiceQuestion } from "./choice_question.tsx";
 import { LessonText } from "./lesson_text.tsx";
 import { QuestionTools } from "./question_tools.tsx";
 
@@ -18,8 +20,8 @@ export interface LessonCardTest {
   activeResult?: LessonFieldResult;
   resultsByFieldId: Readonly<Record<string, LessonFieldResult>>;
   startTest(): void;
-  /** Back to reading. What was answered stays. */
-  cancelTest(): void;
+  /** Back to reading. What was answered stays. Absent where there is nothing to read. */
+  cancelTest?(): void;
   recordResult(fieldId: string, result: LessonFieldResult): void;
   next(): void;
 }
@@ -30,13 +32,13 @@ interface TestState {
 }
 
 export function useLessonCardTest({
-  storageKey,
+  slide,
   data,
   startsAtOnce = false,
   onDone,
   onResult,
 }: {
-  storageKey: string;
+  slide: LessonSlide;
   data: InlineCardData | undefined;
   startsAtOnce?: boolean;
   /** All questions have their results. */
@@ -44,7 +46,10 @@ export function useLessonCardTest({
   onResult?(fieldId: string, result: LessonFieldResult): void;
 }): LessonCardTest {
   const fields = fieldsOfCard(data);
-  const [{ isStarted, results }, set] = useActivity<TestState>(`test:${storageKey}`, { isStarted: false, results: {} });
+  const [{ isStarted, results }, set] = useActivity<TestState>(cardTestActivityKey(slide), {
+    isStarted: false,
+    results: {},
+  });
   /** Its result stays on screen until the student goes on. */
   const [shownId, setShownId] = useState<string>();
   const open = fields.find(({ id }) => !results[id]);
@@ -57,10 +62,11 @@ export function useLessonCardTest({
     activeResult: activeField && results[activeField.id],
     resultsByFieldId: results,
     startTest: () => set({ isStarted: true, results }),
-    cancelTest: () => set({ isStarted: false, results }),
+    cancelTest: startsAtOnce ? undefined : () => set({ isStarted: false, results }),
     recordResult(fieldId, result) {
       const next = { ...results, [fieldId]: result };
-      setShownId(fieldId);
+      // There is nothing to be seen of one that was left out.
+      setShownId(result.skipped ? undefined : fieldId);
       onResult?.(fieldId, result);
       set({ isStarted: true, results: next });
       if (fields.every(({ id }) => next[id])) onDone();
@@ -76,13 +82,17 @@ const bringIntoView = (element: HTMLElement | null) =>
 export function LessonCardTestView({
   test,
   isActive,
+  checkOf,
   canSkip = false,
 }: {
   test: LessonCardTest;
   isActive: boolean;
+  /** Options to choose from in place of a field to write in. */
+  checkOf?(field: LessonCardField): CheckOf<"multiple_choice"> | undefined;
   /** Offers not to be asked this again. */
   canSkip?: boolean;
 }): ReactElement | null {
+  const { noteActivity } = useLessonInPlay();
   const { fields, phase, activeField, resultsByFieldId } = test;
   if (phase === "reading") return null;
   if (!activeField) {
@@ -96,7 +106,11 @@ export function LessonCardTestView({
             {resultsByFieldId[field.id].skipped ? (
               <p className="text-ui zq-clr-content-tertiary">{translate("Skipped")}</p>
             ) : (
-              <AnswerResult result={resultsByFieldId[field.id]} correctAnswer={field.answer} />
+              <AnswerResult
+                question={field.question}
+                result={resultsByFieldId[field.id]}
+                correctAnswer={field.answer}
+              />
             )}
           </div>
         ))}
@@ -104,6 +118,7 @@ export function LessonCardTestView({
     );
   }
   const result = test.activeResult;
+  const check = checkOf?.(activeField);
   const hasMore = fields.some(({ id }) => !resultsByFieldId[id]);
   return (
     <section
@@ -120,11 +135,12 @@ export function LessonCardTestView({
         </p>
       )}
       <h3 className="mb-4 font-semibold text-lg">
-        <LessonText inline>{activeField.question}</LessonText>
+        <LessonText inline>{check?.question ?? activeField.question}</LessonText>
       </h3>
       {result ? (
         <div className="flex flex-col gap-3">
           <AnswerResult
+            question={activeField.question}
             result={result}
             correctAnswer={activeField.answer}
             onOverride={() =>
@@ -137,6 +153,18 @@ export function LessonCardTestView({
             </Button>
           )}
         </div>
+      ) : check ? (
+        <ChoiceQuestion
+          check={check}
+          chosen={undefined}
+          isActive={isActive}
+          onChoose={(index) => {
+            const isRight = index === check.correctIndex;
+            noteActivity({ isRight });
+            const verdict = isRight ? "correct" : "incorrect";
+            test.recordResult(activeField.id, { studentAnswer: check.options[index], isRight, verdict });
+          }}
+        />
       ) : (
         <AnswerField
           key={activeField.id}
@@ -150,6 +178,11 @@ export function LessonCardTestView({
         <div className="mt-3 flex flex-col gap-1">
           <QuestionTools key={activeField.id} question={activeField.question} correctAnswer={activeField.answer} />
           {canSkip && <NotNeeded test={test} field={activeField} />}
+          {test.cancelTest && (
+            <Button kind="quiet" size="small" className="self-start" onClick={test.cancelTest}>
+              {translate("Read it again first")}
+            </Button>
+          )}
         </div>
       )}
     </section>

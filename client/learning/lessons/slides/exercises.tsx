@@ -30,8 +30,13 @@ export const hasExercise = ({ wayOfThinking, thoughtExperiment, specialist }: Le
 export function isDoneByReading(slide: LessonSlide): boolean {
   const { kind, inlineCardData } = slide;
   if (kind === "repeat-back-intro") return true;
-  return kind === "inline-card" && fieldsOfCard(inlineCardData).length === 0 && !hasExercise(slide);
+  const asksForMore = hasExercise(slide) && !isShownAtOnce(slide);
+  return kind === "inline-card" && fieldsOfCard(inlineCardData).length === 0 && !asksForMore;
 }
+
+/** A solution of one line has no next step. */
+const isShownAtOnce = ({ wayOfThinking, thoughtExperiment, specialist }: LessonSlide): boolean =>
+  !wayOfThinking && !thoughtExperiment && specialist?.kind === "worked_solution" && specialist.lines.length < 2;
 
 /** The student's part of a slide that is no question. */
 export function SlideExercise({

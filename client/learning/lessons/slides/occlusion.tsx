@@ -79,7 +79,7 @@ export function FigureReview({ slide, figure, isActive }: OcclusionProps): React
     answer: label,
   }));
   const test = useLessonCardTest({
-    storageKey: `review:${slide.blockId}`,
+    slide,
     data: { cardFields },
     startsAtOnce: true,
     onDone: complete,

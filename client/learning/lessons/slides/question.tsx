@@ -1,4 +1,4 @@
-import type { ReactElement, ReactNode } from "react";
+import type { ReactElement } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { type CheckOf, type LessonCheck, questionOf } from "#client/records/lessons/lesson_check.ts";
 import { getLessonCheckKey } from "#client/records/lessons/slide_keys.ts";
@@ -8,8 +8,10 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { useActivity, useCompletion, useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { AnswerField, AnswerResult, type LessonFieldResult } from "./answer_field.tsx";
+import { answerOf, type CheckActivity, checkActivityKey } from "./check_answers.ts";
 import { ChoiceQuestion } from "./choice_question.tsx";
 import { Comparison } from "./comparison.tsx";
+import { LanguagePractice } from "./language_practice.tsx";
 import { LessonText } from "./lesson_text.tsx";
 import { QuestionTools } from "./question_tools.tsx";
 import { GradeVerdict } from "./verdict.tsx";
@@ -30,7 +32,7 @@ export function LessonQuestion({ slide, isActive }: { slide: LessonSlide; isActi
       <h2 className="text-pretty font-semibold text-lg">
         <LessonText inline>{questionOf(check).replaceAll("___", " \\_\\_\\_\\_\\_ ")}</LessonText>
       </h2>
-      <Answer slide={slide} check={check} activityKey={`check:${key}`} isActive={isActive} />
+      <Answer slide={slide} check={check} activityKey={checkActivityKey(slide)} isActive={isActive} />
       {!isDone && check.type !== "thought_experiment" && (
         <QuestionTools
           question={questionOf(check)}
@@ -43,25 +45,7 @@ export function LessonQuestion({ slide, isActive }: { slide: LessonSlide; isActi
   );
 }
 
-/** For the tutor, which must not tell it. */
-function answerOf(check: LessonCheck): string {
-  switch (check.type) {
-    case "multiple_choice":
-      return check.options[check.correctIndex];
-    case "classify_examples":
-      return check.examples.map(({ text, category }) => `${text}: ${check.categories[category]}`).join("\n");
-    case "arrange_steps":
-      return check.steps.join("\n");
-    case "application_response":
-      return check.referenceAnswer;
-    case "thought_experiment":
-      return check.lens;
-    default:
-      return check.answer;
-  }
-}
-
-interface AnswerProps<Type extends LessonCheck["type"] = LessonCheck["type"]> {
+export interface AnswerProps<Type extends LessonCheck["type"] = LessonCheck["type"]> {
   slide: LessonSlide;
   check: CheckOf<Type>;
   activityKey: string;
@@ -99,7 +83,7 @@ function useAnswered(slide: LessonSlide): (isRight: boolean) => void {
 }
 
 function Choice({ slide, check, activityKey, isActive }: AnswerProps<"multiple_choice">): ReactElement {
-  const [chosen, setChosen] = useActivity<number | null>(activityKey, null);
+  const [chosen, setChosen] = useActivity<CheckActivity["multiple_choice"]>(activityKey, null);
   const answered = useAnswered(slide);
   return (
     <ChoiceQuestion
@@ -128,7 +112,7 @@ function Typed({
   return (
     <div className="my-4">
       {result ? (
-        <AnswerResult result={result} correctAnswer={correctAnswer} />
+        <AnswerResult question={questionOf(check)} result={result} correctAnswer={correctAnswer} />
       ) : (
         <AnswerField
           {...{ correctAnswer, acceptedAnswers, isLong, isActive }}
@@ -139,92 +123,16 @@ function Typed({
           }}
         />
       )}
-      {result && <After check={check} />}
-    </div>
-  );
-}
-
-function After({ check, children }: { check: LessonCheck; children?: ReactNode }): ReactElement {
-  return (
-    <div className="mt-3 text-base">
-      {children}
-      <LessonText>{check.explanation ?? ""}</LessonText>
-    </div>
-  );
-}
-
-interface PracticeState {
-  result?: LessonFieldResult;
-  /** The first try was wrong, and the hint is shown. */
-  hasHint?: boolean;
-}
-
-function LanguagePractice({ slide, check, activityKey, isActive }: AnswerProps<"language_practice">): ReactElement {
-  const [{ result, hasHint }, setState] = useActivity<PracticeState>(activityKey, {});
-  const { complete } = useCompletion(slide);
-  const finish = (given: LessonFieldResult) => {
-    setState({ result: given });
-    complete();
-  };
-  if (result) {
-    return (
-      <div className="my-4">
-        <AnswerResult result={result} correctAnswer={check.answer} />
-        <After check={check}>
-          <SamePatternRows samePattern={check.samePattern} />
-        </After>
-      </div>
-    );
-  }
-  return (
-    <div className="my-4 flex flex-col gap-3">
-      {hasHint && check.hint && (
-        <div role="status" className="rounded-md bg-(--warning-soft) px-4 py-3 text-base">
-          <p className="font-semibold text-ui">{translate("Not yet. Think about it:")}</p>
-          <LessonText>{check.hint}</LessonText>
-          <p className="mt-1 text-ui zq-clr-content-secondary">{translate("Try again, or see the answer.")}</p>
-        </div>
-      )}
-      <AnswerField
-        question={check.question}
-        correctAnswer={check.answer}
-        isActive={isActive}
-        onResult={finish}
-        onMistake={() => {
-          if (hasHint || !check.hint) return false;
-          setState({ hasHint: true });
-          return true;
-        }}
-      />
-    </div>
-  );
-}
-
-/** Words that change in the same way. */
-export function SamePatternRows({
-  samePattern,
-}: {
-  samePattern: CheckOf<"language_practice">["samePattern"];
-}): ReactElement | null {
-  if (samePattern.length === 0) return null;
-  return (
-    <div className="mb-3">
-      <p className="font-semibold text-ui">{translate("Same pattern")}</p>
-      {samePattern.map(({ word, forms }) => (
-        <p key={word}>
-          <em>{word}</em> {forms.join(", ")}
-        </p>
-      ))}
+      {result && <LessonText className="mt-3 text-base">{check.explanation ?? ""}</LessonText>}
     </div>
   );
 }
 
 function Classification({ slide, check, activityKey }: AnswerProps<"classify_examples">): ReactElement {
   const { categories, examples } = check;
-  const [{ chosen, isChecked }, setState] = useActivity<{ chosen: readonly (number | null)[]; isChecked?: boolean }>(
-    activityKey,
-    { chosen: examples.map(() => null) },
-  );
+  const [{ chosen, isChecked }, setState] = useActivity<CheckActivity["classify_examples"]>(activityKey, {
+    chosen: examples.map(() => null),
+  });
   const answered = useAnswered(slide);
   const isAllRight = examples.every(({ category }, i) => category === chosen[i]);
   return (
@@ -271,7 +179,7 @@ function Classification({ slide, check, activityKey }: AnswerProps<"classify_exa
 /** The steps are pressed in their order. */
 function Arrangement({ slide, check, activityKey }: AnswerProps<"arrange_steps">): ReactElement {
   const { steps } = check;
-  const [chosen, setChosen] = useActivity<readonly number[]>(activityKey, []);
+  const [chosen, setChosen] = useActivity<CheckActivity["arrange_steps"]>(activityKey, []);
   const answered = useAnswered(slide);
   const isChecked = chosen.length === steps.length;
   // Always the same mixture, which is not the right one.

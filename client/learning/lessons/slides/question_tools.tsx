@@ -1,14 +1,11 @@
 import { type ReactElement, Suspense, useEffect, useRef, useState } from "react";
-import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
-import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
-import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CloseIcon, HintOutlineIcon, LabsFlaskIcon, MathIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
+import { requestQuestionHint } from "../../tutor/conversation/quick_prompts.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
 import { Calculator } from "../tools/calculator.tsx";
@@ -39,22 +36,14 @@ export function QuestionTools({
     const { signal } = (request.current = new AbortController());
     setState({ isRunning: true });
     try {
-      const { output } = await runAIPromptCallAsync({
-        promptName: "learn_interactive_question_hint",
-        promptVersion: 1,
-        aiArea: "LearnPdf",
-        args: {
-          ...{ question, options, correctAnswer, explanation, studentAttempt: "", shownHints: hints },
-          ...{ sourceText: source.section.outlineText.join("\n"), replyForm: "text" },
-          languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
-        },
+      const sourceText = source.section.outlineText.join("\n");
+      const hint = await requestQuestionHint({ question, options, correctAnswer, explanation, sourceText }, hints, {
         about: [source.zib],
-        errorHandlers: silentAiErrors,
         signal,
-        onMessage: (reply) => setState({ isRunning: true, text: reply.output }),
+        onPartial: (text) => setState({ isRunning: true, text }),
       });
-      setHints([...hints, output]);
-      setState({ text: output });
+      setHints([...hints, hint]);
+      setState({ text: hint });
     } catch (error) {
       if (!signal.aborted) setState({ error: getLessonErrorMessage(error) });
     }

@@ -2,10 +2,11 @@ import { type ReactElement, Suspense, useState } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CalloutBox } from "#client/ui/controls/banner.tsx";
+import { Banner, CalloutBox } from "#client/ui/controls/banner.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { TenSecondProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { PlayFilledIcon } from "#client/ui/icons/icons.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
@@ -21,24 +22,11 @@ const EXPECTED_SECONDS = 45;
  * through has its summary in place of a video that could not be made.
  */
 export function SlideVideo({ slide }: { slide: LessonSlide }): ReactElement | null {
-  const { lesson, isFinished, trigger } = useLessonInPlay();
+  const { lesson, isFinished } = useLessonInPlay();
   const [isOpen, setOpen] = useState(false);
-  const [isRetrying, setRetrying] = useState(false);
-  const [retryError, setRetryError] = useState<string>();
-  const { blockId, inlineCardData } = slide;
-  const example = inlineCardData?.workedExampleVideo;
+  const { error, isRetrying, retry } = useVideoRetry(slide);
+  const example = slide.inlineCardData?.workedExampleVideo;
   const script = videoScriptOf(lesson, slide);
-  const retry = async () => {
-    setRetrying(true);
-    setRetryError(undefined);
-    try {
-      await trigger!("video", { blockId });
-    } catch (error) {
-      failures().report(error, "Video retry failed");
-      setRetryError(getLessonErrorMessage(error));
-    }
-    setRetrying(false);
-  };
   if (script && script.beats.length > 0) {
     return isOpen ? (
       <Suspense>
@@ -75,12 +63,45 @@ export function SlideVideo({ slide }: { slide: LessonSlide }): ReactElement | nu
   if (!hasVideoFailed(script, isFinished)) return null;
   return (
     <CalloutBox theme="error" label={translate("Could not make the video for this slide")}>
-      <p>{retryError ?? script?.error}</p>
-      {trigger && (
-        <Button size="small" className="mt-2" data-test="Interactive Learn Retry Video" onClick={() => void retry()}>
+      <p>{error ?? script?.error}</p>
+      {retry && (
+        <Button size="small" className="mt-2" data-test="Interactive Learn Retry Video" onClick={retry}>
           {translate("Try again")}
         </Button>
       )}
     </CalloutBox>
   );
+}
+
+/** On the whiteboard, whose tutor then says only what the slide says. */
+export function FailedVideoBanner({ slide }: { slide: LessonSlide }): ReactElement | null {
+  const { lesson, isFinished } = useLessonInPlay();
+  const { error, isRetrying, retry } = useVideoRetry(slide);
+  if (!retry || !hasVideoFailed(videoScriptOf(lesson, slide), isFinished)) return null;
+  return (
+    <Banner
+      text={error ?? translate("Could not make the video for this slide")}
+      action={
+        <Button size="small" isLoading={isRetrying} onClick={retry}>
+          {translate("Try again")}
+        </Button>
+      }
+    />
+  );
+}
+
+/** `retry` is absent where nobody can make one. */
+function useVideoRetry({ blockId }: LessonSlide) {
+  const { trigger } = useLessonInPlay();
+  const [error, setError] = useState<string>();
+  const { isLoading, run } = useAsyncAction(async () => {
+    setError(undefined);
+    try {
+      await trigger!("video", { blockId });
+    } catch (failure) {
+      failures().report(failure, "Video retry failed");
+      setError(getLessonErrorMessage(failure));
+    }
+  });
+  return { error, isRetrying: isLoading, retry: trigger && (() => void run()) };
 }

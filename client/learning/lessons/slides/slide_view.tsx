@@ -1,10 +1,12 @@
 import type { ReactElement, ReactNode } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
+import { quizCheckFor } from "#client/records/lessons/quiz_checks.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { getLessonSlideVisualStatus } from "../player/lesson_flow.ts";
-import { useActivity, useCompletion, useGoOn, useLessonInPlay, useTakeNext } from "../player/lesson_in_play.tsx";
+import { useActivity, useCompletion, useLessonInPlay, usePlayer, useTakeNext } from "../player/lesson_in_play.tsx";
 import { lessonPreferences } from "../player/lesson_settings.ts";
 import { KnowledgeCards } from "../repeat_back/knowledge_cards.tsx";
 import { emptyOutline, type FeynmanOutline } from "../repeat_back/outline.ts";
@@ -59,6 +61,7 @@ export function LessonSlideView({ slide, isActive }: SlideProps): ReactElement {
           <LessonText className="text-base" isGrowing={slide.isStreaming}>
             {slide.markdown}
           </LessonText>
+          {slide.kind === "inline-card" && !slide.isStreaming && <ExplainMore text={slide.markdown} />}
           {!slide.isStreaming && <SlideFigure slide={slide} />}
           {slide.kind !== "check" && <SlideVideo slide={slide} />}
           <SlideActivity slide={slide} isActive={isActive} />
@@ -67,6 +70,21 @@ export function LessonSlideView({ slide, isActive }: SlideProps): ReactElement {
         </>
       )}
     </article>
+  );
+}
+
+function ExplainMore({ text }: { text: string }): ReactElement | null {
+  const askTutor = usePlayer()?.askTutor;
+  if (!askTutor || !text.trim()) return null;
+  return (
+    <Button
+      kind="quiet"
+      size="small"
+      className="-ms-2 -mt-5 self-start"
+      onClick={() => askTutor((tutor) => tutor.quickExplainMore(text))}
+    >
+      {translate("Explain more")}
+    </Button>
   );
 }
 
@@ -102,10 +120,11 @@ export function SlideActivity({
 }
 
 function InlineCard({ slide, isActive, asksAtOnce }: SlideProps & { asksAtOnce?: boolean }): ReactElement {
+  const { lesson } = useLessonInPlay();
   const { complete } = useCompletion(slide);
   const data = slide.inlineCardData ?? {};
   const test = useLessonCardTest({
-    storageKey: getLessonSlideKey(slide),
+    slide,
     data,
     startsAtOnce: asksAtOnce,
     onDone: complete,
@@ -127,7 +146,7 @@ function InlineCard({ slide, isActive, asksAtOnce }: SlideProps & { asksAtOnce?:
       {hasExercise(slide) && (
         <SlideExercise slide={slide} isActive={isActive} onComplete={() => test.fields.length === 0 && complete()} />
       )}
-      <LessonCardTestView test={test} isActive={isActive} />
+      <LessonCardTestView test={test} isActive={isActive} checkOf={(field) => quizCheckFor(lesson, field)} />
     </>
   );
 }
@@ -144,7 +163,7 @@ function CardReview({ slide, isActive }: SlideProps): ReactElement {
   const { lesson, reviews } = useLessonInPlay();
   const { complete } = useCompletion(slide);
   const test = useLessonCardTest({
-    storageKey: `review:${slide.blockId}`,
+    slide,
     data: slide.inlineCardData,
     startsAtOnce: true,
     onDone: complete,
@@ -157,7 +176,7 @@ function OwnWords({ slide }: SlideProps): ReactElement {
   const { source, lessonKey } = useLessonInPlay();
   const { complete } = useCompletion(slide);
   const [outline, setOutline] = useActivity<FeynmanOutline>(`own-words:${getLessonSlideKey(slide)}`, emptyOutline);
-  const goOn = useGoOn();
+  const player = usePlayer();
   return (
     <FeynmanOutlineWorkspace
       title={slide.title}
@@ -167,7 +186,7 @@ function OwnWords({ slide }: SlideProps): ReactElement {
       outline={outline}
       onChange={setOutline}
       onDone={complete}
-      onGoOn={goOn}
+      onGoOn={() => player?.goOn()}
     >
       <KnowledgeCards slide={slide} />
     </FeynmanOutlineWorkspace>

@@ -4,7 +4,7 @@ import "./whiteboard.css";
 import { type ReactElement, useEffect, useRef } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
-import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { useLessonInPlay, usePlayer } from "../player/lesson_in_play.tsx";
 import { DrawnSlide } from "./drawn_slide.ts";
 import { scheduleActions } from "./narration.ts";
 import { NarrationBar, useNarration } from "./narration_bar.tsx";
@@ -17,6 +17,14 @@ export function DrawnVideo({ slide }: { slide: LessonSlide }): ReactElement {
   const narration = useNarration(inPlay, slide, { isOn: true, isKnown: false });
   const { clock, speed } = narration;
   const drawn = useRef<DrawnSlide>(undefined);
+  const clockInUse = usePlayer()?.videoClock;
+  useEffect(() => {
+    if (!clockInUse) return;
+    clockInUse.current = clock;
+    return () => {
+      clockInUse.current = undefined;
+    };
+  }, [clock, clockInUse]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the clock is another one when the slide is
   useEffect(() => {
     const actions = scheduleActions(beatsOf(inPlay.lesson, slide));

@@ -6,7 +6,7 @@ import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CheckIcon } from "#client/ui/icons/icons.ts";
 import { Dialog } from "#client/ui/popups/dialog.tsx";
-import { useCompletion, useGoOn, useTakeNext } from "../player/lesson_in_play.tsx";
+import { useCompletion, usePlayer, useTakeNext } from "../player/lesson_in_play.tsx";
 import { isDoneByReading } from "../slides/exercises.tsx";
 import { SlideActivity } from "../slides/slide_view.tsx";
 
@@ -17,7 +17,7 @@ export function PhoneActivity({ slide }: { slide: LessonSlide }): ReactElement {
   const { isDone } = useCompletion(slide);
   const [isOpen, setOpen] = useState(false);
   const [wasOpen, setWasOpen] = useState(false);
-  const goOn = useGoOn();
+  const player = usePlayer();
   const open = () => {
     setOpen(true);
     setWasOpen(true);
@@ -56,7 +56,7 @@ export function PhoneActivity({ slide }: { slide: LessonSlide }): ReactElement {
           title={slide.title}
           onClose={() => setOpen(false)}
           footer={
-            <Button kind="primary" onClick={goOn}>
+            <Button kind="primary" onClick={() => player?.goOn()}>
               {translate("Next")}
             </Button>
           }

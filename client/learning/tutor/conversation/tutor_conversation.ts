@@ -18,7 +18,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { getRegisteredVoiceIntents } from "#client/ui/registries/voice_intents.ts";
-import { describeScreenStateForVoice } from "../lesson_screen.ts";
+import { describeScreenStateForVoice, getTutorScreenContext } from "../lesson_screen.ts";
 import { getInteractiveLessonTutor } from "../lesson_tutors.ts";
 import { GrowingSpeech } from "../voice/growing_speech.ts";
 import { runSpeechRateCommand } from "../voice/speech_rate_command.ts";
@@ -34,6 +34,13 @@ export interface TutorPlace extends ConversationPlace {
   onInputSpeaking?: SpokenPlace["onInputSpeaking"];
   /** The microphone is on, or off again. */
   onListening?(isListening: boolean): void;
+}
+
+interface AnsweredQuestion {
+  question: string;
+  options?: readonly string[];
+  correctAnswer?: string;
+  studentAnswer?: string;
 }
 
 /**
@@ -104,12 +111,16 @@ export class TutorConversation {
   }
 
   async ask(submission: Submission): Promise<boolean> {
-    const { modelContext = "", text } = submission;
-    const context = [modelContext, describeScreenStateForVoice(this.lesson?.getCurrentSlide())].filter(Boolean);
+    const { modelContext, text } = submission;
+    const slide = this.lesson?.getCurrentSlide();
+    const withContext = (screen: string) => [modelContext, screen].filter(Boolean).join("\n\n");
     this.silence();
     void recordUsage("InteractiveLearnTutorMessageSent");
-    if (this.voice.getNonReactive()?.session.sendText(text, context.join("\n\n"))) return true;
-    return this.speakReplies(() => this.chat.handleSubmit(submission));
+    if (this.voice.getNonReactive()?.session.sendText(text, withContext(describeScreenStateForVoice(slide))))
+      return true;
+    // What is on screen by itself doesn't tell what the student has answered there.
+    const context = withContext(slide ? getTutorScreenContext(slide) : "");
+    return this.speakReplies(() => this.chat.handleSubmit({ ...submission, modelContext: context }));
   }
 
   /** An agent turn of which the student sees only `displayText`. */
@@ -133,10 +144,12 @@ export class TutorConversation {
     return hint;
   }
 
-  /** Why the answer to a question is right. */
-  async explainCheck(args: Record<string, unknown>, userMessage: string): Promise<void> {
-    await this.replyQuickly(userMessage, (onPartial) =>
-      requestCheckExplanation(args, { about: this.about, onPartial }),
+  /** Why it is right, for somebody who has answered. */
+  async explainAnswer({ correctAnswer, options = [], question, studentAnswer }: AnsweredQuestion): Promise<void> {
+    const args = { question, options: options.join("\n"), correctAnswer, studentAnswer };
+    await this.replyQuickly(
+      `The student asked why the answer to this question is right: ${JSON.stringify(question)}`,
+      (onPartial) => requestCheckExplanation(args, { about: this.about, onPartial }),
     );
   }
 

@@ -108,14 +108,10 @@ export function SessionQuizTutor(props: SessionQuizTutorProps): ReactElement | n
 }
 
 function helpWithQuestion(tutor: TutorConversation, question: LessonTutorQuestion): Promise<unknown> {
-  const { correctAnswer, explanation, options, question: text, studentAnswer, submitted } = question;
-  const shown = JSON.stringify(text);
-  if (!submitted) {
-    const request = { question: text, options, correctAnswer, explanation };
-    return tutor.sendQuestionHint(request, `The student asked for a hint for this question: ${shown}`);
-  }
-  const args = { question: text, options: options.join("\n"), correctAnswer, studentAnswer };
-  return tutor.explainCheck(args, `The student asked why the answer to this question is right: ${shown}`);
+  const { correctAnswer, explanation, options, question: text, submitted } = question;
+  if (submitted) return tutor.explainAnswer(question);
+  const request = { question: text, options, correctAnswer, explanation };
+  return tutor.sendQuestionHint(request, `The student asked for a hint for this question: ${JSON.stringify(text)}`);
 }
 
 interface PhoneSheetProps {
