@@ -20,6 +20,7 @@ function begin(before: FeynmanOutline) {
   const tutor = {
     ask: vi.fn(() => new Promise<string>((resolve) => answers.push(resolve))),
     stopSpeaking: vi.fn(),
+    dispose: vi.fn(),
   };
   const onGoOn = vi.fn();
   const walk = new GuidedWalk({
@@ -37,6 +38,13 @@ test("Before a check, all that is said belongs to the explanation", async () => 
   await walk.say("What is a nucleus?");
   expect(outline().nodes.at(-1)).toMatchObject({ kind: "bullet", text: "What is a nucleus?" });
   expect(tutor.ask).not.toHaveBeenCalled();
+});
+
+test("What was said before the window closed is written down the next time", async () => {
+  const { walk, outline } = begin({ ...said, turns: [{ id: 1, text: "It holds the DNA" }] });
+  await walk.prepare();
+  expect(outline().nodes.map(({ text }) => text)).toEqual(["It is round", "It holds the DNA"]);
+  expect(outline().writtenThrough).toBe(1);
 });
 
 test("After it the student answers, asks back, or goes on; only answers become lines", async () => {

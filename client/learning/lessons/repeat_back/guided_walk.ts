@@ -17,6 +17,7 @@ import {
   isOpenQuestion,
   isQuestion,
   isVisibleBullet,
+  retryAlmostBullet,
   routeFeynmanUtterance,
   takeUnwrittenSpeech,
 } from "./outline.ts";
@@ -30,6 +31,7 @@ export interface SectionTutor {
   /** Resolves to what it said. */
   ask(question: string, context: string): Promise<string>;
   stopSpeaking(): void;
+  dispose(): void;
 }
 
 interface WalkParts {
@@ -68,6 +70,7 @@ export class GuidedWalk {
   private readonly view = new AbortController();
   /** Whatever was asked before is stale once it is another one. */
   private turn = 0;
+  private writing: Promise<void> = Promise.resolve();
   /** Questions that the student has left behind. */
   private readonly passed = new Set<string>();
 
@@ -80,11 +83,18 @@ export class GuidedWalk {
 
   dispose(): void {
     this.view.abort();
-    this.parts.tutor?.stopSpeaking();
+    this.parts.tutor?.dispose();
+  }
+
+  /** Takes up what was said before, and finds out what there is to be said. */
+  async prepare(): Promise<void> {
+    await this.findPoints();
+    // The window may have closed before it was written down.
+    await this.writeSpeech();
   }
 
   /** Topics and points of the section. What somebody has begun to say keeps its topics. */
-  async prepare(): Promise<void> {
+  private async findPoints(): Promise<void> {
     const { source, lessonKey, points, read, change } = this.parts;
     const { signal } = this.view;
     const { title, pageNumbers: pages = [], sectionId: section } = source.section;
@@ -137,6 +147,14 @@ export class GuidedWalk {
     this.turn++;
     this.passed.delete(id);
     this.update({ step: id, line: this.lineFor(question), answer: undefined });
+  }
+
+  /** The student can say better what was almost right. */
+  sayAgain(bulletId: string): void {
+    const { change, read } = this.parts;
+    change((outline) => retryAlmostBullet(outline, bulletId, currentTimeMs()));
+    const question = read().nodes.find((node) => isQuestion(node) && node.fixFor === bulletId);
+    if (question) this.askQuestion(question.id);
   }
 
   /** Marks what was said. Rejects when nobody can. */
@@ -242,27 +260,34 @@ export class GuidedWalk {
     }
   }
 
-  /** Makes bullets of what was said. Without the backend's writer each turn is one. */
-  private async writeSpeech(under: string | undefined): Promise<void> {
+  /** Makes bullets of all that was said so far, one piece after the other. Without the backend's writer each piece is one. */
+  private writeSpeech(under?: string): Promise<void> {
+    const { id: last = 0 } = this.parts.read().turns.at(-1) ?? {};
+    this.writing = this.writing.then(async () => {
+      while (!this.view.signal.aborted && (await this.writePiece(last, under)));
+    });
+    return this.writing;
+  }
+
+  /** Answers whether there was something to write. Until its edits are there it counts as not written: the window may close. */
+  private async writePiece(throughTurn: number, under: string | undefined): Promise<boolean> {
     const { source, lessonKey, read, change } = this.parts;
     const { signal } = this.view;
-    while (!signal.aborted) {
-      const { newSpeech, previousSpeech, ...place } = takeUnwrittenSpeech(read(), BUDGET);
-      if (!newSpeech) return;
-      // Said meanwhile, it would be written twice.
-      change((outline) => ({ ...outline, ...place }));
-      const { nodes, preparation } = read();
-      const args = { newSpeech, previousSpeech, nodes, topics: preparation?.topics ?? [], asked: under };
-      const topic = preparation?.topics.length === 1 ? 1 : 0;
-      const plain = { add: [{ topic, under, text: newSpeech }], remove: [], edit: [] };
-      const given = { source, lessonKey, args, result: RepeatBackEdits, signal };
-      const edits = hasBackend()
-        ? await this.counted(() => callForLesson("repeatBackWrite", given)).catch((error) => {
-            if (!signal.aborted) failures().report(error, "Writing the outline failed");
-            return plain;
-          })
-        : plain;
-      change((outline) => applyOutlineEdits(outline, edits, currentTimeMs()));
-    }
+    const { nodes, preparation, turns, ...outline } = read();
+    const said = { ...outline, nodes, turns: turns.filter(({ id }) => id <= throughTurn) };
+    const { newSpeech, previousSpeech, ...place } = takeUnwrittenSpeech(said, BUDGET);
+    if (!newSpeech) return false;
+    const args = { newSpeech, previousSpeech, nodes, topics: preparation?.topics ?? [], asked: under };
+    const topic = preparation?.topics.length === 1 ? 1 : 0;
+    const plain = { add: [{ topic, under, text: newSpeech }], remove: [], edit: [] };
+    const given = { source, lessonKey, args, result: RepeatBackEdits, signal };
+    const edits = hasBackend()
+      ? await this.counted(() => callForLesson("repeatBackWrite", given)).catch((error) => {
+          if (!signal.aborted) failures().report(error, "Writing the outline failed");
+          return plain;
+        })
+      : plain;
+    if (!signal.aborted) change((before) => ({ ...applyOutlineEdits(before, edits, currentTimeMs()), ...place }));
+    return true;
   }
 }

@@ -1,6 +1,5 @@
 import { type ReactElement, type ReactNode, useState } from "react";
 import { sourceReading } from "#client/learning/needs.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { CheckIcon, CloseIcon, QuizQuestionmarkIcon } from "#client/ui/icons/icons.ts";
@@ -14,7 +13,6 @@ import {
   isVisibleBullet,
   type OutlineBullet,
   type OutlineQuestion,
-  retryAlmostBullet,
   splitHighlightRuns,
 } from "./outline.ts";
 
@@ -25,6 +23,7 @@ export interface OutlineViewProps {
   askedId?: string;
   change(next: (outline: FeynmanOutline) => FeynmanOutline): void;
   onAsk(questionId: string): void;
+  onSayAgain(bulletId: string): void;
 }
 
 const POP_DELAY_MS = 45;
@@ -90,6 +89,7 @@ function Bullet({
   source,
   askedId,
   change,
+  onSayAgain,
 }: OutlineViewProps & { bullet: OutlineBullet }): ReactElement {
   const { id, mark, retry } = bullet;
   const isAsked = outline.nodes.some((node) => node.id === askedId && node.kind === "question" && node.fixFor === id);
@@ -130,11 +130,7 @@ function Bullet({
         )}
       </div>
       {mark === "almost" && !retry && (
-        <Button
-          kind="quiet"
-          size="small"
-          onClick={() => change((before) => retryAlmostBullet(before, id, currentTimeMs()))}
-        >
+        <Button kind="quiet" size="small" onClick={() => onSayAgain(id)}>
           {translate("Say it again")}
         </Button>
       )}

@@ -25,6 +25,10 @@ export class AgentSectionTutor implements SectionTutor {
     return this.conversation.readable(answers.join("\n\n"));
   }
 
+  dispose(): void {
+    this.conversation.dispose();
+  }
+
   stopSpeaking(): void {
     this.conversation.silence();
     this.conversation.chat.stopStreaming();

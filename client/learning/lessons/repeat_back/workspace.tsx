@@ -113,6 +113,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
         askedId={state.step}
         change={change}
         onAsk={(questionId) => walk.askQuestion(questionId)}
+        onSayAgain={(bulletId) => walk.sayAgain(bulletId)}
       />
       {error && <p className="text-(--danger) text-ui">{error}</p>}
       {hasSaid && canCheck && (
