@@ -93,6 +93,7 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
   );
   const { lesson, status, error, canContinue, isBeingReplaced } = state;
   const generationId = lesson?.generationId;
+  const [isChoosing, setChoosing] = useState(false);
   const isAsked = !onLeave;
   useEffect(() => {
     if (!isAsked && opened.run.state.getNonReactive().status === "none") opened.generate(opened.settings);
@@ -131,10 +132,17 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
       />
     );
   }
-  const regenerate = async () => {
+  const regenerate = async (settings = opened.settings) => {
     const question = translate("Regenerate this lesson and reset your progress?");
-    if (await confirmUser(question, { acceptButtonLabel: translate("Regenerate") })) opened.generate(opened.settings);
+    if (!(await confirmUser(question, { acceptButtonLabel: translate("Regenerate") }))) return;
+    setChoosing(false);
+    opened.generate(settings);
   };
+  if (isChoosing) {
+    const { settings } = opened;
+    const given = { source, lessonKey, settings, onStart: regenerate, onCancel: () => setChoosing(false) };
+    return <LessonSetUp {...given} />;
+  }
   const goOn = canContinue
     ? { label: translate("Continue"), run: () => run.continue() }
     : { label: translate("Try again"), run: () => void regenerate() };
@@ -150,7 +158,10 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
         key={generationId}
         menu={
           canAsk && status !== "running" && !isBeingReplaced
-            ? [{ label: translate("Regenerate lesson"), action: () => void regenerate() }]
+            ? [
+                { label: translate("Regenerate lesson"), action: () => void regenerate() },
+                { label: translate("Change wording and topics…"), action: () => setChoosing(true) },
+              ]
             : []
         }
         notice={notice}

@@ -10,6 +10,7 @@ import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { OptionCard } from "#client/ui/controls/radio.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { BookFilledIcon, DrawingPenIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
@@ -17,6 +18,7 @@ import { type LessonPreferences, lessonPreferences } from "../player/lesson_sett
 import { callForLesson, LessonFocus } from "../run/lesson_calls.ts";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
 import type { LessonSettings, LessonSource } from "../run/lesson_source.ts";
+import { findFinishedLessons, LessonPreview } from "./lesson_preview.tsx";
 import { buildLessonTopics } from "./lesson_topics.ts";
 
 interface LessonSetUpProps {
@@ -27,10 +29,12 @@ interface LessonSetUpProps {
   /** Why there is no lesson. */
   error?: string;
   onStart(settings: LessonSettings): void;
+  /** Where there is a lesson already: back to it. */
+  onCancel?(): void;
 }
 
 /** What comes before a lesson: its wording, and what the student knows already. */
-export function LessonSetUp({ source, lessonKey, settings, error, onStart }: LessonSetUpProps): ReactElement {
+export function LessonSetUp({ source, lessonKey, settings, error, onStart, onCancel }: LessonSetUpProps): ReactElement {
   const { section, sections } = source;
   const [topics] = useState(() => {
     const before = sections.slice(0, sections.indexOf(section));
@@ -50,6 +54,10 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart }: Les
           .map(({ key }) => key),
       ),
   );
+  const known = [...new Set(topics.flatMap(({ sources }) => sources.map(({ sectionId }) => sectionId)))];
+  const lessons = useAsync(() => findFinishedLessons(source, known), [source, known.join()]);
+  const [preview, setPreview] = useState<{ sectionId: string; about: string }>();
+  const shown = preview && lessons?.get(preview.sectionId);
   const canWrite = useReactive(() => enableAIFeatures(AiFeature.LearnPDF), [], "canWriteLessons");
   const wording = useReactive(() => lessonPreferences.get("wording"), [], "wording");
   const start = () => {
@@ -100,7 +108,7 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart }: Les
             <section>
               <h2 className="mb-2 font-semibold text-md">{translate("What it covers")}</h2>
               <ul className="flex flex-col gap-1.5">
-                {topics.map(({ key, title, sources }) => (
+                {topics.map(({ key, title, lines, sources }) => (
                   <li key={key} className="flex flex-wrap items-center gap-2">
                     <Checkbox
                       label={title}
@@ -113,13 +121,15 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart }: Les
                       }}
                     />
                     {sources.map(({ sectionId, title: sectionName }) => (
-                      <span
+                      <KnownFrom
                         key={sectionId}
-                        title={sectionName}
-                        className="max-w-72 truncate rounded-full px-2 py-0.5 text-sm zq-clr-background-tertiary zq-clr-content-secondary"
-                      >
-                        {translate("Earlier in this source: {{sectionName}}", { sectionName })}
-                      </span>
+                        sectionName={sectionName}
+                        onOpen={
+                          lessons?.has(sectionId)
+                            ? () => setPreview({ sectionId, about: [title, ...lines].join(" ") })
+                            : undefined
+                        }
+                      />
                     ))}
                   </li>
                 ))}
@@ -127,21 +137,52 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart }: Les
               <PriorKnowledgeNote source={source} lessonKey={lessonKey} skipped={skipped} onSkip={setSkipped} />
             </section>
           )}
-          <Button
-            kind="primary"
-            size="large"
-            className="self-start"
-            disabled={topics.length > 0 && topics.every(({ key }) => skipped.has(key))}
-            data-test="Interactive Learn Start"
-            onClick={start}
-          >
-            {error ? translate("Retry preparing the lesson") : translate("Start the lesson")}
-          </Button>
+          <div className="flex gap-2">
+            <Button
+              kind="primary"
+              size="large"
+              disabled={topics.length > 0 && topics.every(({ key }) => skipped.has(key))}
+              data-test="Interactive Learn Start"
+              onClick={start}
+            >
+              {onCancel
+                ? translate("Regenerate lesson")
+                : error
+                  ? translate("Retry preparing the lesson")
+                  : translate("Start the lesson")}
+            </Button>
+            {onCancel && (
+              <Button size="large" onClick={onCancel}>
+                {translate("Back to the lesson")}
+              </Button>
+            )}
+          </div>
         </>
       ) : (
         <CalloutBox>{translate("This needs a server, and none is set up.")}</CalloutBox>
       )}
+      {preview && shown && (
+        <LessonPreview source={source} lesson={shown} about={preview.about} onClose={() => setPreview(undefined)} />
+      )}
     </div>
+  );
+}
+
+/** Where a topic was taught before. A press shows what was said there. */
+function KnownFrom({ sectionName, onOpen }: { sectionName: string; onOpen?(): void }): ReactElement {
+  const text = translate("Earlier in this source: {{sectionName}}", { sectionName });
+  const look = "max-w-72 truncate rounded-full px-2 py-0.5 text-sm zq-clr-background-tertiary";
+  if (!onOpen) {
+    return (
+      <span title={sectionName} className={`${look} zq-clr-content-secondary`}>
+        {text}
+      </span>
+    );
+  }
+  return (
+    <button type="button" title={sectionName} className={`${look} hover:zq-clr-content-accent`} onClick={onOpen}>
+      {text}
+    </button>
   );
 }
 

@@ -63,6 +63,16 @@ export function coverPage(page: number, items: readonly PageItem[], slides: read
   });
 }
 
+/** The place of the slide that has most words of a text. */
+export function placeOfSlideAbout(text: string, slides: readonly LessonSlide[]): number {
+  const sought = [...wordsOf(text)];
+  const shared = slides.map((slide) => {
+    const words = wordsOf(textOfSlide(slide));
+    return sought.filter((word) => words.has(word)).length;
+  });
+  return Math.max(0, shared.indexOf(Math.max(...shared)));
+}
+
 function textOfSlide({ title, markdown, inlineCardData, occlusionFigure }: LessonSlide): string {
   const { prose, framing, after, structure } = inlineCardData ?? {};
   const items = structure?.items.flatMap(({ name, details }) => [name, details]) ?? [];

@@ -6,8 +6,10 @@ import type { LessonCardTest } from "./card_test.tsx";
 import { colourOf } from "./item_colours.ts";
 import { LessonText } from "./lesson_text.tsx";
 
+type TestProgress = Pick<LessonCardTest, "phase" | "resultsByFieldId">;
+
 /** What a card teaches, apart from the slide's own text and figure. While it is asked, what would answer it is covered. */
-export function InlineCardContent({ data, test }: { data: InlineCardData; test: LessonCardTest }): ReactElement {
+export function InlineCardContent({ data, test }: { data: InlineCardData; test: TestProgress }): ReactElement {
   const { after, example, formula, framing, memoryAid, numbers, overview, prose, structure } = data;
   const items = structure?.items ?? [];
   const isCovered = test.phase === "testing";
@@ -33,7 +35,7 @@ function InlineCardNumberedList({
   test,
 }: {
   items: readonly LessonCardItem[];
-  test: LessonCardTest;
+  test: TestProgress;
 }): ReactElement {
   return (
     <ol className="flex flex-col gap-3">
