@@ -1,3 +1,4 @@
+import { findFigureForPage } from "#client/ai_agent/tools/pdf_figures.ts";
 import { uploadPipelineImage } from "#client/ai_calls/runs/pipeline_images.ts";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { type PagePictures, type PageWords, pagePictures } from "#client/learning/summary/needs.ts";
@@ -68,6 +69,12 @@ export class LessonPdfPages {
       failures().report(error, "PDF figure pages failed");
     }
     return found;
+  }
+
+  /** The page whose drawing has this name, as `figurePages` tells it. */
+  async pictureNamed(name: string, pageNumbers: readonly number[]): Promise<string | undefined> {
+    const found = findFigureForPage(await this.figurePages(pageNumbers), name);
+    return found && this.pictureOf(found.page, "page");
   }
 
   /** Sends the pages to the backend, and answers the names by which a run has them. */

@@ -2,10 +2,12 @@ import { createContext, type RefObject, useContext, useLayoutEffect } from "reac
 import type { InteractiveLearnLesson, LessonSlide } from "#client/records/lessons/lesson.ts";
 import type { LessonProgress } from "#client/records/lessons/lesson_zib.ts";
 import { getCompletionKey } from "#client/records/lessons/slide_keys.ts";
+import type { WhiteboardAction } from "#client/records/lessons/whiteboard_script.ts";
 import type { TutorConversation } from "../../tutor/conversation/tutor_conversation.ts";
 import type { LessonPdfPages } from "../page/lesson_pdf_pages.ts";
 import type { LessonReviewAnswers } from "../review/review_answers.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
+import type { WhiteboardItemSummary } from "../whiteboard/lesson_whiteboard.ts";
 import type { NarrationClock } from "../whiteboard/narration_clock.ts";
 import type { LessonSessionStats } from "./session_stats.ts";
 
@@ -74,10 +76,23 @@ export interface AnswerFieldInUse {
   check(): void;
 }
 
+/** The whiteboard, for a tutor that draws on it by itself. */
+export interface BoardInUse {
+  /** Rejects when it cannot be drawn. */
+  draw(action: WhiteboardAction): Promise<void>;
+  /** What stands on the present column. */
+  items(): readonly WhiteboardItemSummary[];
+  /** All columns, for the model. */
+  describe(): string;
+  /** Counted from 1. Without a number the camera follows the tutor. */
+  lookAt(column?: number): void;
+}
+
 /** What a slide does with the bars around it. */
 export interface PlayerAround {
   takeNext: RefObject<TakeNext | undefined>;
   answerField: RefObject<AnswerFieldInUse | undefined>;
+  board: RefObject<BoardInUse | undefined>;
   /** What is said on a page to read. Whoever else speaks pauses it. */
   videoClock: RefObject<NarrationClock | undefined>;
   /** Where the student's own words stand. Null until it is there. */

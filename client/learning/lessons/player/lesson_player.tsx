@@ -20,6 +20,7 @@ import { Env } from "#libs/shared/env.ts";
 import { TutorConversationView } from "../../tutor/conversation/tutor_conversation_view.tsx";
 import { openLessonSection } from "../open_lesson.ts";
 import { isDoneByReading } from "../slides/exercises.tsx";
+import { SlideBeside } from "../slides/read_only_slide.tsx";
 import { SkippedParts } from "../slides/skipped_parts.tsx";
 import { FailedVideoBanner } from "../slides/slide_video.tsx";
 import { LessonSlideView } from "../slides/slide_view.tsx";
@@ -37,6 +38,7 @@ import {
 } from "./lesson_flow.ts";
 import {
   type AnswerFieldInUse,
+  type BoardInUse,
   type LessonInPlay,
   PlayerContext,
   useLessonInPlay,
@@ -93,6 +95,8 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   useLessonContextForTutor(slides, index, clockInUse);
   const takeNext = useRef<(() => boolean) | undefined>(undefined);
   const answerField = useRef<AnswerFieldInUse | undefined>(undefined);
+  const board = useRef<BoardInUse | undefined>(undefined);
+  const [beside, setBeside] = useState<LessonSlide>();
   const isFinishing = useRef(false);
   const page = useRef<HTMLDivElement>(null);
   const [isShowingSkipped, setShowingSkipped] = useState(false);
@@ -131,9 +135,9 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     else select(nextIndex(slides, progress, index));
   };
   const back = () => select(index - 1);
-  const skip = () => {
-    setProgress((before) => withSkipped(lesson, before, getLessonSlideKey(slide!), true));
-    select(index + 1);
+  const skip = (place: number) => {
+    setProgress((before) => withSkipped(lesson, before, getLessonSlideKey(slides[place]), true));
+    if (place === index) select(index + 1);
   };
   const changeFormat = async (chosen: LessonFormat) => {
     if (chosen === "whiteboard" && format !== chosen && slide?.kind !== "intro") {
@@ -143,9 +147,10 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     lessonPreferences.set("format", chosen);
   };
 
-  const tutoring = { slides, index, clockInUse, answerField, onGoOn: next };
+  const tutoring = { slides, index, select, skip, showBeside: setBeside, clockInUse, answerField, board, onGoOn: next };
   const { ask, tutor, toggle: toggleTutor } = useLessonTutor(tutoring);
-  const around = { takeNext, answerField, videoClock, wordsPlace, goOn: next, askTutor: hasTutor ? ask : undefined };
+  const askTutor = hasTutor ? ask : undefined;
+  const around = { takeNext, answerField, board, videoClock, wordsPlace, goOn: next, askTutor };
 
   const press = useLatestRef((event: KeyboardEvent) => {
     const { target } = event;
@@ -175,7 +180,9 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const lastIndex = isFinished ? slides.length - 1 : slides.length;
   const skippedSlides = slides.filter((each) => skippedSlideIds.includes(getLessonSlideKey(each)));
   const options: MenuEntry[] = [
-    ...(slide && isLessonSlideSkippable(slide) ? [{ label: translate("Skip this page"), action: skip }] : []),
+    ...(slide && isLessonSlideSkippable(slide)
+      ? [{ label: translate("Skip this page"), action: () => skip(index) }]
+      : []),
     ...(skippedSlides.length > 0
       ? [{ label: translate("Skipped parts…"), action: () => setShowingSkipped(true) }]
       : []),
@@ -255,6 +262,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
         )}
         {tutor && (
           <div className="border-t px-4 py-3" data-test="Interactive Learn Tutor Panel">
+            {beside && <SlideBeside slide={beside} onClose={() => setBeside(undefined)} />}
             <TutorConversationView
               tutor={tutor}
               placeholder={translate("Ask Zibby about this lesson")}

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import type { AIAgentContextSnapshot } from "#client/ai_agent/contexts/context_text.ts";
 import { captureAIAgentContextSnapshot } from "#client/ai_agent/contexts/page_contexts.ts";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { questionOf } from "#client/records/lessons/lesson_check.ts";
@@ -7,20 +8,20 @@ import { getCompletionKey, getLessonSlideKey } from "#client/records/lessons/sli
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useVoiceIntents } from "#client/ui/registries/voice_intents.ts";
 import { TutorConversation } from "../../tutor/conversation/tutor_conversation.ts";
+import { getTutorScreenContext } from "../../tutor/lesson_screen.ts";
 import { type LessonTutorSlide, registerInteractiveLessonTutor } from "../../tutor/lesson_tutors.ts";
 import { makeResumeLessonIntent } from "../../tutor/voice/resume_lesson.ts";
 import { cardTestActivityKey, fieldsOfCard } from "../slides/card_fields.ts";
 import { answerOf, checkActivityKey, studentAnswerOf } from "../slides/check_answers.ts";
 import type { NarrationClock } from "../whiteboard/narration_clock.ts";
-import { type AnswerFieldInUse, useLessonInPlay } from "./lesson_in_play.tsx";
+import { type PlayerAround, useLessonInPlay } from "./lesson_in_play.tsx";
+import { type LessonAtHand, lessonTools } from "./lesson_tools.ts";
 
-interface LessonTutorParts {
-  slides: readonly LessonSlide[];
-  index: number;
+interface LessonTutorParts
+  extends Pick<LessonAtHand, "slides" | "index" | "select" | "skip" | "showBeside">,
+    Pick<PlayerAround, "answerField" | "board"> {
   /** What is being said. */
   clockInUse(): NarrationClock;
-  /** The field that spoken words go to. */
-  answerField: { readonly current: AnswerFieldInUse | undefined };
   onGoOn(): void;
 }
 
@@ -28,7 +29,8 @@ interface LessonTutorParts {
  * The tutor's conversation of the open lesson. It knows the slide on screen, and what is said to it may be an answer or "continue". It
  * begins when somebody opens it; the narration waits meanwhile.
  */
-export function useLessonTutor({ slides, index, clockInUse, answerField, onGoOn }: LessonTutorParts) {
+export function useLessonTutor(parts: LessonTutorParts) {
+  const { slides, index, clockInUse, answerField, onGoOn } = parts;
   const { lessonKey, progress, source } = useLessonInPlay();
   const [tutor, setTutor] = useState<TutorConversation>();
   const [isOpen, setOpen] = useState(false);
@@ -55,14 +57,31 @@ export function useLessonTutor({ slides, index, clockInUse, answerField, onGoOn 
   const [intents] = useState(() => [makeResumeLessonIntent(() => goOn.current())]);
   useVoiceIntents("lesson", intents);
 
+  const atHand = useLatestRef((): LessonAtHand => {
+    const slide = getCurrentSlide.current();
+    const describeScreen = () => (slide ? getTutorScreenContext(slide) : "");
+    return {
+      ...parts,
+      describeScreen,
+      clock: clockInUse(),
+      answerField: answerField.current,
+      board: parts.board.current,
+    };
+  });
+  const [tools] = useState(() => lessonTools(() => atHand.current()));
+  const captureContext = async (): Promise<AIAgentContextSnapshot> => {
+    const captured = await captureAIAgentContextSnapshot();
+    const { tool_sets: sets = [] } = captured;
+    return { ...captured, tool_sets: atHand.current().board ? [...sets, "lesson.whiteboard"] : sets };
+  };
+
   const open = (): TutorConversation => {
     if (isOpen && tutor) return tutor;
     const clock = clockInUse();
     paused.current = clock.state.getNonReactive().status === "playing" ? clock : undefined;
     clock.pause();
     const requestState = { interactiveLessonId: lessonKey, fastTutor: true };
-    const captureContext = () => captureAIAgentContextSnapshot();
-    const opened = tutor ?? new TutorConversation({ id: lessonKey, captureContext, requestState });
+    const opened = tutor ?? new TutorConversation({ id: lessonKey, captureContext, requestState, tools });
     setTutor(opened);
     setOpen(true);
     return opened;

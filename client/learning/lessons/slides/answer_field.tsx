@@ -39,6 +39,12 @@ export function AnswerField(props: AnswerFieldProps): ReactElement {
   const { question, correctAnswer, acceptedAnswers, isLong, isActive, onResult, onMistake } = props;
   const { source, noteActivity } = useLessonInPlay();
   const [typed, setTyped] = useState("");
+  /** Who speaks an answer has it checked with its last word. */
+  const latest = useRef("");
+  const change = (text: string) => {
+    latest.current = text;
+    setTyped(text);
+  };
   const [stage, setStage] = useState<"typing" | "checking" | "judging">("typing");
   const request = useRef<AbortController>(undefined);
   useEffect(() => () => request.current?.abort(), []);
@@ -49,7 +55,7 @@ export function AnswerField(props: AnswerFieldProps): ReactElement {
     if (result.isRight || !onMistake?.(result)) onResult(result);
   };
   const check = async () => {
-    const studentAnswer = typed.trim();
+    const studentAnswer = latest.current.trim();
     if (!studentAnswer || stage !== "typing") return;
     setStage("checking");
     const { signal } = (request.current = new AbortController());
@@ -65,7 +71,7 @@ export function AnswerField(props: AnswerFieldProps): ReactElement {
   useLayoutEffect(() => {
     if (!isActive || !inUse || stage === "judging") return;
     const busy = stage === "checking";
-    const own = { id: question, value: typed, busy, change: setTyped, check: () => void check() };
+    const own = { id: question, value: typed, busy, change, check: () => void check() };
     inUse.current = own;
     return () => {
       if (inUse.current === own) inUse.current = undefined;
@@ -96,7 +102,7 @@ export function AnswerField(props: AnswerFieldProps): ReactElement {
     placeholder: translate("Your answer"),
     autoFocus: isActive,
     value: typed,
-    onChange: setTyped,
+    onChange: change,
     disabled: stage === "checking",
   };
   return (

@@ -1,5 +1,8 @@
 import type { ReactElement } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { InlineCardContent } from "./card_content.tsx";
 import { ConfusionAnswer } from "./exercises.tsx";
 import { LessonText } from "./lesson_text.tsx";
@@ -20,5 +23,20 @@ export function LessonSlideReadOnlyView({ slide }: { slide: LessonSlide }): Reac
       {confusionData && <ConfusionAnswer data={confusionData} />}
       <SourcePages pages={sourcePageNumbers} />
     </article>
+  );
+}
+
+/** Another slide, which the tutor speaks of. */
+export function SlideBeside({ slide, onClose }: { slide: LessonSlide; onClose(): void }): ReactElement {
+  return (
+    <section className="mx-auto mb-3 max-h-[36vh] max-w-[720px] overflow-y-auto rounded-lg border px-6 py-4 zq-clr-background-elevated">
+      <header className="mb-3 flex items-start gap-2">
+        <h2 className="flex-1 font-semibold text-lg">
+          <LessonText inline>{slide.title}</LessonText>
+        </h2>
+        <IconButton size="small" icon={CloseIcon} label={translate("Close")} onClick={onClose} />
+      </header>
+      <LessonSlideReadOnlyView slide={slide} />
+    </section>
   );
 }

@@ -1,11 +1,12 @@
-import { type ReactElement, type ReactNode, useEffect, useRef } from "react";
+import { type ReactElement, type ReactNode, type RefObject, useEffect, useRef } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
 import { TutorCursorArrow } from "#client/ui/mascot/tutor_cursor.tsx";
-import { DrawnSlide } from "./drawn_slide.ts";
+import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { boardOptionsOf, DrawnSlide } from "./drawn_slide.ts";
 import type { LessonWhiteboard } from "./lesson_whiteboard.ts";
 import { scheduleActions } from "./narration.ts";
 import type { NarrationClock } from "./narration_clock.ts";
@@ -17,6 +18,8 @@ interface BoardColumnProps {
   beats: NarrationClock["beats"];
   /** While the tutor is at this board. */
   clock: NarrationClock | undefined;
+  /** Where whoever draws on it by itself finds it. */
+  drawnRef?: RefObject<DrawnSlide | undefined>;
   speed: number;
   width: number;
   isNarrow: boolean;
@@ -30,7 +33,8 @@ interface BoardColumnProps {
 const penMs: Record<string, number> = { sketch: 2500, picture: 500, show: 600, figure: 500 };
 
 export function BoardColumn(props: BoardColumnProps): ReactElement {
-  const { slide, beats, clock, speed, width, isNarrow, children } = props;
+  const { slide, beats, clock, drawnRef, speed, width, isNarrow, children } = props;
+  const inPlay = useLessonInPlay();
   const root = useRef<HTMLDivElement>(null);
   const drawn = useRef<DrawnSlide>(undefined);
   const { pen, draw, hide } = useTutorPen();
@@ -47,7 +51,7 @@ export function BoardColumn(props: BoardColumnProps): ReactElement {
   const script = JSON.stringify(beats);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the script as a text says when there is another one
   useEffect(() => {
-    const options = { title: slide.title, figureSvg: slide.svgPending ? undefined : slide.svg };
+    const options = boardOptionsOf(slide, inPlay);
     const own = new DrawnSlide(root.current!, options, scheduleActions(beats), (...args) => onDrawn.current(...args));
     drawn.current = own;
   }, [script, slide.title, slide.svg, slide.svgPending]);
@@ -65,7 +69,10 @@ export function BoardColumn(props: BoardColumnProps): ReactElement {
     }, "LessonWhiteboard");
     return () => following.stop();
   }, [clock, script, slide.svg, slide.svgPending]);
-  useEffect(() => drawn.current!.setSpeed(speed));
+  useEffect(() => {
+    drawn.current!.setSpeed(speed);
+    if (drawnRef) drawnRef.current = drawn.current;
+  });
   // A question comes into view, also when it grows.
   const card = useRef<HTMLDivElement>(null);
   useResizeObserver(card, () => {

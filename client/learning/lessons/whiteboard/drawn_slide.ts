@@ -1,9 +1,19 @@
+import type { LessonSlide } from "#client/records/lessons/lesson.ts";
+import type { WhiteboardAction } from "#client/records/lessons/whiteboard_script.ts";
 import { failures } from "#client/runtime/needs.ts";
+import type { LessonInPlay } from "../player/lesson_in_play.tsx";
 import { LessonWhiteboard, type WhiteboardOptions } from "./lesson_whiteboard.ts";
 import type { ScheduledWhiteboardAction } from "./narration.ts";
 
 /** So far behind the words nobody watches it being drawn any more. */
 const LATE = 40;
+
+/** What the board of a slide is made of. */
+export const boardOptionsOf = (slide: LessonSlide, { pages, source }: LessonInPlay): WhiteboardOptions => ({
+  title: slide.title,
+  figureSvg: slide.svgPending ? undefined : slide.svg,
+  loadPicture: (name) => pages.pictureNamed(name, source.section.pageNumbers ?? []),
+});
 
 /** The board of one slide, as far as the tutor has come with its words. */
 export class DrawnSlide {
@@ -39,6 +49,13 @@ export class DrawnSlide {
   finish(isWatched: boolean): void {
     this.showUpTo(Number.POSITIVE_INFINITY, isWatched);
     this.inTurn(async (board) => board.revealRest(isWatched), "revealRest");
+  }
+
+  /** Something that the tutor adds by itself. Rejects when it cannot be drawn. */
+  async add(action: WhiteboardAction): Promise<void> {
+    await this.last;
+    await this.board.apply(action, true);
+    this.onDrawn(this.board, action);
   }
 
   setSpeed(speed: number): void {

@@ -5,7 +5,7 @@ import { type ReactElement, useEffect, useRef } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { useLessonInPlay, usePlayer } from "../player/lesson_in_play.tsx";
-import { DrawnSlide } from "./drawn_slide.ts";
+import { boardOptionsOf, DrawnSlide } from "./drawn_slide.ts";
 import { scheduleActions } from "./narration.ts";
 import { NarrationBar, useNarration } from "./narration_bar.tsx";
 import { beatsOf } from "./stops.ts";
@@ -28,7 +28,7 @@ export function DrawnVideo({ slide }: { slide: LessonSlide }): ReactElement {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the clock is another one when the slide is
   useEffect(() => {
     const actions = scheduleActions(beatsOf(inPlay.lesson, slide));
-    const own = new DrawnSlide(board.current!, { title: slide.title, figureSvg: slide.svg }, actions, () => {});
+    const own = new DrawnSlide(board.current!, boardOptionsOf(slide, inPlay), actions, () => {});
     drawn.current = own;
     const following = Tracker.autorun(() => {
       const { status, spoken } = clock.state.get();

@@ -89,6 +89,10 @@ export class WhiteboardCamera {
     this.tell({ type: "follow" });
   }
 
+  lookAt(key: string): void {
+    this.tell({ type: "show", key });
+  }
+
   private tell(event: WhiteboardCameraEvent, durationMs = FOLLOW_MS): void {
     if (event.type !== "moved") {
       clearTimeout(this.restTimer);

@@ -6,13 +6,16 @@ import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { Env } from "#libs/shared/env.ts";
 import { getLessonSlideVisualStatus } from "../player/lesson_flow.ts";
-import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { useLessonInPlay, usePlayer } from "../player/lesson_in_play.tsx";
+import { describeBoardColumns } from "../player/lesson_text_for_tutor.ts";
 import { SkippedTag } from "../slides/skipped_tag.tsx";
 import { SlideActivity } from "../slides/slide_view.tsx";
 import { WritingPlaceholder } from "../slides/writing_placeholder.tsx";
 import { BoardColumn } from "./board_column.tsx";
+import type { DrawnSlide } from "./drawn_slide.ts";
 import type { NarrationClock } from "./narration_clock.ts";
 import { PhoneActivity } from "./phone_activity.tsx";
 import { beatsOf, stopsOf } from "./stops.ts";
@@ -68,6 +71,36 @@ export function LessonWhiteboardView({
       resizes.disconnect();
     };
   }, []);
+  const drawn = useRef<DrawnSlide>(undefined);
+  const boardInUse = usePlayer()?.board;
+  const columns = useLatestRef({
+    heads: shown.map(({ index: head }) => slides[head]),
+    first: stops.indexOf(shown[0]) + 1,
+  });
+  useEffect(() => {
+    if (!boardInUse) return;
+    boardInUse.current = {
+      draw: async (action) => drawn.current?.add(action),
+      items: () => drawn.current?.board.listItems() ?? [],
+      describe() {
+        const { first, heads } = columns.current;
+        const texts = heads.map((head) => {
+          const text = beatsOf(lesson, head).map(({ say }) => say);
+          return { title: head.title, text: text.join(" "), figureSvg: head.svg };
+        });
+        return describeBoardColumns(texts, first);
+      },
+      lookAt(column) {
+        const { first, heads } = columns.current;
+        const head = column === undefined ? undefined : heads[column - first];
+        if (head) camera.current?.lookAt(getLessonSlideKey(head));
+        else camera.current?.follow();
+      },
+    };
+    return () => {
+      boardInUse.current = undefined;
+    };
+  }, [boardInUse, columns, lesson]);
   const isFirst = useRef(true);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the camera moves when there is another board, or another width
   useEffect(() => {
@@ -104,6 +137,7 @@ export function LessonWhiteboardView({
                   slide={head}
                   beats={beatsOf(lesson, head)}
                   clock={isActive && stop.index === index ? clock : undefined}
+                  drawnRef={isActive ? drawn : undefined}
                   speed={speed}
                   width={boardWidth}
                   isNarrow={isNarrow}
