@@ -2,25 +2,31 @@ import { type ReactElement, type ReactNode, useEffect, useLayoutEffect, useMemo,
 import { openCardDialog } from "#client/ai/cards/open_card_dialog.tsx";
 import { getStandardAiErrorMessage, makeAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { matchesShortcutAction, useKeyHint } from "#client/editor/keys/key_bindings.ts";
+import { pages } from "#client/model/decks/needs.ts";
 import { openFilteredQueue } from "#client/model/decks/practice.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
+import { minutesAndSeconds } from "#client/runtime/durations.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { labelOfSpeed, playbackSpeedOptions } from "#client/ui/controls/sound_controls.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
-import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronUpDownIcon, FlashcardsPlusIcon, VideoIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { recordMcatContentViewed } from "../mcat/curriculum_widgets.tsx";
 import { GuidedAnswerQuestion } from "../summary/questions/guided_answer_question.tsx";
 import { type AnswersByQuestion, nextUnfinishedIndex } from "../summary/questions/guided_questions.ts";
 import { enterVideo, takeStartOfVideo } from "./open_videos.ts";
 import type { AutoPauseFrequency, SectionRange, VideoSection } from "./sections.ts";
-import type { SentenceNumber, VideoText } from "./sentences.ts";
+import { type SentenceNumber, startOfSentence, type VideoText } from "./sentences.ts";
+import { curriculumLessonOf, findCurriculumQuiz } from "./video_calls.ts";
 import { autoPauseFrequency, type UnplayableKind, VideoLearningPageController } from "./video_controller.ts";
 import { addressOfPlayer, connectYoutubePlayer } from "./youtube_player.ts";
 
@@ -32,6 +38,7 @@ export function VideoLearningPage({ source, videoId }: { source: ZibObject; vide
     [controller],
     "VideoLearningPage",
   );
+  const lessonId = curriculumLessonOf(source);
   const frame = useRef<HTMLIFrameElement>(null);
   const [start] = useState(() => takeStartOfVideo(source._id));
   useEffect(() => enterVideo(source._id, (seconds) => controller.seekTo(seconds)), [source, controller]);
@@ -73,6 +80,7 @@ export function VideoLearningPage({ source, videoId }: { source: ZibObject; vide
       <div className="flex shrink-0 items-center gap-1 border-b px-3 py-1.5">
         <SpeedMenu rate={rate} onChange={controller.setRate} />
         <AutoPauseMenu controller={controller} />
+        {lessonId && <CurriculumQuiz lessonId={lessonId} />}
         <a className="ms-auto text-ui" href={addressOnYoutube(videoId)} target="_blank" rel="noreferrer">
           {translate("Watch on YouTube")}
         </a>
@@ -158,6 +166,22 @@ function AutoPauseMenu({ controller }: { controller: VideoLearningPageController
   );
 }
 
+function CurriculumQuiz({ lessonId }: { lessonId: string }): ReactElement {
+  useEffect(() => void recordMcatContentViewed(), []);
+  const open = useAsyncAction(async () => {
+    try {
+      pages().open("Article.show", { articleId: await findCurriculumQuiz(lessonId) });
+    } catch (error) {
+      toast.error(messageOf(error));
+    }
+  });
+  return (
+    <Button kind="quiet" isLoading={open.isLoading} onClick={() => void open.run()}>
+      {translate("Quiz for this lesson")}
+    </Button>
+  );
+}
+
 interface WordsProps {
   controller: VideoLearningPageController;
   text?: VideoText;
@@ -195,8 +219,19 @@ function Words({ controller, text, sections, sentence }: WordsProps): ReactEleme
             )}
             {section.bullets.length > 0 && (
               <ul className="mb-3 list-disc ps-5 text-base">
-                {section.bullets.map((bullet) => (
-                  <li key={bullet}>{bullet}</li>
+                {section.bullets.map(({ text: point, sentence: place }) => (
+                  <li key={point}>
+                    {point}
+                    {place !== undefined && (
+                      <button
+                        type="button"
+                        className="ms-2 rounded-full border px-2 text-sm tabular-nums zq-clr-content-secondary hover:zq-clr-border-accent"
+                        onClick={() => controller.goToSentence(place)}
+                      >
+                        {minutesAndSeconds(Math.floor(startOfSentence(text, place)))}
+                      </button>
+                    )}
+                  </li>
                 ))}
               </ul>
             )}

@@ -1,9 +1,15 @@
 import { type CueNumber, endOfSentence, type SentenceNumber, sentenceOfCue, type VideoText } from "./sentences.ts";
 
+export interface VideoBullet {
+  text: string;
+  /** Where it is said, if the outline says so. */
+  sentence?: SentenceNumber;
+}
+
 /** A part of a video, as its outline has it. */
 export interface VideoSection {
   title: string;
-  bullets: readonly string[];
+  bullets: readonly VideoBullet[];
   smallestSentenceNumberInSection: SentenceNumber;
   biggestSentenceNumberInSection: SentenceNumber;
 }
@@ -12,20 +18,24 @@ const CITATION = /\s*\[([\d\s,;–-]+)\]/g;
 
 /** From an outline with headers and bullets, which cite cues. Each section reaches to the next one, so that none of the video is left out. */
 export function readVideoOutline(outline: string, text: VideoText): VideoSection[] {
-  const found: { title: string; bullets: string[]; first?: number }[] = [];
+  const found: { title: string; bullets: VideoBullet[]; first?: number }[] = [];
+  const sentenceOf = (cited: number) => sentenceOfCue(text, (cited - 1) as CueNumber);
   for (const line of outline.split("\n")) {
     const [, title] = /^#{1,6}\s+(.*)$/.exec(line) ?? [];
     const [, bullet] = /^\s*[-*]\s+(.*)$/.exec(line) ?? [];
     if (title) found.push({ title: title.replace(CITATION, "").trim(), bullets: [] });
     const section = found.at(-1);
     if (!section) continue;
-    if (bullet) section.bullets.push(bullet.replace(CITATION, "").trim());
     const cited = [...line.matchAll(CITATION)].flatMap(([, numbers]) => numbers!.match(/\d+/g)!.map(Number));
+    if (bullet) {
+      const place = cited.length > 0 ? { sentence: sentenceOf(Math.min(...cited)) } : {};
+      section.bullets.push({ text: bullet.replace(CITATION, "").trim(), ...place });
+    }
     if (cited.length > 0) section.first = Math.min(section.first ?? Number.POSITIVE_INFINITY, ...cited);
   }
   const sections = found
     .filter(({ first }) => first !== undefined)
-    .map((section) => ({ ...section, start: sentenceOfCue(text, (section.first! - 1) as CueNumber) }))
+    .map((section) => ({ ...section, start: sentenceOf(section.first!) }))
     .sort((a, b) => a.start - b.start);
   return sections.map(({ title, bullets, start }, i) => {
     const end = Math.max(start, (sections[i + 1]?.start ?? text.sentences.length) - 1);

@@ -63,9 +63,3 @@ export function sentenceOfCue({ sentences }: VideoText, cue: CueNumber): Sentenc
   const found = sentences.findIndex(({ endCue }) => endCue >= cue);
   return (found < 0 ? sentences.length - 1 : found) as SentenceNumber;
 }
-
-/** "1:05" or "1:02:03" somewhere in a text. */
-export function secondsIn(text: string): number | undefined {
-  const [time] = /(?<![\d:])\d+(?::\d{1,2}){1,2}(?![\d:])/.exec(text) ?? [];
-  return time?.split(":").reduce((seconds, part) => 60 * seconds + Number(part), 0);
-}

@@ -1,10 +1,13 @@
+import { getPromptBucketForLessonSource, isMcatLessonSource } from "#client/ai_calls/calls/ai_call.ts";
 import { toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { runRpcCallAsCurrentUser } from "#client/ai_calls/calls/procedures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/long_polling_jobs.ts";
 import { getIndexedDBKeyValue, setIndexedDBKeyValue } from "#client/storage/local_store/device_key_value_store.ts";
 import { runLearningPrompt } from "../pipeline/learning_prompt.ts";
@@ -43,7 +46,7 @@ export async function loadVideoText(
   if (kept) return kept;
   const cues = await fetchTranscript(source, videoId, isUnplayable);
   if (cues.length === 0) throw new VideoTextError("no_spoken_content");
-  const sentences = await numberTranscriptSentences(videoId, cues.length);
+  const sentences = await numberTranscriptSentences(source, videoId, cues.length);
   // Kept, it would leave the video without words for ever.
   if (sentences.length === 0) throw new VideoTextError("transcript_fetch_failed");
   const text = { cues, sentences };
@@ -67,9 +70,9 @@ async function fetchTranscript(source: ZibObject, videoId: string, isUnplayable:
   }
 }
 
-async function numberTranscriptSentences(videoId: string, cueCount: number) {
+async function numberTranscriptSentences(source: ZibObject, videoId: string, cueCount: number) {
   try {
-    const input = { videoId, bucket: "global" };
+    const input = { videoId, bucket: getPromptBucketForLessonSource(source) };
     const { textWithPeriodsAndSentenceNumbers } = await runLongPollingJob(
       LongPollingJobKind.TranscriptSentenceNumbering,
       input,
@@ -119,4 +122,16 @@ export async function fetchVideoQuestions(
     const { answer, question } = (each ?? {}) as Partial<GuidedQuestion>;
     return typeof question === "string" && typeof answer === "string";
   });
+}
+
+/** The id of the lesson of the curriculum to which the video belongs. */
+export const curriculumLessonOf = (source: ZibObject): string | undefined =>
+  isMcatLessonSource(source) ? source.lesson_source_info?.lessonId : undefined;
+
+/** The questions that the curriculum has on one of its lessons: a shared article, with cards to practise. */
+export async function findCurriculumQuiz(lessonId: string): Promise<string> {
+  const data = { resourceId: lessonId, contentType: "get_quiz_for_lesson" };
+  const { articleId } = await callServerApi("/", { method: "POST", data });
+  if (!articleId) throw new Error(translate("There is no quiz for this lesson yet."));
+  return articleId;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { computeAllSectionRanges, findReachedTrigger, pauseControls, readVideoOutline } from "./sections.ts";
-import { makeCues, readNumberedSentences, secondsIn } from "./sentences.ts";
+import { makeCues, readNumberedSentences } from "./sentences.ts";
 
 /** Three cues to a sentence, each of 20 seconds: whoever mixes up both countings pauses at a third of the time. */
 const cues = makeCues(Array.from({ length: 12 }, (_, i) => ({ start: 20 * i, end: 20 * i + 5, text: `cue ${i}` })));
@@ -14,7 +14,13 @@ const sections = readVideoOutline(
 
 test("sections name sentences, though the outline cites cues", () => {
   expect(sections).toMatchObject([
-    { title: "Membrane", smallestSentenceNumberInSection: 0, biggestSentenceNumberInSection: 1 },
+    {
+      ...{ title: "Membrane", smallestSentenceNumberInSection: 0, biggestSentenceNumberInSection: 1 },
+      bullets: [
+        { text: "Lets water through", sentence: 0 },
+        { text: "Keeps salt out", sentence: 1 },
+      ],
+    },
     { title: "Nucleus", smallestSentenceNumberInSection: 2, biggestSentenceNumberInSection: 3 },
   ]);
 });
@@ -35,9 +41,3 @@ test("a jump to shortly before a pause plays on, and the next pause comes", () =
   expect(findReachedTrigger(triggers, { ...played, seconds: 120 })).toBe(1);
   expect(findReachedTrigger(triggers, { ...played, lastSeekedTo: 0, seconds: 61 })).toBe(0);
 });
-
-test.each([
-  ["at 1:05 he says", 65],
-  ["1:02:03", 3723],
-  ["no time", undefined],
-])("a time in a text: %s", (words, seconds) => expect(secondsIn(words)).toBe(seconds));
