@@ -88,6 +88,20 @@ export const queueTutor = service<{
   playSound() {},
 });
 
+/** A question with options. */
+export interface LessonExtraCheck {
+  question: string;
+  options: readonly string[];
+  correctIndex: number;
+  explanation?: string;
+}
+
+/** What lessons know of the cards that they have left. */
+export const lessonChecks = service<{
+  /** The question of the card, asked in another way. */
+  find?(question: ZibObject): Promise<LessonExtraCheck | undefined>;
+}>("lessonChecks", {});
+
 /** On a phone the program around the page has a queue of its own. */
 export const nativeQueue = service<{
   /** Cards to show before the page is there. */

@@ -1,6 +1,7 @@
 import type { QueueCardData, RecordedAnswer } from "#client/cards/practice.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
+import type { LessonExtraCheck } from "./needs.ts";
 
 /** What a queue hands out, one after the other: cards, and slides at which it waits for something. */
 export type QueueItem = CardItem | SlideItem;
@@ -71,7 +72,8 @@ export interface LookbackModeInfo {
   selectedMultiChoiceAnswers?: readonly string[];
 }
 
-export type SlideItem = LoadingItem | WithheldCardsItem | SelectTopicItem | LeechItem | PlainSlideItem;
+export type SlideItem =
+  LoadingItem | WithheldCardsItem | SelectTopicItem | LeechItem | LessonCheckItem | PlainSlideItem;
 
 /** Does its work and makes room for the next item. */
 export interface LoadingItem {
@@ -98,6 +100,12 @@ export interface SelectTopicItem {
 export interface LeechItem {
   QueueType: "Leech";
   card: CardItem;
+}
+
+/** The user has known the question of a lesson, and is asked it in another way. */
+export interface LessonCheckItem {
+  QueueType: "LessonCheck";
+  check: LessonExtraCheck;
 }
 
 /** A document or concept, and how many of the cards that wait are about it. */

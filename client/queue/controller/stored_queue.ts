@@ -6,6 +6,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
 import { isTimeToAskForGradingButtons } from "../display_mode.ts";
+import { extraCheckWatcher } from "../lesson_cards/extra_check.ts";
 import { handoffWatcher } from "../native_queue/handoff.ts";
 import { queueEvents, signUp } from "../needs.ts";
 import type { CardProvider } from "../providers/card_provider.ts";
@@ -61,6 +62,7 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
     deck,
     finishedCards,
     props.noSRS ? undefined : leechWatcher(queue),
+    extraCheckWatcher(queue),
     handoffWatcher(queue, props),
   ];
   queue.queueControllerPlugins.push(...plugins.filter((plugin) => plugin !== undefined));

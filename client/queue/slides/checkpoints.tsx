@@ -7,6 +7,7 @@ import { CheckIcon, LockIcon, OfflineIcon, TargetIcon } from "#client/ui/icons/i
 import { nameOf } from "../faces/card_context.tsx";
 import { aboutGradingButtons, GradingModePicker } from "../grading_choice/grading_mode_picker.tsx";
 import { SignUpSlide } from "../guest/sign_up_slide.tsx";
+import { ExtraCheckSlide } from "../lesson_cards/extra_check_slide.tsx";
 import type { SelectTopicItem, SlideItem, WithheldCardsItem } from "../queue_items.ts";
 import { queueSettings } from "../queue_settings.ts";
 import type { Practice } from "../screen/practice.ts";
@@ -55,6 +56,8 @@ export function Slide({ item, practice }: SlideProps): ReactElement {
       return <SelectTopicCheckpoint item={item} practice={practice} />;
     case "Leech":
       return <LeechSlide item={item} practice={practice} />;
+    case "LessonCheck":
+      return <ExtraCheckSlide item={item} practice={practice} />;
     case "GradingButtonsChoice":
       return <GradingButtonsChoice practice={practice} />;
     case "SignUpToSaveProgress":

@@ -1,16 +1,12 @@
+import type { InteractiveLearnLesson, StoredLesson } from "./lesson.ts";
 import { type CheckOf, LessonCheck } from "./lesson_check.ts";
-
-interface LessonWithChecks {
-  quizChecksByKey?: unknown;
-  requestedQuizChecksByKey?: unknown;
-}
 
 /**
  * The same with options to choose from, where the lesson has that for a question of its cards. Such checks are named by a JSON list that
  * begins with the card's question and its answer. One that was asked for again counts first, also when nothing came of it.
  */
 export function quizCheckFor(
-  { quizChecksByKey, requestedQuizChecksByKey }: LessonWithChecks,
+  { quizChecksByKey, requestedQuizChecksByKey }: InteractiveLearnLesson | StoredLesson,
   { question, answer }: { question: string; answer: string },
 ): CheckOf<"multiple_choice"> | undefined {
   const name = JSON.stringify([question, answer]).slice(0, -1);
