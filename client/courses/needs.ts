@@ -11,6 +11,8 @@ export const courseTools = service<{
   openCourse(course: ZibObject): void;
   /** The texts of its first pages. */
   readPdfPages(file: Blob, mostPages: number): Promise<string[]>;
+  /** The lesson that was left in the middle. */
+  findBegunLesson?(): Promise<{ title: string; open(): void } | undefined>;
   /** What needs attention in the exams. */
   ExamWarnings?: ComponentType;
   /** What has a day, in one course. */

@@ -4,12 +4,21 @@ import { formatWallTime } from "#client/model/todos/calendar_days.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { BookFilledIcon, ExamPadFilledIcon, LayersIcon, SquareCheckIcon, UndoIcon } from "#client/ui/icons/icons.ts";
+import {
+  BookFilledIcon,
+  ExamPadFilledIcon,
+  ExplainAiTutorIcon,
+  LayersIcon,
+  SquareCheckIcon,
+  UndoIcon,
+} from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { courseTools, examPractice } from "../needs.ts";
 import { DeadlineIcon, formatDay } from "../page/course_calendar.tsx";
 import type { CourseDeadline } from "../record/all_courses.ts";
+import { learningSession } from "../session/session_store.ts";
 
 interface TodaysAgendaProps {
   deadlines: readonly CourseDeadline[];
@@ -79,7 +88,7 @@ async function prepareForExam(deadline: CourseDeadline): Promise<void> {
 }
 
 interface StudyOption {
-  kind: "exam" | "flashcards" | "homework" | "lecture" | "review";
+  kind: "exam" | "flashcards" | "homework" | "learn" | "lecture" | "review";
   icon: Icon;
   title: string;
   open(): void;
@@ -90,11 +99,12 @@ const nameOfOption = ({ kind }: StudyOption) =>
     exam: translate("Exam prep"),
     flashcards: translate("Flashcards"),
     homework: translate("Homework"),
+    learn: translate("Learn"),
     lecture: translate("Lecture notes"),
     review: translate("Review"),
   })[kind];
 
-/** Other ways to study: the cards that are due, the last lecture, the next exam, and homework. */
+/** Other ways to study: the cards that are due, the lesson that was begun, the last lecture, the next exam, and homework. */
 export function StudyPlanOptionPills({
   deadlines,
   today,
@@ -105,6 +115,8 @@ export function StudyPlanOptionPills({
 }): ReactElement {
   const lecture = deadlines.findLast(({ day, kind }) => kind === "lecture" && day <= today);
   const exam = deadlines.find(({ day, kind }) => kind === "exam" && day >= today);
+  const isInSession = useReactive(() => learningSession.current() !== undefined, [], "learningSession");
+  const lesson = useAsync(async () => courseTools().findBegunLesson?.(), []);
   const asksQuestions = useReactive(() => examPractice().isOffered(), [], "examPractice");
   const open = (deadline: CourseDeadline) => () => courseTools().open(deadline.zib);
   const options: StudyOption[] = [
@@ -114,6 +126,7 @@ export function StudyPlanOptionPills({
       title: translate("Practise what is due"),
       open: () => pages().open("Flashcards", {}),
     },
+    ...(lesson ? [{ kind: "learn" as const, icon: ExplainAiTutorIcon, ...lesson }] : []),
     ...(lecture ? [{ kind: "lecture" as const, icon: BookFilledIcon, title: lecture.title, open: open(lecture) }] : []),
     ...(exam
       ? [{ kind: "exam" as const, icon: ExamPadFilledIcon, title: exam.title, open: () => void prepareForExam(exam) }]
@@ -131,8 +144,8 @@ export function StudyPlanOptionPills({
     {
       kind: "homework",
       icon: SquareCheckIcon,
-      title: translate("Start a learning session"),
-      open: () => pages().open("Next.startLearningSession", {}),
+      title: isInSession ? translate("Back to your learning session") : translate("Start a learning session"),
+      open: () => pages().open(isInSession ? "Next.learningSession" : "Next.startLearningSession", {}),
     },
   ];
   return (

@@ -58,6 +58,7 @@ function HomeworkView({ session, todo }: { session: LearningSession; todo: ZibOb
     <LearningSessionFrame
       onClose={() => openCourseOf(session)}
       bubble={translate("Take your time. I’ll tell you when it is time for a break.")}
+      pose="writing"
       data-test="Learning Session Homework"
     >
       <h1 className="text-center font-bold text-2xl">{title}</h1>
@@ -97,6 +98,7 @@ function FinishingView({ todo }: { todo: ZibObject }): ReactElement {
   return (
     <LearningSessionFrame
       bubble={translate("Is “{{homework}}” done?", { homework: todo.getKeyAsString() })}
+      pose="your-turn"
       data-test="Learning Session Finishing"
     >
       <div className="flex justify-center gap-2">
@@ -118,7 +120,7 @@ function EndedView({ session }: { session: LearningSession }): ReactElement {
   };
   const count = Math.max(1, Math.round((endedAt - startedAt) / 60_000));
   return (
-    <LearningSessionFrame bubble={translate("Well done!")} data-test="Learning Session Ended">
+    <LearningSessionFrame bubble={translate("Well done!")} pose="trophy" data-test="Learning Session Ended">
       <p className="text-center text-lg">
         {count === 1
           ? translate("You studied for a minute.")

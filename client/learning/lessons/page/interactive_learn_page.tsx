@@ -15,7 +15,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { openLessonViewCount, useOpenViewCounter } from "#client/ui/registries/open_views.ts";
 import { LessonContext, type LessonInPlay } from "../player/lesson_in_play.tsx";
 import { InteractiveLearnLessonPlayer } from "../player/lesson_player.tsx";
-import { readLessonStats, withLessonActivity } from "../player/session_stats.ts";
+import { LESSON_STATS, readLessonStats, withLessonActivity } from "../player/session_stats.ts";
 import { KeptCards } from "../review/kept_cards.tsx";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
 import type { WaitStage } from "../slides/wait_timer.ts";
@@ -75,8 +75,6 @@ export function InteractiveLearnPage(props: LessonPageProps): ReactElement {
   );
 }
 
-const STATS = "stats";
-
 function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): void }): ReactElement {
   const { source, storage, run, pages, reviews, lessonKey } = opened;
   const { state, progress, canAsk } = useReactive(
@@ -110,11 +108,11 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
       progress,
       setProgress: (change) => storage.setProgress(lesson.generationId, change),
       noteActivity({ isRight } = {}) {
-        const stats = readLessonStats(Tracker.nonreactive(() => storage.getItem(STATS)));
+        const stats = readLessonStats(Tracker.nonreactive(() => storage.getItem(LESSON_STATS)));
         const next = withLessonActivity(stats, { answer: isRight, xp: isRight === undefined ? 0 : 1 }, currentTimeMs());
-        storage.setItem(STATS, JSON.stringify(next));
+        storage.setItem(LESSON_STATS, JSON.stringify(next));
       },
-      stats: readLessonStats(storage.getItem(STATS)),
+      stats: readLessonStats(storage.getItem(LESSON_STATS)),
       trigger: canAsk ? (name, args) => run.trigger(name, args) : undefined,
       isPartOfTour: !isAsked,
     };

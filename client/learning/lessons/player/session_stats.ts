@@ -15,6 +15,9 @@ const none: LessonSessionStats = { xp: 0, answered: 0, correct: 0, activeMs: 0 }
 /** Whoever does nothing for longer has done something else. */
 const LONGEST_PAUSE_MS = 300_000;
 
+/** Under which the lesson keeps them. */
+export const LESSON_STATS = "stats";
+
 export const readLessonStats = (stored: string | undefined): LessonSessionStats =>
   Stats.safeParse(parseIfJson(stored ?? "")).data ?? none;
 
