@@ -6,11 +6,12 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Dialog } from "#client/ui/popups/dialog.tsx";
 import { placeOfSlideAbout } from "../player/coverage.ts";
+import { isTeaching } from "../player/lesson_flow.ts";
 import { LessonContext, type LessonInPlay } from "../player/lesson_in_play.tsx";
 import { readLessonStats } from "../player/session_stats.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 import { InteractiveLearnLessonStorage } from "../saved/lesson_storage.ts";
-import { isTeaching, LessonSlideReadOnlyView } from "../slides/read_only_slide.tsx";
+import { LessonSlideReadOnlyView } from "../slides/read_only_slide.tsx";
 import { getLessonKey } from "./lesson_key.ts";
 import { LessonPdfPages } from "./lesson_pdf_pages.ts";
 
@@ -40,7 +41,7 @@ interface LessonPreviewProps {
 /** What another lesson has taught, for somebody who isn't sure whether they know it. */
 export function LessonPreview({ source, lesson, about, onClose }: LessonPreviewProps): ReactElement {
   const slides = lesson.slides.filter(isTeaching);
-  const [place, setPlace] = useState(() => placeOfSlideAbout(about, slides));
+  const [place, setPlace] = useState(() => Math.max(0, placeOfSlideAbout(about, slides)));
   const [pages] = useState(() => new LessonPdfPages(source.zib));
   useEffect(() => () => pages.close(), [pages]);
   const inPlay = useMemo<LessonInPlay>(

@@ -22,11 +22,10 @@ export interface LessonTopic {
   sources: readonly Pick<KnownSection, "sectionId" | "title">[];
 }
 
+type Outlined = Pick<LearnPdfSection, "outlineText" | "topicProgressTree">;
+
 /** The headings of the outline that have something of their own to say, or its bullets where it has no headings. */
-export function buildLessonTopics(
-  section: Pick<LearnPdfSection, "outlineText" | "topicProgressTree">,
-  knownSections: readonly KnownSection[] = [],
-): LessonTopic[] {
+export function buildLessonTopics(section: Outlined, knownSections: readonly KnownSection[] = []): LessonTopic[] {
   const { outlineText } = section;
   const skipped = skippedBulletsOf(section);
   const known = knownSections.map((each) => ({ ...each, bullets: new Set(each.outlineText.flatMap(plainBullet)) }));
@@ -62,16 +61,13 @@ export function buildLessonTopics(
     });
 }
 
+/** What the outline says below some topics. */
+export const bulletsOf = ({ outlineText }: Outlined, paths: ReadonlySet<string>): string[] =>
+  listOutlineBullets(outlineText).flatMap(({ text, topicPath }) => (isUnderPath(topicPath, paths) ? text : []));
+
 /** The lines of the topics that a lesson can leave out without losing any of `paths`. */
-export function linesBesides(
-  section: Pick<LearnPdfSection, "outlineText" | "topicProgressTree">,
-  paths: ReadonlySet<string>,
-): string[] {
-  const wanted = new Set(
-    listOutlineBullets(section.outlineText).flatMap(({ text, topicPath }) =>
-      isUnderPath(topicPath, paths) ? bulletKeyOf(text) : [],
-    ),
-  );
+export function linesBesides(section: Outlined, paths: ReadonlySet<string>): string[] {
+  const wanted = new Set(bulletsOf(section, paths).map(bulletKeyOf));
   const isWanted = (line: string) => wanted.has(bulletKeyOf(getLearnPdfOutlineBulletText(line) ?? ""));
   return buildLessonTopics(section).flatMap(({ lines }) => (lines.some(isWanted) ? [] : lines));
 }

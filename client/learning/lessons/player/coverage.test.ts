@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
-import { buildGroupsOf, coverPage, groupCoveragePages, shortPageList } from "./coverage.ts";
+import { buildGroupsOf, coverPage, groupCoveragePages, shortPageList, slidesAbout } from "./coverage.ts";
 
 const items = (...texts: string[]) => texts.map((text) => ({ text, rects: [] }));
 
@@ -32,6 +32,17 @@ test("A point is covered by the slide that has said most of its words", () => {
     );
   expect(covered(2)).toEqual([1, 1, 0]);
   expect(covered(3)).toEqual([0, 0, 0]);
+});
+
+test("Of points that were missed the slides are found that teach them, and none for a point of something else", () => {
+  const slide = (kind: string, title: string) => ({ kind, title, markdown: "" }) as LessonSlide;
+  const slides = [
+    slide("intro", "Sodium, potassium, membranes"),
+    slide("inline-card", "Membranes"),
+    slide("inline-card", "Sodium pumps"),
+    slide("check", "Sodium pumps"),
+  ];
+  expect(slidesAbout(["The pump moves sodium", "Leaves are green"], slides)).toEqual([slides[2]]);
 });
 
 test("Pages that say all of the page before them, and more, are one build", () => {

@@ -2,7 +2,7 @@ import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import type { PageItem } from "../page/page_items.ts";
 import { fieldsOfCard } from "../slides/card_fields.ts";
-import { getSlideCoverageSection } from "./lesson_flow.ts";
+import { getSlideCoverageSection, isTeaching } from "./lesson_flow.ts";
 
 /** Pages that stand together in the recap of a section. */
 export interface PageRun {
@@ -63,14 +63,22 @@ export function coverPage(page: number, items: readonly PageItem[], slides: read
   });
 }
 
-/** The place of the slide that has most words of a text. */
+/** The place of the slide that has most words of a text. -1 where none has any. */
 export function placeOfSlideAbout(text: string, slides: readonly LessonSlide[]): number {
   const sought = [...wordsOf(text)];
   const shared = slides.map((slide) => {
     const words = wordsOf(textOfSlide(slide));
     return sought.filter((word) => words.has(word)).length;
   });
-  return Math.max(0, shared.indexOf(Math.max(...shared)));
+  const most = Math.max(0, ...shared);
+  return most === 0 ? -1 : shared.indexOf(most);
+}
+
+/** For each of the texts the slide that teaches it. */
+export function slidesAbout(texts: readonly string[], slides: readonly LessonSlide[]): readonly LessonSlide[] {
+  const teaching = slides.filter(isTeaching);
+  const found = new Set(texts.map((text) => teaching[placeOfSlideAbout(text, teaching)]));
+  return slides.filter((slide) => found.has(slide));
 }
 
 function textOfSlide({ title, markdown, inlineCardData, occlusionFigure }: LessonSlide): string {

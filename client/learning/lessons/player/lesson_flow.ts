@@ -50,6 +50,9 @@ export function getSlideCoverageSection({ kind, section }: LessonSlide): number 
   return kind === "intro" || kind === "lesson-complete" || kind === "pdf-coverage" ? undefined : section;
 }
 
+/** Whether there is something to read on it. */
+export const isTeaching = ({ kind, isPending }: LessonSlide): boolean => kind === "inline-card" && !isPending;
+
 export const isLessonSlideSkippable = ({ kind }: LessonSlide): boolean =>
   !["intro", "lesson-complete", "pdf-coverage"].includes(kind);
 

@@ -18,7 +18,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { Env } from "#libs/shared/env.ts";
 import { TutorConversationView } from "../../tutor/conversation/tutor_conversation_view.tsx";
-import { openLessonSection } from "../open_lesson.ts";
+import { lessonFocus, openLessonSection } from "../open_lesson.ts";
 import { isDoneByReading } from "../slides/exercises.tsx";
 import { SlideBeside } from "../slides/read_only_slide.tsx";
 import { SkippedParts } from "../slides/skipped_parts.tsx";
@@ -26,7 +26,7 @@ import { FailedVideoBanner } from "../slides/slide_video.tsx";
 import { LessonSlideView } from "../slides/slide_view.tsx";
 import { NarrationBar, useNarration } from "../whiteboard/narration_bar.tsx";
 import type { NarrationClock } from "../whiteboard/narration_clock.ts";
-import { sectionsToRecap } from "./coverage.ts";
+import { sectionsToRecap, slidesAbout } from "./coverage.ts";
 import { InLessonBar } from "./lesson_bar_place.tsx";
 import {
   buildLessonSlides,
@@ -72,10 +72,15 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const { lesson, progress, setProgress, noteActivity, isFinished } = inPlay;
   const { skippedSlideIds } = progress;
   const hasPages = inPlay.source.zib.hasPowerup(BuiltInPowerupCode.UploadedFile);
-  const slides = useMemo(() => {
+  const focus = useReactive(() => lessonFocus.get(), [], "lessonFocus");
+  const points = focus?.sectionId === inPlay.source.section.sectionId ? focus.points : undefined;
+  const { slides, isWhole } = useMemo(() => {
     const built = buildLessonSlides(lesson, { skippedIds: new Set(skippedSlideIds) }).slides;
-    return hasPages && isFinished ? insertPdfCoverageSlides(built, sectionsToRecap(built)) : built;
-  }, [lesson, skippedSlideIds, hasPages, isFinished]);
+    const asked = slidesAbout(points ?? [], built);
+    if (asked.length > 0) return { slides: asked, isWhole: false };
+    const all = hasPages && isFinished ? insertPdfCoverageSlides(built, sectionsToRecap(built)) : built;
+    return { slides: all, isWhole: true };
+  }, [lesson, points, skippedSlideIds, hasPages, isFinished]);
   const [shownKey, setShownKey] = useState(progress.position?.slideId);
   const index = Math.max(
     0,
@@ -97,6 +102,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const answerField = useRef<AnswerFieldInUse | undefined>(undefined);
   const board = useRef<BoardInUse | undefined>(undefined);
   const [beside, setBeside] = useState<LessonSlide>();
+  const isLast = isWhole ? slide?.kind === "lesson-complete" : index === slides.length - 1;
   const isFinishing = useRef(false);
   const page = useRef<HTMLDivElement>(null);
   const [isShowingSkipped, setShowingSkipped] = useState(false);
@@ -106,12 +112,12 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     const key = slides[next] && getLessonSlideKey(slides[next]);
     if (!key) return;
     setShownKey(key);
-    setProgress((before) => ({ ...before, position: { slideId: key } }));
+    if (isWhole) setProgress((before) => ({ ...before, position: { slideId: key } }));
     page.current?.scrollTo({ top: 0 });
   };
   const finish = () => {
     if (isFinishing.current) return;
-    if (progress.ended) return onClose();
+    if (progress.ended || !isWhole) return onClose();
     isFinishing.current = true;
     setProgress((before) => ({ ...before, ended: true }));
     playLessonSound("lessonDone");
@@ -131,7 +137,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     const key = getLessonSlideKey(slide);
     setProgress(withCompleted(getReadSlideKey(key)));
     if (isDoneByReading(slide)) setProgress(withCompleted(getPracticeSlideKey(key)));
-    if (slide.kind === "lesson-complete") finish();
+    if (isLast) finish();
     else select(nextIndex(slides, progress, index));
   };
   const back = () => select(index - 1);
@@ -174,7 +180,6 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   });
 
   const { isPhone } = Env.mobile.mode;
-  const isLast = slide?.kind === "lesson-complete";
   const isWaiting = !isFinished && index === slides.length - 1;
   // More is coming while the lesson is being written.
   const lastIndex = isFinished ? slides.length - 1 : slides.length;
@@ -246,6 +251,16 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
             }
           />
         )}
+        {!isWhole && (
+          <Banner
+            text={translate("This lesson shows only the slides on the topics you missed.")}
+            action={
+              <Button size="small" onClick={() => lessonFocus.set(undefined)}>
+                {translate("Show the whole lesson")}
+              </Button>
+            }
+          />
+        )}
         {isBoard && <FailedVideoBanner key={getLessonSlideKey(slide)} slide={slide} />}
         {isBoard ? (
           <div ref={page} className="min-h-0 flex-1">
@@ -289,7 +304,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
               disabled={isWaiting && !isLast}
               onClick={next}
             >
-              {isLast ? (progress.ended ? translate("Close") : translate("Finish")) : translate("Next")}
+              {isLast ? (progress.ended || !isWhole ? translate("Close") : translate("Finish")) : translate("Next")}
             </Button>
           </div>
         </footer>

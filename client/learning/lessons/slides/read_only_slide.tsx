@@ -9,9 +9,6 @@ import { LessonText } from "./lesson_text.tsx";
 import { SlideFigure } from "./slide_figure.tsx";
 import { SourcePages } from "./source_pages.tsx";
 
-/** Whether there is something to read on it. */
-export const isTeaching = ({ kind, isPending }: LessonSlide): boolean => kind === "inline-card" && !isPending;
-
 /** What a slide teaches, without its questions. */
 export function LessonSlideReadOnlyView({ slide }: { slide: LessonSlide }): ReactElement {
   const { confusionData, inlineCardData, markdown, sourcePageNumbers = [] } = slide;

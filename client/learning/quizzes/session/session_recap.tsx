@@ -95,7 +95,7 @@ export function SessionRecap({ exam, examId, questions, score, topics, ...props 
       const source = await findSource(exam.learnPdfZibId);
       if (!source) throw new Error(translate("This material is no longer available."));
       const { openTargetedLesson } = await import("../../lessons/page/targeted_lesson.ts");
-      await openTargetedLesson(source, exam.learnPdfSectionId, missedTopics);
+      await openTargetedLesson(source, exam.learnPdfSectionId, new Set(missedTopics.map(({ id }) => id)));
     } catch (error) {
       toast.error(messageOf(error));
     }
