@@ -193,6 +193,15 @@ export async function leaveClass(classId: string): Promise<void> {
   await classesJoined.set((joined) => joined.filter((id) => id !== classId), NOT_FOR_UNDO);
 }
 
+/* For administrators, and for all users at once. */
+
+export const hideClassAsAdmin = (classId: string) =>
+  ask(`${BASE}/admin/classes/${idInPath(classId)}/hide`, anything, "POST", {});
+export const hideInstitutionAsAdmin = (institutionId: string) =>
+  ask(`${INSTITUTIONS}/admin/${idInPath(institutionId)}/hide`, anything, "POST", {});
+export const deleteClassItemAsAdmin = ({ itemId, itemType }: SharedClassItem) =>
+  ask(`${BASE}/admin/items/${idInPath(itemType)}/${idInPath(itemId)}`, anything, "DELETE", {});
+
 export const searchInstitutions = (name: string): Promise<Institution[]> =>
   ask(`${INSTITUTIONS}?${new URLSearchParams({ s: name })}`, z.array(institution));
 export const createInstitution = (name: string): Promise<Institution> =>

@@ -1,8 +1,8 @@
-import { type ReactElement, useRef } from "react";
+import { type ReactElement, useRef, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { isAdministrator, isSignedOut } from "#client/settings/account/accounts.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -13,6 +13,7 @@ import { FlashcardSharedOutlineIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { classIdOf } from "../classes/class_folder.ts";
+import { deleteForEverybody } from "../classes/class_moderation.ts";
 import { type ClassLecture, getClass, normalTitle, type SharedClassItem } from "../classes/class_platform.ts";
 import { addLectureFiles } from "../files/lecture_files.ts";
 import { contentSharing, courseTools } from "../needs.ts";
@@ -31,17 +32,19 @@ export function CommunityLectures({ course, items }: CommunityLecturesProps): Re
     [course],
     "CommunityLectures",
   );
+  const [deletions, setDeletions] = useState(0);
   const lectures = useAsync(async () => {
     if (!classId) return [];
     return (await getClass(classId).catch(reportFailure))?.lectures ?? [];
-  }, [classId]);
+  }, [classId, deletions]);
   if (!lectures?.length) return null;
+  const onDeleted = () => setDeletions((count) => count + 1);
   return (
     <section className="mt-6 border-t pt-6">
       <h3 className="mb-1 font-semibold text-ui">{translate("From your classmates")}</h3>
       <ol className="flex flex-col gap-1">
         {lectures.map((lecture, index) => (
-          <CommunityLectureRow key={lecture._id} course={course} items={items} lecture={lecture} number={index + 1} />
+          <CommunityLectureRow key={lecture._id} {...{ course, items, lecture, onDeleted }} number={index + 1} />
         ))}
       </ol>
     </section>
@@ -53,12 +56,17 @@ function reportFailure(error: unknown): undefined {
   return undefined;
 }
 
-interface CommunityLectureRowProps extends CommunityLecturesProps {
+interface SharedItemProps extends CommunityLecturesProps {
+  /** Told when an administrator has taken it from the class. */
+  onDeleted(): void;
+}
+
+interface CommunityLectureRowProps extends SharedItemProps {
   lecture: ClassLecture;
   number: number;
 }
 
-function CommunityLectureRow({ course, items, lecture, number }: CommunityLectureRowProps): ReactElement {
+function CommunityLectureRow({ lecture, number, ...around }: CommunityLectureRowProps): ReactElement {
   const shared = lecture.items ?? [];
   const date = lecture.date ? formatDay(lecture.date) : "";
   return (
@@ -78,14 +86,15 @@ function CommunityLectureRow({ course, items, lecture, number }: CommunityLectur
           </span>
         </div>
         {shared.map((item) => (
-          <SharedLessonRow key={item.itemId} course={course} items={items} item={item} />
+          <SharedLessonRow key={item.itemId} item={item} {...around} />
         ))}
       </div>
     </li>
   );
 }
 
-function SharedLessonRow({ course, item, items }: CommunityLecturesProps & { item: SharedClassItem }): ReactElement {
+function SharedLessonRow(props: SharedItemProps & { item: SharedClassItem }): ReactElement {
+  const { item, items } = props;
   const title = item.title.trim() || translate("Untitled document");
   const match = useReactive(
     () => {
@@ -96,9 +105,7 @@ function SharedLessonRow({ course, item, items }: CommunityLecturesProps & { ite
     "sharedLesson",
   );
   const open = () =>
-    match
-      ? courseTools().open(match)
-      : setPopupContent(<CommunityUnlockDialog course={course} items={items} item={item} />, { title, size: "sm" });
+    match ? courseTools().open(match) : setPopupContent(<CommunityUnlockDialog {...props} />, { title, size: "sm" });
   return (
     <button
       type="button"
@@ -113,7 +120,7 @@ function SharedLessonRow({ course, item, items }: CommunityLecturesProps & { ite
 }
 
 /** What a classmate has shared is a plan or a text. With the file itself one learns best. */
-function CommunityUnlockDialog({ course, item, items }: CommunityLecturesProps & { item: SharedClassItem }) {
+function CommunityUnlockDialog({ course, item, items, onDeleted }: SharedItemProps & { item: SharedClassItem }) {
   const input = useRef<HTMLInputElement>(null);
   const openShared = async () => {
     try {
@@ -131,6 +138,10 @@ function CommunityUnlockDialog({ course, item, items }: CommunityLecturesProps &
   const addFiles = async (files: readonly File[]) => {
     await closePopup();
     await addLectureFiles(course, files, items.lectures);
+  };
+  const remove = async () => {
+    await closePopup();
+    if (await deleteForEverybody(item)) onDeleted();
   };
   return (
     <div className="flex flex-col gap-4">
@@ -154,6 +165,14 @@ function CommunityUnlockDialog({ course, item, items }: CommunityLecturesProps &
         action={translate("Add it")}
         onClick={() => input.current!.click()}
       />
+      {isAdministrator() && (
+        <CommunityUnlockRow
+          title={translate("Does it not belong here?")}
+          detail={translate("The whole class loses it.")}
+          action={translate("Delete")}
+          onClick={() => void remove()}
+        />
+      )}
       <FileInput ref={input} onFiles={(files) => void addFiles(files)} />
     </div>
   );

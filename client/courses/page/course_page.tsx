@@ -21,6 +21,7 @@ import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { usePageUndo } from "#client/ui/registries/page_undo.ts";
 import { classIdOf, unlinkCourseFromClass } from "../classes/class_folder.ts";
+import { moderationOfClass } from "../classes/class_moderation.ts";
 import { leaveClass } from "../classes/class_platform.ts";
 import { courseTools } from "../needs.ts";
 import { type CourseItems, type CourseLecture, courseItemsOf } from "../record/course_items.ts";
@@ -186,7 +187,10 @@ function classMenu(course: ZibObject): MenuEntry[] {
     const join = async () => (await import("../classes/join_class.tsx")).openJoinClass(course);
     return [{ label: translate("Join a class…"), action: join }];
   }
-  return [{ label: translate("Leave the class"), action: () => void leaveClassOf(course, classId) }];
+  return [
+    { label: translate("Leave the class"), action: () => void leaveClassOf(course, classId) },
+    ...moderationOfClass(classId),
+  ];
 }
 
 async function leaveClassOf(course: ZibObject, classId: string): Promise<void> {
