@@ -5,7 +5,7 @@ const WhiteboardAction = z.object({
   /**
    * "write" (`text`, `style`), "figure", "sketch" (`markup`, `size`, `durationMs`), "picture" (`name`), "annotate" (`id`, `style`), "point"
    * (`id`, or none to leave), "hide", "show" and "highlight" (`ids`), "mention" (`text`: the labels that it
-   * speaks of), "add" (`markup`). What another one names goes to its figure.
+   * speaks of).
    */
   type: z.string(),
   id: orNothing(z.string()),

@@ -7,6 +7,7 @@ import type { ScheduledWhiteboardAction } from "./narration.ts";
 
 /** So far behind the words nobody watches it being drawn any more. */
 const LATE = 40;
+const SPOKEN_MS_PER_CHARACTER = 65;
 
 /** What the board of a slide is made of. */
 export const boardOptionsOf = (slide: LessonSlide, { pages, source }: LessonInPlay): WhiteboardOptions => ({
@@ -36,10 +37,13 @@ export class DrawnSlide {
   showUpTo(spoken: number, isWatched: boolean): void {
     const count = this.actions.filter(({ offset }) => offset <= spoken).length;
     if (count < this.applied || (this.applied === 0 && !this.hasTitle())) this.begin(isWatched && spoken === 0);
-    for (const { action, offset } of this.actions.slice(this.applied, count)) {
+    for (const [i, { action, offset }] of this.actions.slice(0, count).entries()) {
+      if (i < this.applied) continue;
       const animate = isWatched && spoken - offset < LATE;
+      const nextNote = this.actions.find((later, place) => place > i && later.action.type === "write");
+      const fitWithinMs = nextNote && SPOKEN_MS_PER_CHARACTER * (nextNote.offset - offset);
       this.inTurn(async (board) => {
-        await board.apply(action, animate);
+        await board.apply(action, animate, fitWithinMs);
         if (animate) this.onDrawn(board, action);
       }, action.type);
     }

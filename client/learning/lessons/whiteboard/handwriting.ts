@@ -47,7 +47,7 @@ export function writeNote(
   const keyframes = uncoveringKeyframes(note);
   if (!keyframes) return undefined;
   const length = note.textContent!.length;
-  const duration = Math.min(fitWithinMs, LONGEST_MS, Math.max(SHORTEST_MS, length * MS_PER_CHARACTER));
+  const duration = Math.max(SHORTEST_MS, Math.min(fitWithinMs, LONGEST_MS, length * MS_PER_CHARACTER));
   const animation = motion.animate(note, keyframes, { duration, delay: timeLeftOf(before), fill: "backwards" });
   if (!animation) return undefined;
   let frame = 0;

@@ -70,7 +70,7 @@ export class LessonWhiteboard {
     root.replaceChildren(this.flow, this.marks);
   }
 
-  /** `fitWithinMs`: until then a note has to be written. */
+  /** `fitWithinMs`: after so long the next note is to be written. */
   async apply(action: WhiteboardAction, animate = true, fitWithinMs?: number): Promise<void> {
     const { type, id, ids = id ? [id] : [], style = "" } = action;
     const motion = animate ? this.motion : undefined;
