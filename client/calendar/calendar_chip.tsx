@@ -40,7 +40,7 @@ export function CalendarChip({ children, className = "", item, onOpen }: Calenda
 }
 
 /** A day of learning names its documents, all others their title and time. */
-export function CalendarTooltip({ item }: { item: CalendarItem }): ReactNode {
+function CalendarTooltip({ item }: { item: CalendarItem }): ReactNode {
   if (item.kind === "learn" && item.documentTitles) return <LearnCalendarEventTooltip item={item} />;
   return [item.startTime && formatWallTime(item.startTime), item.title].filter(Boolean).join(" ");
 }

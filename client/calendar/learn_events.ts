@@ -26,7 +26,7 @@ export async function buildLearnCalendarEvents(project: ZibObject): Promise<Cale
   });
 }
 
-export function titleOfLearnDay(documentTitles: readonly string[]): string {
+function titleOfLearnDay(documentTitles: readonly string[]): string {
   const documents = documentTitles.slice(0, NAMED).join(", ");
   const count = documentTitles.length - NAMED;
   return count > 0

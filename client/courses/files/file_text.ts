@@ -2,9 +2,9 @@ import { decodeText } from "#client/runtime/decode_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { courseTools } from "../needs.ts";
 
-export const LARGEST_SYLLABUS = 50 * 2 ** 20;
+const LARGEST_SYLLABUS = 50 * 2 ** 20;
 /** A schedule stands in the first pages. */
-export const MOST_SYLLABUS_PAGES = 60;
+const MOST_SYLLABUS_PAGES = 60;
 
 export const isPdfFile = ({ name, type }: File): boolean => type === "application/pdf" || /\.pdf$/i.test(name);
 const isHtmlFile = ({ name, type }: File): boolean => type === "text/html" || /\.html?$/i.test(name);

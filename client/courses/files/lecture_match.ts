@@ -30,7 +30,7 @@ export function matchFileToLecture<Lecture extends MatchedLecture>(
 }
 
 /** "chem101 lecture 3" is 3, "2026-09-12 notes" and "bio 201 slides" have none. */
-export function lectureNumberIn(plain: string): number | undefined {
+function lectureNumberIn(plain: string): number | undefined {
   const named = /(?:^|[^a-z])(?:lecture|lec|week|class|session|l|w)[\s_.#-]*(\d{1,3})(?!\d)/.exec(plain);
   const leading = /^(\d{1,2})(?!\d|[-.]\d)/.exec(plain);
   const found = named?.[1] ?? leading?.[1];

@@ -149,7 +149,7 @@ function classContextOf({ courseCode, courseName, instructor, term }: SyllabusCo
 }
 
 /** Null when the school is neither there nor taken. */
-export async function resolveSyllabusSchool(name: string): Promise<Institution | null> {
+async function resolveSyllabusSchool(name: string): Promise<Institution | null> {
   try {
     return await findOrCreateSchool(name);
   } catch (refusal) {
@@ -165,7 +165,7 @@ export async function resolveSyllabusSchool(name: string): Promise<Institution |
   }
 }
 
-export async function findOrCreateSchool(name: string): Promise<Institution> {
+async function findOrCreateSchool(name: string): Promise<Institution> {
   const found = await searchInstitutions(name);
   const isIt = (other: Institution) => other.name.trim().toLowerCase() === name.trim().toLowerCase();
   return found.find(isIt) ?? createInstitution(name);

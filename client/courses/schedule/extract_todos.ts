@@ -38,7 +38,7 @@ export function extractClassTodosIfEnabled(source: ZibObject, options: ExtractOp
 }
 
 /** True when a course of the source has what the source says. */
-export async function extractClassTodos__MAKES_AI_CALL__(
+async function extractClassTodos__MAKES_AI_CALL__(
   source: ZibObject,
   { recordedAt, sourceKey = "file", text: given }: ExtractOptions = {},
 ): Promise<boolean> {

@@ -73,7 +73,7 @@ function onlyOneWithTitle(
   return others.length === 0 && items.filter(isIt).length === 1 ? found : undefined;
 }
 
-export function isSameEvent(one: ScheduleItem, other: ScheduleItem): boolean {
+function isSameEvent(one: ScheduleItem, other: ScheduleItem): boolean {
   if (one.kind === "lecture" && other.kind === "lecture") {
     return one.dueDate === other.dueDate && !!one.dueTime && one.dueTime === other.dueTime;
   }

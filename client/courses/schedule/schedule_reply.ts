@@ -92,7 +92,7 @@ export function parseClassTodoReply(reply: string, context: ReplyContext = {}): 
 }
 
 /** What is whole of a reply that was cut off: everything up to the last item of a list that had ended. */
-export function closeCutJson(json: string): string | undefined {
+function closeCutJson(json: string): string | undefined {
   const open: string[] = [];
   let found: { end: number; closers: string } | undefined;
   let isInText = false;

@@ -58,7 +58,7 @@ type RuleChange = (rules: readonly CourseScopeRule[]) => readonly CourseScopeRul
 let lastWrite: Promise<unknown> = Promise.resolve();
 
 /** One after the other in the whole page: a rule and its undoing never cross. */
-export function updateCourseScopeRules(zibIds: readonly string[], change: RuleChange): void {
+function updateCourseScopeRules(zibIds: readonly string[], change: RuleChange): void {
   lastWrite = lastWrite
     .then(() => writeRules(zibIds, change))
     .catch((error) => console.error("Saving a course rule failed", error));

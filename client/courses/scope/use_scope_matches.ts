@@ -52,7 +52,7 @@ export function useCourseScopeFieldMatches({
   );
 }
 
-export function sortMatches(
+function sortMatches(
   matches: ReadonlyMap<string, readonly number[]>,
   rules: readonly CourseScopeRule[],
   lessonKey: string | undefined,

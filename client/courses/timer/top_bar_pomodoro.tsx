@@ -113,7 +113,7 @@ function TimerPanel(): ReactElement {
   );
 }
 
-export function PomodoroBreakAlarmToggle(): ReactElement {
+function PomodoroBreakAlarmToggle(): ReactElement {
   const isOn = useReactive(() => studyTimer.state().alarmEnabled, [], "PomodoroBreakAlarmToggle");
   const change = (next: boolean) => {
     if (next) prepareAlarm();

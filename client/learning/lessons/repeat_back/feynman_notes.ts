@@ -14,7 +14,7 @@ interface Line {
 }
 
 /** The outline as notes: a line for each topic of which something was said. A mistake is written as the source has it. */
-export function linesOfOutline({ nodes, preparation }: Pick<FeynmanOutline, "nodes" | "preparation">): Line[] {
+function linesOfOutline({ nodes, preparation }: Pick<FeynmanOutline, "nodes" | "preparation">): Line[] {
   const textOf = ({ mark, fix, text }: OutlineBullet) => (mark === "wrong" && fix ? fix : text);
   const visible = nodes.filter(isVisibleBullet);
   const titles = [

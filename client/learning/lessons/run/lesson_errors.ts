@@ -9,7 +9,7 @@ import { DomainError } from "#libs/shared/domain_error.ts";
 
 const networkFailure = /failed to fetch|load failed|networkerror|network error|fetch failed/i;
 
-export function isOutOfCreditsLessonError(error: unknown): boolean {
+function isOutOfCreditsLessonError(error: unknown): boolean {
   return (error as { type?: unknown } | undefined)?.type === "out-of-ai-credits";
 }
 

@@ -98,7 +98,7 @@ Follow these rules over any style rules above for everything the student reads o
 Good: "Plants need light because it gives them energy, so they grow towards the sun."
 Too choppy: "Plants need light. It gives them energy. They grow towards the sun."`;
 
-export function applySimpleLanguage({
+function applySimpleLanguage({
   languageSpec,
   simpleEnglish,
 }: {

@@ -46,7 +46,7 @@ export function BackgroundTerms({ slide }: { slide: LessonSlide }): ReactElement
 }
 
 /** One for each section, in the order in which it first appears. */
-export function requestsFor(terms: readonly BackgroundTerm[]) {
+function requestsFor(terms: readonly BackgroundTerm[]) {
   const sections = new Map<string, BackgroundTerm[]>();
   for (const term of terms) sections.set(term.sectionKey, [...(sections.get(term.sectionKey) ?? []), term]);
   return [...sections].map(([sectionKey, ofSection]) => ({

@@ -110,15 +110,7 @@ function ThoughtExperiment({
 
 // What follows is read by the tutor: its prompts know these words.
 
-export function discussThoughtExperiment({
-  answer,
-  lens,
-  prompt,
-}: {
-  answer: string;
-  lens: string;
-  prompt: string;
-}): string {
+function discussThoughtExperiment({ answer, lens, prompt }: { answer: string; lens: string; prompt: string }): string {
   return `Talk through my answer to this thought experiment with me: what did I see, and what did I miss?
 
 Thought experiment (not graded): ${prompt}
@@ -130,7 +122,7 @@ How the lesson answers it:
 ${lens}`;
 }
 
-export function discussWayOfThinkingAnswer(
+function discussWayOfThinkingAnswer(
   { applyCase, applyQuestion, points }: WayOfThinkingContent,
   answer: string,
 ): string {
@@ -147,7 +139,7 @@ What a good answer finds:
 ${points.map(({ idea, text }) => `- ${idea ? `${idea}: ` : ""}${text}`).join("\n")}`;
 }
 
-export function SpecialistActivity({ content, ...given }: ExerciseProps<SpecialistContent>): ReactElement {
+function SpecialistActivity({ content, ...given }: ExerciseProps<SpecialistContent>): ReactElement {
   switch (content.kind) {
     case "worked_solution":
       return <WorkedSolution content={content} {...given} />;

@@ -86,9 +86,7 @@ function ListenButton({ text }: { text: string }): ReactElement {
 }
 
 /** Words that change in the same way. */
-export function SamePatternRows({
-  samePattern,
-}: Pick<CheckOf<"language_practice">, "samePattern">): ReactElement | null {
+function SamePatternRows({ samePattern }: Pick<CheckOf<"language_practice">, "samePattern">): ReactElement | null {
   if (samePattern.length === 0) return null;
   return (
     <div>

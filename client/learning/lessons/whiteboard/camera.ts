@@ -106,7 +106,7 @@ export function wheelZoomFactor({ deltaY, deltaMode }: Pick<WheelEvent, "deltaY"
   return Math.exp(-0.01 * Math.min(15, Math.max(-15, pixels)));
 }
 
-export const easeInOut = (part: number): number => (part < 0.5 ? 2 * part * part : 1 - (-2 * part + 2) ** 2 / 2);
+const easeInOut = (part: number): number => (part < 0.5 ? 2 * part * part : 1 - (-2 * part + 2) ** 2 / 2);
 
 export function between(from: WhiteboardCameraView, to: WhiteboardCameraView, part: number): WhiteboardCameraView {
   const share = easeInOut(part);

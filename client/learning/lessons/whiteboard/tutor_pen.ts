@@ -13,7 +13,7 @@ export interface TutorPenState {
 const STAYS_MS = 1200;
 
 /** Where the pen goes over something that is being drawn, and when. */
-export function penPoints({ x, y, width, height }: Rect, lengthMs: number, isStill: boolean) {
+function penPoints({ x, y, width, height }: Rect, lengthMs: number, isStill: boolean) {
   const end = { x: x + width - 12, y: y + height - 12 };
   if (isStill) return [{ ...end, at: 0 }];
   return [

@@ -72,10 +72,10 @@ async function run(promptName: string, args: Record<string, unknown>, call: Quic
 const LABEL = /^hint\s*:\s*/i;
 
 /** Models like to begin with a label or a quotation mark, of which nothing is to be seen. */
-export const isHintBegun = (text: string): boolean => text.length >= 6 && !/^["“]/.test(text) && !LABEL.test(text);
+const isHintBegun = (text: string): boolean => text.length >= 6 && !/^["“]/.test(text) && !LABEL.test(text);
 
 /** Without label, and without quotation marks around the whole. */
-export const cleanHint = (text: string): string =>
+const cleanHint = (text: string): string =>
   text
     .trim()
     .replace(LABEL, "")

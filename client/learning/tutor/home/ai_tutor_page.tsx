@@ -115,7 +115,7 @@ function PickedPdf({ source, counts }: { source: ZibObject; counts?: PdfCardCoun
 }
 
 /** Zibby, and what it says. */
-export function AiTutorHomeGreeting(props: { question: string; line?: string; onZibbyClick(): void }): ReactElement {
+function AiTutorHomeGreeting(props: { question: string; line?: string; onZibbyClick(): void }): ReactElement {
   const { question, line, onZibbyClick } = props;
   return (
     <header className="flex items-center gap-5">
