@@ -81,7 +81,7 @@ export function slidesAbout(texts: readonly string[], slides: readonly LessonSli
   return slides.filter((slide) => found.has(slide));
 }
 
-function textOfSlide({ title, markdown, inlineCardData, occlusionFigure }: LessonSlide): string {
+export function textOfSlide({ title, markdown, inlineCardData, occlusionFigure }: LessonSlide): string {
   const { prose, framing, after, structure } = inlineCardData ?? {};
   const items = structure?.items.flatMap(({ name, details }) => [name, details]) ?? [];
   const questions = fieldsOfCard(inlineCardData).flatMap(({ question, answer }) => [question, answer]);

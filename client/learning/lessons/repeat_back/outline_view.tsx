@@ -6,6 +6,7 @@ import { CheckIcon, CloseIcon, QuizQuestionmarkIcon } from "#client/ui/icons/ico
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
+import { LookItUp } from "./missed_point.tsx";
 import {
   type FeynmanOutline,
   type FeynmanOutlineNode,
@@ -259,7 +260,7 @@ function Question({
   change,
   onAsk,
 }: OutlineViewProps & { question: OutlineQuestion }): ReactElement {
-  const { id, text, hint } = question;
+  const { id, text, hint, point } = question;
   const isAsked = id === askedId;
   const skip = () =>
     change((before) => ({
@@ -282,6 +283,7 @@ function Question({
         </button>
         {isAsked && hint && <FeynmanQuestionHint text={hint} />}
       </div>
+      {isAsked && point && <LookItUp point={point} />}
       {isAsked && (
         <Button kind="quiet" size="small" onClick={skip}>
           {translate("Skip")}
