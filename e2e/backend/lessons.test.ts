@@ -82,12 +82,34 @@ const figureToName = {
   },
 };
 
+test("the tutor of a lesson turns to a slide, and writes on its board", async () => {
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await title("Done");
+  await page.getByRole("button", { name: "Whiteboard" }).click();
+  await page.getByRole("button", { name: "Ask Zibby" }).click();
+  const ask = async (question: string) => {
+    const field = page.getByRole("textbox", { name: "Ask Zibby about this lesson" });
+    await field.fill(question);
+    await field.press("Enter");
+  };
+  const write = { lesson_whiteboard_write: { text: "Like a safe" } };
+  backend.agent.says({ lesson_navigate: { slide: 2 } }, write, "There you see it.");
+  await ask("What holds the DNA?");
+  await page.getByText("There you see it.").waitFor();
+  await page.locator(".interactive-learn-whiteboard-note", { hasText: "Like a safe" }).waitFor();
+  backend.agent.says({ lesson_navigate: { slide: 5 } }, "Here it ends.");
+  await ask("Take me to the end");
+  await page.getByText("Here it ends.").waitFor();
+  await page.getByRole("button", { name: "Ask Zibby" }).click();
+  await page.getByRole("button", { name: "Read", exact: true }).click();
+  expect(application.pageErrors).toEqual([]);
+});
+
 test("another lesson takes the place of the first; what was said in it becomes notes, and each card is there once", async () => {
   backend.reply("interactive-learn", ({ body }: Call) => {
     const [intro, ...slides] = lessonWithCards.slides;
     return lessonSteps(body.input, { ...lessonWithCards, slides: [intro, figureToName, ...slides] });
   });
-  await page.getByRole("button", { name: "Back", exact: true }).click();
   await title("Done");
   await page.getByRole("button", { name: "More" }).last().click();
   await page.getByText("Regenerate lesson").click();
@@ -115,6 +137,9 @@ test("another lesson takes the place of the first; what was said in it becomes n
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Check it" }).click();
   await page.getByRole("img", { name: "Right" }).waitFor();
+  await page.getByRole("button", { name: "Look it up" }).click();
+  await page.getByRole("dialog").getByText("The nucleus holds the DNA.").waitFor();
+  await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "Save as notes" }).click();
   await page.getByText("Saved below the source").waitFor();
   await next();
@@ -141,6 +166,8 @@ test("a phone goes on where the lesson was", async () => {
   await page.keyboard.press("ArrowLeft");
   await title("Pages you learned in your PDF");
   await page.keyboard.press("ArrowLeft");
+  await page.getByRole("button", { name: "Whiteboard" }).click();
+  await page.getByRole("button", { name: "Stay on this slide" }).click();
   await page.getByRole("button", { name: "Open questions" }).click();
   await page.getByRole("dialog").getByText("What holds the DNA?").waitFor();
   expect(application.pageErrors).toEqual([]);
