@@ -108,7 +108,7 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
       <div className="mx-auto w-full max-w-[720px] px-6 py-10">
         <header className="flex items-start gap-3">
           <div className="min-w-0 flex-1">
-            <h1 className="font-bold text-3xl">{studyDeck.title}</h1>
+            <h1 className="font-[650] text-3xl">{studyDeck.title}</h1>
             {subject && <p className="mt-2 text-ui zq-clr-content-secondary">{subject}</p>}
           </div>
           {canSave && (

@@ -118,7 +118,7 @@ function StudyPlanGreeting({ classesToday }: { classesToday: number }): ReactEle
   const hour = new Date(currentTimeMs()).getHours();
   return (
     <header>
-      <h1 className="font-bold text-2xl">{greeting(hour, name)}</h1>
+      <h1 className="font-[650] text-3xl">{greeting(hour, name)}</h1>
       {classesToday > 0 && (
         <p className="mt-1 text-base zq-clr-content-secondary">
           {classesToday === 1

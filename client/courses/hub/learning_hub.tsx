@@ -36,7 +36,7 @@ function ArticleText({ article: { lead, sections, title } }: { article: Article 
   return (
     <article className="min-h-0 flex-1 overflow-y-auto px-6 pt-8 pb-16">
       <div className="mx-auto max-w-[640px] text-md leading-relaxed">
-        <h1 className="font-bold text-3xl">{title}</h1>
+        <h1 className="font-[650] text-3xl">{title}</h1>
         <p className="mt-4 text-lg zq-clr-content-secondary">{lead}</p>
         {sections.map(({ heading, paragraphs }) => (
           <section key={heading} className="mt-8">

@@ -134,7 +134,7 @@ function CourseTitle({ course, title }: { course: ZibObject; title: string }): R
   return (
     <input
       aria-label={translate("Name of the course")}
-      className="min-w-0 flex-1 bg-transparent font-bold text-2xl outline-none"
+      className="min-w-0 flex-1 bg-transparent font-[650] text-3xl outline-none"
       defaultValue={title}
       key={title}
       placeholder={translate("Untitled")}

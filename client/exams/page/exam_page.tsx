@@ -42,7 +42,7 @@ function Exam({ exam }: { exam: ZibObject }): ReactElement {
     <>
       <header className="flex flex-wrap items-start justify-between gap-4">
         <div className="min-w-0">
-          <h1 className="font-bold text-2xl">{title}</h1>
+          <h1 className="font-[650] text-3xl">{title}</h1>
           {date && (
             <p className="mt-1 flex items-center gap-3 text-ui">
               <ExamDateLabel date={date} />
