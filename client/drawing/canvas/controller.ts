@@ -1,4 +1,5 @@
 import { PersistedLogs } from "#client/diagnostics/persisted_logs.ts";
+import type { CanvasView } from "#client/model/payloads/canvas_view.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -11,7 +12,7 @@ import { enableDrawingUndoRedoWithTwoOrThreeFingers } from "../drawing_settings.
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { boundsOfPages, type DrawingBounds, type DrawingPageInfo, pageRects } from "../items/pages.ts";
-import { DCClientPoint, type DCWorkspaceFrameRect } from "../items/points.ts";
+import { DCClientPoint, type DCWorkspaceFrameRect, roundCoordinate } from "../items/points.ts";
 import type { PdfPages } from "../needs.ts";
 import type { PageCanvas, PageCanvasOptions } from "../page_canvas.ts";
 import { ItemLayers } from "../render/item_layers.ts";
@@ -49,7 +50,7 @@ export interface ControllerOptions extends PageCanvasOptions {
   write(record: DrawingSaveRecord): Promise<void>;
   initialMode?: ToolName;
   /** Where the view begins, when it is not the first time. */
-  initialView?: { x: number; y: number; zoomLevel: number };
+  initialView?: CanvasView;
   /** Files that come from it are named so. */
   getName?(): string;
   /** What its menu begins with. */
@@ -418,7 +419,7 @@ export class DrawingCanvasController implements PageCanvas {
   private keepingView(change: () => void): void {
     const { zoomModule, isPlaced } = this;
     const { x, y } = zoomModule.getVisibleWorkspaceRect();
-    const wasFitted = Math.abs(zoomModule.zoomLevel - this.fittingZoom()) < 0.001;
+    const wasFitted = this.isFitted();
     change();
     if (!isPlaced) return;
     if (wasFitted) zoomModule.setZoomLevel(this.fittingZoom());
@@ -432,10 +433,11 @@ export class DrawingCanvasController implements PageCanvas {
     this.isPlaced = true;
     const { initialView } = this.options;
     if (initialView) {
-      const { zoomLevel } = initialView;
+      const { zoomLevel, isFitted: wasFitted } = initialView;
       // Another window may have been wider.
-      const isFitted = zoomLevel <= (this.options.naturalZoom ?? 1);
-      zoomModule.setZoomLevel(isFitted ? Math.min(zoomLevel, this.fittingZoom()) : zoomLevel);
+      const isSmall = zoomLevel <= (this.options.naturalZoom ?? 1);
+      const fitting = this.fittingZoom();
+      zoomModule.setZoomLevel(wasFitted ? fitting : isSmall ? Math.min(zoomLevel, fitting) : zoomLevel);
       zoomModule.alignTopLeftOfCanvasToWorkspacePoint(initialView);
       return;
     }
@@ -445,6 +447,22 @@ export class DrawingCanvasController implements PageCanvas {
       x: zoomModule.getVisibleWorkspaceRect().x,
       y: (bounds.y ?? 0) - PAGE_MARGIN / zoomModule.zoomLevel,
     });
+  }
+
+  /** Nothing before it was shown. */
+  getView(): CanvasView | undefined {
+    if (!this.isPlaced) return undefined;
+    const { x, y } = this.zoomModule.getVisibleWorkspaceRect();
+    return {
+      x: roundCoordinate(x),
+      y: roundCoordinate(y),
+      zoomLevel: roundCoordinate(this.zoomModule.zoomLevel),
+      isFitted: this.isFitted(),
+    };
+  }
+
+  private isFitted(): boolean {
+    return Math.abs(this.zoomModule.zoomLevel - this.fittingZoom()) < 0.001;
   }
 
   /** At which a page is seen in its whole width, and no larger than it is. */

@@ -83,7 +83,7 @@ export function openDocumentCanvas(
   const isInfinite = document.getPowerupPropertyBoolean(HandwrittenDocument, InfiniteCanvas);
   const { pagesInfo } = document.getExtraDrawingInfo() as ExtraDrawingInfo;
   const pages = isInfinite ? [] : pagesInfo.length > 0 ? pagesInfo : FIRST_PAGES;
-  const lastView = new LastView(document, () => controller.zoomModule);
+  const lastView = new LastView(document, () => controller.getView());
   const controller: DrawingCanvasController = new DrawingCanvasController(element, {
     knowledgeBaseId: document.owner,
     documentId: document._id,

@@ -5,8 +5,6 @@ import {
   writeCanvasView,
 } from "#client/model/payloads/canvas_view.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { DrawingZoomModule } from "../canvas/zoom_module.ts";
-import { roundCoordinate } from "../items/points.ts";
 
 /** Where the user was on the canvas of a document. The next opening begins there. */
 export class LastView {
@@ -15,7 +13,7 @@ export class LastView {
 
   constructor(
     private readonly document: ZibObject,
-    private readonly zoomModule: () => DrawingZoomModule,
+    private readonly getView: () => CanvasView | undefined,
   ) {
     this.written = storedCanvasView(document);
     this.stored = parseView(this.written);
@@ -32,18 +30,15 @@ export class LastView {
   }
 
   private now(): string {
-    const { zoomLevel, canvasWidth } = this.zoomModule();
-    // It was never shown.
-    if (canvasWidth <= 1) return this.written;
-    const { x, y } = this.zoomModule().getVisibleWorkspaceRect();
-    return canvasViewText({ x: roundCoordinate(x), y: roundCoordinate(y), zoomLevel: roundCoordinate(zoomLevel) });
+    const view = this.getView();
+    return view ? canvasViewText(view) : this.written;
   }
 }
 
 function parseView(text: string): CanvasView | undefined {
   try {
-    const { x, y, zoomLevel } = JSON.parse(text);
-    return [x, y, zoomLevel].every(Number.isFinite) && zoomLevel > 0 ? { x, y, zoomLevel } : undefined;
+    const { x, y, zoomLevel, isFitted } = JSON.parse(text);
+    return [x, y, zoomLevel].every(Number.isFinite) && zoomLevel > 0 ? { x, y, zoomLevel, isFitted } : undefined;
   } catch {
     return undefined;
   }

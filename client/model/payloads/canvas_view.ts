@@ -12,13 +12,14 @@ export interface CanvasView {
   x: number;
   y: number;
   zoomLevel: number;
+  /** Its pages were seen in their whole width. They are again, in a window of any size. */
+  isFitted?: boolean;
 }
 
 export const storedCanvasView = (document: ZibObject): string =>
   String(document.getPowerupProperty(HandwrittenDocument, LastZoomWorkspacePoint) ?? "");
 
-export const canvasViewText = ({ x, y, zoomLevel }: CanvasView): string =>
-  JSON.stringify({ x, y, zoomLevel, device: "desktop" });
+export const canvasViewText = (view: CanvasView): string => JSON.stringify({ ...view, device: "desktop" });
 
 /** Looking at a canvas is no edit: it leaves neither an undo step nor an edit time. */
 export async function writeCanvasView(document: ZibObject, text: string): Promise<void> {
