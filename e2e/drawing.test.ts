@@ -189,7 +189,9 @@ test("a covered part of a page is asked in practice", async () => {
     [250, 220],
   ]);
   await page.locator('[data-test="Cover Menu"]').waitFor();
-  await page.getByRole("button", { name: "Practise 1" }).click();
+  await page.locator('[data-test="Drawing Tool: occlusion_tape"]').click();
+  await draw(page, line(300));
+  await page.getByRole("button", { name: "Practise 2" }).click();
   await page.locator('.is-drawing [data-look="asked"]').waitFor();
   await page.keyboard.press("Space");
   await page.locator('.is-drawing [data-look="shown"]').waitFor();

@@ -137,6 +137,10 @@ export interface ViewableOcclusionAreaItem extends ItemBase {
 export const isSquiggleItem = (item: DrawingItem): item is SquiggleItem =>
   item.type === "squiggle" || item.type === "line_segments";
 
+/** What lies below markers and tape can be read. */
+export const isSeeThrough = (strokeType: StrokeType): boolean =>
+  strokeType === StrokeType.DEFAULT_HIGHLIGHTER || strokeType === StrokeType.DEFAULT_OCCLUSION_TAPE;
+
 /** From the back to the front, the same in every window. */
 export function compareZOrder(a: DrawingItem, b: DrawingItem): number {
   return (a.zIndex ?? 0) - (b.zIndex ?? 0) || (a._id < b._id ? -1 : a._id > b._id ? 1 : 0);

@@ -1,6 +1,6 @@
 import { baseSizeOf, getCanvasPathForSquiggle } from "../ink/squiggle_path.ts";
 import { getColorToUse } from "../items/colours.ts";
-import { type Dashing, type SquiggleItem, StrokeType } from "../items/drawing_item.ts";
+import { type Dashing, isSeeThrough, type SquiggleItem } from "../items/drawing_item.ts";
 
 /** Below so many pixels nobody sees how the width of a stroke changes. */
 const THIN_PIXELS = 1.5;
@@ -21,7 +21,7 @@ export function drawStroke(context: CanvasRenderingContext2D, item: SquiggleItem
     context.translate(-item.width / 2, -item.height / 2);
   }
   context.globalAlpha = item.opacity;
-  if (item.strokeType === StrokeType.DEFAULT_HIGHLIGHTER) context.globalCompositeOperation = markerBlending(isDark);
+  if (isSeeThrough(item.strokeType)) context.globalCompositeOperation = markerBlending(isDark);
   const color = getColorToUse(item.color, isDark);
   const baseSize = baseSizeOf(item);
   const isThin = baseSize * zoom < THIN_PIXELS;
@@ -39,7 +39,7 @@ export function drawStroke(context: CanvasRenderingContext2D, item: SquiggleItem
   context.restore();
 }
 
-/** What was written stays readable below a marker. */
+/** What was written stays readable below it. */
 export const markerBlending = (isDark: boolean) => (isDark ? "lighten" : "multiply");
 
 export function dashesOf({ dashing }: { dashing?: Dashing }, baseSize: number): number[] {

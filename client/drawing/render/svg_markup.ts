@@ -5,7 +5,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { baseSizeOf, getSVGPathForSquiggle } from "../ink/squiggle_path.ts";
 import { labelPoint } from "../items/arrow_handles.ts";
 import { getColorToUse } from "../items/colours.ts";
-import { type DrawingItem, isSquiggleItem, type SquiggleItem, StrokeType } from "../items/drawing_item.ts";
+import { type DrawingItem, isSeeThrough, isSquiggleItem, type SquiggleItem } from "../items/drawing_item.ts";
 import type { Box } from "../items/points.ts";
 import { arrowPath, shapePath } from "../items/shape_paths.ts";
 import { dashesOf, markerBlending } from "./draw_stroke.ts";
@@ -82,8 +82,7 @@ function contentOf(item: DrawingItem, options: SvgOptions): string {
 
 function strokeToSvg(item: SquiggleItem, isDark: boolean): string {
   const color = getColorToUse(item.color, isDark);
-  const blending =
-    item.strokeType === StrokeType.DEFAULT_HIGHLIGHTER ? ` style="mix-blend-mode:${markerBlending(isDark)}"` : "";
+  const blending = isSeeThrough(item.strokeType) ? ` style="mix-blend-mode:${markerBlending(isDark)}"` : "";
   if ((item.dashing ?? "solid") === "solid") {
     return `<path d="${getSVGPathForSquiggle(item)}" ${attributes({ fill: color })}${blending}/>`;
   }

@@ -8,7 +8,7 @@ import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { StrokeConfigTable } from "../ink/stroke_config.ts";
 import { getColorToUse, MARKER_COLOURS, PEN_COLOURS } from "../items/colours.ts";
-import { type DrawingItem, isSquiggleItem, StrokeType } from "../items/drawing_item.ts";
+import { type DrawingItem, isSeeThrough, isSquiggleItem } from "../items/drawing_item.ts";
 import { SHAPE_THICKNESS_PRESETS } from "../tools/selection_actions.ts";
 import { selectionMenuEntries } from "./canvas_menus.ts";
 import { useIsInkDark } from "./ink_theme.ts";
@@ -56,7 +56,7 @@ export function SelectionMenu({ controller }: { controller: DrawingCanvasControl
     );
   }
   const strokes = items.filter(isSquiggleItem);
-  const isOnlyInk = strokes.length === items.length && strokes.every(({ strokeType }) => isPen(strokeType));
+  const isOnlyInk = strokes.length === items.length && strokes.every(({ strokeType }) => !isSeeThrough(strokeType));
   const colour = items.find((item) => "color" in item);
   return (
     <div ref={menu} data-test="Selection Menu" className={MENU_LOOK}>
@@ -92,7 +92,9 @@ export function SelectionMenu({ controller }: { controller: DrawingCanvasControl
         <div className="absolute left-0 top-full mt-1 w-44 animate-appear rounded-md p-3 shadow-50 zq-clr-background-elevated">
           <ColourChoice
             colours={
-              strokes.length > 0 && strokes.every(({ strokeType }) => !isPen(strokeType)) ? MARKER_COLOURS : PEN_COLOURS
+              strokes.length > 0 && strokes.every(({ strokeType }) => isSeeThrough(strokeType))
+                ? MARKER_COLOURS
+                : PEN_COLOURS
             }
             value={colour.color}
             onSelect={(color) => actions.setColor(color)}
@@ -112,9 +114,6 @@ function MoreButton({ controller }: { controller: DrawingCanvasController }): Re
     />
   );
 }
-
-const isPen = (type: StrokeType) =>
-  type !== StrokeType.DEFAULT_HIGHLIGHTER && type !== StrokeType.DEFAULT_OCCLUSION_TAPE;
 
 function sizeOf(item: DrawingItem): number {
   if (!("thickness" in item)) return -1;

@@ -11,7 +11,7 @@ import { recogniseShape } from "../ink/recognise_shape.ts";
 import { baseSizeOf, buildCanvasPath, inkBox } from "../ink/squiggle_path.ts";
 import { CURRENT_STROKE_CONFIG_VERSION } from "../ink/stroke_config.ts";
 import { getColorToUse } from "../items/colours.ts";
-import { type SquiggleItem, type StrokePoint, StrokeType } from "../items/drawing_item.ts";
+import { isSeeThrough, type SquiggleItem, type StrokePoint, StrokeType } from "../items/drawing_item.ts";
 import { DCClientPoint, type Point, roundCoordinate } from "../items/points.ts";
 import { markerBlending } from "../render/draw_stroke.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
@@ -176,8 +176,7 @@ export class DrawingPenMode implements DrawingCanvasMode {
     const points = [...stroke.points, ...ahead];
     const box = inkBox(points, baseSize * 2);
     const path = buildCanvasPath({ ...stroke.look, p: points }, true);
-    const isMarker = strokeType === StrokeType.DEFAULT_HIGHLIGHTER;
-    const blending = isMarker ? markerBlending(isDark()) : "";
+    const blending = isSeeThrough(strokeType) ? markerBlending(isDark()) : "";
     inkOverlay.draw(
       box,
       (context) => {
@@ -231,6 +230,8 @@ function toItem({ look, points }: StrokeInProgress): SquiggleItem {
   const [x, y] = [roundCoordinate(box.x), roundCoordinate(box.y)];
   return {
     ...look,
+    // Tape covers words as a box does, and makes a card as well.
+    ...(look.strokeType === StrokeType.DEFAULT_OCCLUSION_TAPE && { occlusionCard: { cId: generateId() } }),
     _id: generateId(),
     createdAt: currentTimeMs(),
     x,

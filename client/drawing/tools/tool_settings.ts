@@ -92,7 +92,7 @@ const penOf = (strokeType: StrokeType, color: number): PenSettings => ({
 const defaults: ToolSettings = {
   pen: penOf(StrokeType.BALL_PEN, 0),
   highlight: penOf(StrokeType.DEFAULT_HIGHLIGHTER, 10),
-  occlusion_tape: penOf(StrokeType.DEFAULT_OCCLUSION_TAPE, 0),
+  occlusion_tape: penOf(StrokeType.DEFAULT_OCCLUSION_TAPE, 12),
   eraser: {
     type: "stroke",
     radius: 8,
