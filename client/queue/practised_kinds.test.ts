@@ -448,6 +448,21 @@ test("backwards, a descriptor asks for what it describes, and does not show it",
   expect(card.proposedGrade).toBe(GOOD);
 });
 
+test("backwards, a cell of a table asks for the name of its row", async () => {
+  const { open, write } = await openPractice();
+  const { createBlankTable } = await import("#client/model/tables/new_tables.ts");
+  const table = await createBlankTable(await write("Europe"), 0, false);
+  const tag = (await table.getTagForSearchPortalAsync())!;
+  const [city] = await tag.slotsOfThisTagAsync();
+  const [france] = await tag.typeChildrenZibAsync();
+  await france!.update({ key: ["France"] });
+  await france!.setSlotValue(city!._id, ["Paris"]);
+  await table.setCardsOfTableColumn(city!, GenerateCards.BACKWARD);
+  const card = await open().next();
+  card.checkTypedAnswer(["France"]);
+  expect([card.item.cluster, card.proposedGrade]).toEqual([undefined, GOOD]);
+});
+
 test("a line that is no longer practised comes back with the clozes that it had", async () => {
   const { open, write } = await openPractice();
   const { setCurrentZibForget } = await import("./card/card_actions.ts");

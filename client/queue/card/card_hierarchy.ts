@@ -39,13 +39,16 @@ export function partitionQueueHierarchyTreeStack(card: CardOfNote, shownFrom = c
   };
 }
 
-/** Backwards, a descriptor asks what it describes: "symbol → Fe" asks for "Iron", the line above it. */
+/** Backwards, a descriptor asks what it describes: "symbol → Fe" asks for "Iron", the line above it, if that has a name. */
 export function hiddenAncestorOf({ cardType, q }: CardOfNote): ZibObject | undefined {
   if (cardType !== BACKWARD_CARD_TYPE || !isDescriptor(q)) return undefined;
-  return ancestorsOf(q).findLast((zib) => !isDescriptor(zib) && !shouldSkipRenderingQueueHierarchyZib(zib));
+  const described = ancestorsOf(q).findLast((zib) => !isDescriptor(zib) && !shouldSkipRenderingQueueHierarchyZib(zib));
+  return described?.isTextEmpty() ? undefined : described;
 }
 
-export const isDescriptor = (zib: ZibObject): boolean => zib.getType() === ZibType.DESCRIPTOR;
+/** Also a property, and so a cell of a table. */
+export const isDescriptor = (zib: ZibObject): boolean =>
+  zib.getType() === ZibType.DESCRIPTOR || !!zib.getSlotThisRepresentsId();
 
 function shouldSkipRenderingQueueHierarchyZib(zib: ZibObject): boolean {
   return zib.isEmpty() || zib.getIsSlot() || zib.isPortal();
