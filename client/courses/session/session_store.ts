@@ -25,27 +25,25 @@ export const learningSession = {
   start: (work: Pick<LearningSession, "courseId" | "homeworkTodoId">): void =>
     set({ ...work, id: generateId(), stage: "active", startedAt: currentTimeMs(), activities: [] }),
   /** Asks whether the work is done. */
-  finish: (): void => change((session) => ({ ...session, stage: "finishing" })),
-  goOn: (): void => change((session) => ({ ...session, stage: "active" })),
-  end: (): void => change((session) => ({ ...session, stage: "ended", endedAt: currentTimeMs() })),
+  finish: (): void => change({ stage: "finishing" }),
+  goOn: (): void => change({ stage: "active" }),
+  end: (): void => change({ stage: "ended", endedAt: currentTimeMs() }),
   leave: (): void => set(undefined),
   appendActivity: (text: string): void =>
-    change((session) => ({ ...session, activities: [...session.activities, text] })),
+    change({ activities: [...(current.getNonReactive()?.activities ?? []), text] }),
 };
 
-function change(next: (session: LearningSession) => LearningSession): void {
+function change(changed: Partial<LearningSession>): void {
   const session = current.getNonReactive();
-  if (session) set(next(session));
+  if (session) set({ ...session, ...changed });
 }
 
 /** It stays when the window loads anew. */
 function set(session: LearningSession | undefined): void {
   current.set(session);
-  if (session) sessionStorage.setItem(STORED_AS, JSON.stringify(session));
-  else sessionStorage.removeItem(STORED_AS);
+  sessionStorage.setItem(STORED_AS, JSON.stringify(session ?? null));
 }
 
 function restored(): LearningSession | undefined {
-  const text = globalThis.sessionStorage?.getItem(STORED_AS);
-  return text ? JSON.parse(text) : undefined;
+  return JSON.parse(globalThis.sessionStorage?.getItem(STORED_AS) ?? "null") ?? undefined;
 }

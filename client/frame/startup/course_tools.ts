@@ -41,13 +41,7 @@ export function provideCourseTools(): void {
     open,
     openCourse: (course) => void tryOpenZibOverride(course),
     readPdfPages: async (...file) => (await import("#client/reader/raster/read_pages.ts")).readPdfPages(...file),
-    async findBegunLesson() {
-      const { findBegunLesson } = await import("#client/learning/lessons/saved/begun_lesson.ts");
-      const begun = await findBegunLesson();
-      if (!begun) return undefined;
-      const { openLessonSection } = await import("#client/learning/lessons/open_lesson.ts");
-      return { title: begun.title, open: () => void openLessonSection(begun.source, begun) };
-    },
+    findBegunLesson: async () => (await import("#client/learning/lessons/saved/begun_lesson.ts")).findBegunLesson(),
     ExamWarnings: lazyComponent(
       async () => (await import("#client/exams/warnings/study_warnings.tsx")).StudyWarnings,
       null,

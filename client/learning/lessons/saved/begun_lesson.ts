@@ -4,6 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { openLessonSection } from "../open_lesson.ts";
 import { LESSON_STATS, readLessonStats } from "../player/session_stats.ts";
 import { readProgress } from "./progress_entries.ts";
 
@@ -13,14 +14,8 @@ const {
   INTERACTIVE_LEARN_LESSON_SOURCE: SOURCE,
 } = ZibFieldKeys;
 
-export interface BegunLesson {
-  source: ZibObject;
-  sectionId: string;
-  title: string;
-}
-
 /** Of the lessons that were left in the middle, the last one. */
-export async function findBegunLesson(): Promise<BegunLesson | undefined> {
+export async function findBegunLesson(): Promise<{ title: string; open(): void } | undefined> {
   const graph = await getTinyGraphAsync(currentKnowledgeBaseId());
   const notes: ZibObject[] = await graph.getZibTaggedWithPowerupAsync(BuiltInPowerupCode.InteractiveLearnSectionLesson);
   const begun = notes
@@ -31,7 +26,7 @@ export async function findBegunLesson(): Promise<BegunLesson | undefined> {
     const source = await note.parentZibAsync();
     const section = source && (await learnPdfPageGetSectionById(source._id, note[SOURCE]?.sectionId ?? ""));
     // The plan may have been made anew since.
-    if (section) return { source, sectionId: section.sectionId, title: section.title };
+    if (section) return { title: section.title, open: () => void openLessonSection(source, section) };
   }
   return undefined;
 }
