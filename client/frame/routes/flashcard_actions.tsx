@@ -8,7 +8,7 @@ import {
   StandaloneQueue,
   StreakHistoryPage,
 } from "#client/queue/lazy_queue.tsx";
-import { examProgress, type FlashcardsHomeProps, flashcardScreens } from "#client/queue/needs.ts";
+import { examProgress, type FlashcardsHomeProps, flashcardScreens, lessonChecks } from "#client/queue/needs.ts";
 import { queueSettings } from "#client/queue/queue_settings.ts";
 import type { QueuePageProps } from "#client/queue/screen/queue_page.tsx";
 import { translate } from "#client/runtime/translate.ts";
@@ -21,11 +21,16 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { provide } from "#libs/shared/service.ts";
 import { mount } from "./mount.tsx";
 import { router } from "./page_router.ts";
 import { checkRedirects } from "./required/check_redirects.ts";
 import type { RouteParams } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
+
+provide(lessonChecks, {
+  find: async (question) => (await import("#client/learning/lessons/review/extra_check.ts")).findExtraCheck(question),
+});
 
 export function practiseWhatIsDue(): void {
   LocalReactiveDataStore.sidebar.rightSidebarCollapsed.set(true);

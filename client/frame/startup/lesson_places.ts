@@ -1,4 +1,3 @@
-import { lessonChecks } from "#client/queue/needs.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -18,9 +17,6 @@ export function provideLessonPlaces(): void {
       async () => (await import("#client/learning/lessons/player/lesson_bar_place.tsx")).LessonBarPlace,
       null,
     ),
-  });
-  provide(lessonChecks, {
-    find: async (question) => (await import("#client/learning/lessons/review/extra_check.ts")).findExtraCheck(question),
   });
   if (!backendBaseUrl) return;
   const moderation = () => import("#client/admin/curriculum/lesson_pages.tsx");
