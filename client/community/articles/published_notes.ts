@@ -118,13 +118,17 @@ export function notesOfArticle({
     if (data) found.set(data._id, data);
   }
   const childIds = new Map<unknown, string[]>();
-  for (const [id, { [PARENT]: parent }] of found) childIds.set(parent, [...(childIds.get(parent) ?? []), id]);
+  for (const [id, { [PARENT]: parent }] of found) {
+    const siblings = childIds.get(parent);
+    if (siblings) siblings.push(id);
+    else childIds.set(parent, [id]);
+  }
   const below = new Set<string>();
   const waiting = found.has(rootZibId) ? [rootZibId] : [];
   for (let id = waiting.pop(); id !== undefined; id = waiting.pop()) {
     if (below.has(id)) continue;
     below.add(id);
-    waiting.push(...(childIds.get(id) ?? []));
+    for (const child of childIds.get(id) ?? []) waiting.push(child);
   }
   return [...below].map((id) => {
     const fields = publishedFieldsOf(found.get(id)!, (other) => below.has(other));
