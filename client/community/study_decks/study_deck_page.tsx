@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useEffect, useMemo, useState } from "react";
 import { toQuestionAndAnswer } from "#client/ai/cards/generated_cards.ts";
 import { openOneByOneTextPracticeExamPDF } from "#client/learning/quizzes/open_quiz.ts";
 import { learnPdfPageSetSectionDidOpenRead } from "#client/learning/state/sections.ts";
@@ -133,7 +133,7 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
                 {studyDeck.summary_markdown || studyDeck.filtered_outline}
               </SanitizedMarkdownView>
             )}
-            {step === "flashcards" && <FlashcardRows studyDeck={studyDeck} mostShown={Number.POSITIVE_INFINITY} />}
+            {step === "flashcards" && <FlashcardRows studyDeck={studyDeck} shownAtFirst={ROWS_AT_ONCE} />}
             {step === "quiz" && (
               <p className="mt-6 text-ui zq-clr-content-secondary">
                 {translate("{{count, number}} questions", { count: studyDeck.quiz.length })}
@@ -152,7 +152,7 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
             <StepCards progress={progress} onOpen={setStep} />
             {progress && <TopicProgressList section={progress.section} />}
             <KeyConcepts studyDeck={studyDeck} />
-            <FlashcardRows studyDeck={studyDeck} mostShown={4} />
+            <FlashcardRows studyDeck={studyDeck} shownAtFirst={4} />
           </>
         )}
       </div>
@@ -208,12 +208,20 @@ function KeyConcepts({ studyDeck: { keyTopicGroups, keyTopics } }: { studyDeck: 
   );
 }
 
+/** Nobody knows how many cards a stranger's deck has. */
+const ROWS_AT_ONCE = 100;
+
+interface FlashcardRowsProps {
+  studyDeck: StudyDeck;
+  shownAtFirst: number;
+}
+
 /** Fronts and backs, as somebody wrote them: without headings, and with links in place of pictures. */
-function FlashcardRows({ mostShown, studyDeck }: { studyDeck: StudyDeck; mostShown: number }): ReactElement | null {
-  const [showsAll, setShowsAll] = useState(false);
-  const cards = studyDeck.cards.flatMap((item) => toQuestionAndAnswer(item) ?? []);
+function FlashcardRows({ shownAtFirst, studyDeck }: FlashcardRowsProps): ReactElement | null {
+  const [numShown, setNumShown] = useState(shownAtFirst);
+  const cards = useMemo(() => studyDeck.cards.flatMap((item) => toQuestionAndAnswer(item) ?? []), [studyDeck]);
   if (cards.length === 0) return null;
-  const shown = showsAll ? cards : cards.slice(0, mostShown);
+  const shown = cards.slice(0, numShown);
   return (
     <section className="py-8">
       <h2 className="mb-2 flex items-center gap-2 font-semibold text-ui">
@@ -232,7 +240,11 @@ function FlashcardRows({ mostShown, studyDeck }: { studyDeck: StudyDeck; mostSho
         </div>
       ))}
       {cards.length > shown.length && (
-        <button type="button" className="mt-2 text-ui zq-clr-content-secondary" onClick={() => setShowsAll(true)}>
+        <button
+          type="button"
+          className="mt-2 text-ui zq-clr-content-secondary"
+          onClick={() => setNumShown(numShown + ROWS_AT_ONCE)}
+        >
           {translate("and {{count, number}} more", { count: cards.length - shown.length })}
         </button>
       )}
