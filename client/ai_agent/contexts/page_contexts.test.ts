@@ -21,3 +21,22 @@ test("what a view shows of a document is not given once that stands in something
   await folder.addPowerupByCode(BuiltInPowerupCode.SuperPrivate);
   expect((await captureAIAgentContextSnapshot()).primary_context).toBeNull();
 });
+
+test("of an article beside the notes the tutor gets the words, and not only what was written about it", async () => {
+  await openModel(server);
+  const { provide } = await import("#libs/shared/service.ts");
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const { agentWindow, sourceWords } = await import("../needs.ts");
+  const { captureAIAgentContextSnapshot } = await import("./page_contexts.ts");
+  const article = await createZib(undefined, { key: ["Pumps"] });
+  await article.addPowerupByCode(BuiltInPowerupCode.Link);
+  provide(agentWindow, { ...agentWindow(), openDocumentIds: () => [article._id] });
+  provide(sourceWords, { read: async () => "Sodium leaves the cell." });
+  const texts = async () => {
+    const { primary_context, additional_contexts } = await captureAIAgentContextSnapshot();
+    return [primary_context, ...additional_contexts].map((context) => context?.text).join("\n");
+  };
+  expect(await texts()).toMatch(/Sodium leaves/);
+  await article.addPowerupByCode(BuiltInPowerupCode.SuperPrivate);
+  expect(await texts()).not.toMatch(/Sodium/);
+});
