@@ -5,6 +5,8 @@ import { press } from "../press.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
+declare const UserDataStore: typeof import("#client/settings/user_data_store.ts").UserDataStore;
+
 let backend: TestBackend;
 let application: Application;
 let page: Page;
@@ -92,7 +94,7 @@ test("Tab writes the empty back of a card, unless somebody has typed one meanwhi
 });
 
 test("a concept that is there already is offered in place of a second one, and writing goes on in it", async () => {
-  await press(page, "Control+n", "On leaves", "Enter", "Calvin cycle::Makes sugar", "Enter", "it needs light", "Enter");
+  await press(page, "Control+n", "On leaves", "Enter", "Calvin cycle::Makes sugar", "Enter", "Light", "Enter");
   await press(page, "Control+n", "On plants", "Enter", "The Calvin cycle:: ");
   const offer = page.locator(".back_card_completion_placeholder");
   await expect.poll(() => offer.evaluate((element) => getComputedStyle(element, "::after").content)).toMatch(/sugar/);
@@ -103,7 +105,7 @@ test("a concept that is there already is offered in place of a second one, and w
 
 test("pasted questions and answers become cards, and come back with one undo", async () => {
   backend.reply("quick_classify_is_question_answer_pairs", "YES");
-  await press(page, "Control+n", "From elsewhere", "Enter");
+  await press(page, "Control+n", "Pasted", "Enter");
   await page.evaluate(() => {
     const clipboardData = new DataTransfer();
     clipboardData.setData("text/plain", "Where is the DNA? In the nucleus\nWhat reads it? Ribosomes");
@@ -215,4 +217,28 @@ test("known terms are underlined on cards, and explained to whoever points at th
   await expect.poll(pointAtTerm).toBe(true);
   await page.mouse.move(0, 0);
   await explanation.waitFor({ state: "detached" });
+});
+
+test("in notes, terms are underlined in each line, and only a line that changes is read again", async () => {
+  await page.evaluate(() => UserDataStore.showConceptUnderlinesInEditor.set(true));
+  await press(page, "Control+n", "On skins", "Enter", "A membrane is thin", "Enter", "Inside a membrane");
+  const underlined = () =>
+    page.evaluate(() => {
+      const ranges = [...(CSS.highlights.get("unexplored_concept_squiggly") ?? [])] as Range[];
+      const seen = ((globalThis as { seenTerms?: WeakSet<Range> }).seenTerms ??= new WeakSet());
+      const terms = ranges.map((range) => {
+        const text = range.startContainer.parentElement?.closest(".outline-text")?.textContent;
+        const isKept = seen.has(range);
+        seen.add(range);
+        return `${range}: ${text}${isKept ? " (kept)" : ""}`;
+      });
+      return terms.sort();
+    });
+  // The caret's line is not explained while somebody writes there.
+  await press(page, "Enter", "and more");
+  await expect.poll(underlined).toEqual(["membrane: A membrane is thin (kept)", "membrane: Inside a membrane (kept)"]);
+  await press(page, "ArrowUp", "End", "Backspace", "ArrowDown");
+  await expect.poll(underlined).toEqual(["membrane: A membrane is thin (kept)"]);
+  await page.evaluate(() => UserDataStore.showConceptUnderlinesInEditor.set(false));
+  await expect.poll(underlined).toEqual([]);
 });
