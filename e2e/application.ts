@@ -193,7 +193,7 @@ async function buildIfNeeded(): Promise<void> {
 }
 
 async function until(isSo: () => boolean, complaint: () => string): Promise<void> {
-  for (const deadline = Date.now() + 120_000; !isSo(); ) {
+  for (const deadline = Date.now() + 30_000; !isSo(); ) {
     if (Date.now() > deadline) throw new Error(complaint());
     await sleep(20);
   }
