@@ -34,7 +34,8 @@ export function partitionQueueHierarchyTreeStack(card: CardOfNote, shownFrom = c
   while (ancestors[numPlaces]?.getFontSize() && !ancestors[numPlaces]!.value) numPlaces++;
   if (hidden && ancestors.includes(hidden)) numPlaces = Math.min(numPlaces, ancestors.indexOf(hidden));
   return {
-    places: ancestors.slice(0, numPlaces),
+    // A table stands in others that have no names.
+    places: ancestors.slice(0, numPlaces).filter((zib, i) => i === 0 || !zib.isTextEmpty()),
     lines: ancestors.slice(numPlaces).filter((zib) => !shouldSkipRenderingQueueHierarchyZib(zib)),
   };
 }
