@@ -109,8 +109,9 @@ export const linkedRoutes = makeRouteDefinitionTable()
   .merge(landingRoutes)
   .merge(phoneOnboardingRoutes);
 
-const shown = { simpleTable: false, aiCardGeneration: true, aiTable: true, aiTableVocab: true, askAi: true };
-for (const [name, needsBackend] of Object.entries(shown)) {
+/** The demonstrations, and whether AI is part of them. */
+const isWithAi = { simpleTable: false, aiCardGeneration: true, aiTable: true, aiTableVocab: true, askAi: true };
+for (const [name, needsBackend] of Object.entries(isWithAi)) {
   linkedRoutes.route({
     name: `Demo.${name}`,
     path: `/demo/${name}`,
@@ -118,7 +119,7 @@ for (const [name, needsBackend] of Object.entries(shown)) {
     async action() {
       router.redirect("/");
       if (isSignedOut()) return openSignUpPopup();
-      await (await import("./demonstrations.ts")).demonstrations[name as keyof typeof shown]();
+      await (await import("./demonstrations.ts")).demonstrations[name as keyof typeof isWithAi]();
     },
   });
 }
