@@ -57,6 +57,8 @@ export function PlanView({ source, state, sections, exams, canUseAi, run }: Plan
     setChosenId(next);
     if (next) void changeLearnPdfUserState(source._id, { lastOpenedSectionId: next });
   };
+  // Without those of which every topic is skipped.
+  const toLearn = progress.filter(({ isLeftOut }) => !isLeftOut);
   const total = progress.reduce((sum, { topics }) => sum + topics.length, 0);
   const mastered = progress.reduce((sum, { masteredCount }) => sum + masteredCount, 0);
   return (
@@ -64,8 +66,8 @@ export function PlanView({ source, state, sections, exams, canUseAi, run }: Plan
       <div className="mb-4 flex gap-10">
         <StatTile
           title={translate("Sections learned")}
-          count={progress.filter(({ recommended }) => recommended === undefined).length}
-          total={wanted.length}
+          count={toLearn.filter(({ recommended }) => recommended === undefined).length}
+          total={toLearn.length}
         />
         <StatTile title={translate("Topics mastered")} count={mastered} total={total} />
       </div>
