@@ -127,14 +127,17 @@ export function endOfWord(text: string, start: number, length = 0): number {
   return gap < 0 ? text.length : start + gap;
 }
 
-/** The list is empty at first. It stays so where no voice is installed. */
+let hasWaited = false;
+
+/** The list is empty at first. It stays so where no voice is installed: nobody waits for it a second time. */
 export async function voicesOfDevice(): Promise<readonly SpeechSynthesisVoice[]> {
   const { speechSynthesis } = globalThis;
   if (!speechSynthesis) return [];
   const voices = speechSynthesis.getVoices();
-  if (voices.length > 0) return voices;
+  if (voices.length > 0 || hasWaited) return voices;
   return new Promise((resolve) => {
     const answer = () => {
+      hasWaited = true;
       clearTimeout(timer);
       speechSynthesis.removeEventListener("voiceschanged", answer);
       resolve(speechSynthesis.getVoices());
