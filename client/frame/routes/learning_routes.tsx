@@ -102,6 +102,7 @@ const screens: readonly LearningRoute[] = [
   {
     name: "Next.oralExam",
     path: "/next/oral_exam",
+    title: "Oral exam",
     screen: "OralExamPage",
     ...usesTutor,
     draw(Screen, _, query) {

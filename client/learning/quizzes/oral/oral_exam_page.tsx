@@ -112,7 +112,7 @@ interface OpenOralExamProps {
 
 function OpenOralExam({ material, onAgain, run }: OpenOralExamProps): ReactElement {
   const state = useReactive(run.state, [run], "OpenOralExam");
-  const { error, grade, index = 0, isOnHold, questions = [], setup, stage } = state;
+  const { error, grade, index = 0, questions = [], setup, stage } = state;
   const question = questions[index];
   const end = useRef<HTMLDivElement>(null);
   const count = question?.exchanges.length;
@@ -169,8 +169,8 @@ function OpenOralExam({ material, onAgain, run }: OpenOralExamProps): ReactEleme
           <div ref={end} />
         </div>
       </div>
-      {question && !error && stage !== "grading" && (
-        <AnswerArea run={run} isLearning={setup?.mode === "learn"} canAnswer={stage === "answering" && !isOnHold} />
+      {question && !question.done && !error && stage !== "grading" && (
+        <AnswerArea run={run} isLearning={setup?.mode === "learn"} />
       )}
     </div>
   );
@@ -203,14 +203,16 @@ function Exchange({ exchange }: { exchange: OralExamExchange }): ReactElement {
 interface AnswerAreaProps {
   run: OralExamRun;
   isLearning: boolean;
-  canAnswer: boolean;
 }
 
-function AnswerArea({ canAnswer, isLearning, run }: AnswerAreaProps): ReactElement {
+function AnswerArea({ isLearning, run }: AnswerAreaProps): ReactElement {
   const { isOnHold, stage } = useReactive(run.state, [run], "AnswerArea");
+  const canAnswer = useReactive(() => run.canAnswer(), [run], "canAnswer");
+  // It would write down what the examiner says.
+  const canSpeak = canAnswer && stage === "answering";
   const [text, setText] = useState("");
   const [isListening, setListening] = useState(false);
-  useSpeechToTextAppend(isListening && canAnswer, text, setText);
+  useSpeechToTextAppend(isListening && canSpeak, text, setText);
   const answer = () => {
     setListening(false);
     setText("");
@@ -237,7 +239,7 @@ function AnswerArea({ canAnswer, isLearning, run }: AnswerAreaProps): ReactEleme
             <Button
               startEnhancer={RecordLectureIcon}
               aria-pressed={isListening}
-              disabled={!canAnswer}
+              disabled={!canSpeak}
               onClick={() => setListening(!isListening)}
             >
               {isListening ? translate("Stop listening") : translate("Speak")}

@@ -53,6 +53,24 @@ test("an exam goes from question to question to its grade, and what was said can
   expect(later.state().questions?.[1]?.exchanges.at(-1)?.text).toBe("Thank you, that concludes the exam.");
 });
 
+test("a question that was read is answered before the examiner has said all of it, but not the end of the exam", async () => {
+  const { calls } = examiner([moveOn, moveOn]);
+  let stop = () => {};
+  const spoken = { ...calls, say: () => new Promise<void>((resolve) => (stop = resolve)), stopSpeaking: () => stop() };
+  const run = new OralExamRun(defaultOralExamSetup(), spoken);
+  for (const [index, answer] of ["Frozen water", "Hot water"].entries()) {
+    if (index === 0) void run.start();
+    await vi.waitFor(() => expect(run.state()).toMatchObject({ stage: "speaking", index }));
+    void run.answer(answer);
+  }
+  await vi.waitFor(() => expect(run.state().questions?.[1]?.done).toBe(true));
+  await vi.waitFor(() => expect(run.state().stage).toBe("speaking"));
+  await run.answer("And more");
+  stop();
+  await vi.waitFor(() => expect(run.state().stage).toBe("graded"));
+  expect(run.state().questions?.map(({ exchanges }) => exchanges.length)).toEqual([2, 3]);
+});
+
 test("an examiner who can't be reached is asked again about the same answer", async () => {
   const { calls } = examiner([new Error("Gone"), { decision: "follow_up", say: "Why?" }]);
   const run = new OralExamRun(defaultOralExamSetup(), calls);

@@ -2,6 +2,7 @@ import { type AiCallError, getStandardAiErrorMessage } from "#client/ai_calls/ca
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiCallError } from "../../pipeline/learning_prompt.ts";
 import type {
@@ -93,9 +94,16 @@ export class OralExamRun {
     else if (question.exchanges.at(-1)?.role === "student") await this.takeTurn();
   }
 
+  /** Reactive. Who has read the question need not hear it to its end. */
+  canAnswer(): boolean {
+    const { index = 0, isOnHold, questions, stage } = this.current.get();
+    return !isOnHold && (stage === "answering" || (stage === "speaking" && questions?.[index]?.done === false));
+  }
+
   async answer(text: string): Promise<void> {
-    const { isOnHold, stage } = this.current.getNonReactive();
-    if (stage !== "answering" || isOnHold || !text.trim()) return;
+    if (!Tracker.nonreactive(() => this.canAnswer()) || !text.trim()) return;
+    this.change({ stage: "checking" });
+    this.examiner.stopSpeaking();
     this.add({ role: "student", text: text.trim() });
     await this.store();
     await this.takeTurn();
