@@ -77,7 +77,7 @@ export function VideoLearningPage({ source, videoId }: { source: ZibObject; vide
           )}
         </div>
       </div>
-      <div className="flex shrink-0 items-center gap-1 border-b px-3 py-1.5">
+      <div className="flex shrink-0 flex-wrap items-center gap-1 border-b px-3 py-1.5">
         <SpeedMenu rate={rate} onChange={controller.setRate} />
         <AutoPauseMenu controller={controller} />
         {lessonId && <CurriculumQuiz lessonId={lessonId} />}

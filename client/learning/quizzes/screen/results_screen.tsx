@@ -99,9 +99,11 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
               size="large"
               onClick={remaining > 0 ? props.onResumeTest : props.onTryMoreQuestions}
             >
-              {remaining > 0
-                ? translate("Resume Test ({{count,number}} more questions)", { count: remaining })
-                : translate("More Quiz Questions")}
+              {remaining === 0
+                ? translate("More Quiz Questions")
+                : remaining === 1
+                  ? translate("Resume Test (1 more question)")
+                  : translate("Resume Test ({{count,number}} more questions)", { count: remaining })}
             </Button>
           )}
           <Button kind="quiet" size="large" onClick={props.onClose}>
