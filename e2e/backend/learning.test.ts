@@ -76,6 +76,19 @@ test("a section's quiz asks in the way that was chosen for it", async () => {
   await panel().getByText("3 due · 3 total").waitFor();
 });
 
+test("an oral exam on a PDF counts for the topics that it was about", async () => {
+  await panel().getByText("0 of 3").or(panel().getByText("of 3")).first().waitFor();
+  await button("Study plan").click();
+  await page.getByText("Oral exam").click();
+  await page.getByRole("button", { name: "Start oral exam" }).click();
+  await page.getByText("Why does ice float?").waitFor();
+  await page.getByPlaceholder("Type your answer here...").fill("It is less dense than water.");
+  await page.getByRole("button", { name: "Answer" }).click();
+  await page.getByText("You know why ice floats.").waitFor();
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await panel().getByText("100% mastered").waitFor();
+});
+
 test("a new plan that fails costs nothing of the old one", async () => {
   backend.disturb(OUTLINE, { kind: "refuse", code: "rate-limited" });
   await page.getByRole("button", { name: "More" }).last().click();
