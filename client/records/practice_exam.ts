@@ -60,6 +60,15 @@ export interface GeneratedQuizQuestion {
   examSkill?: string;
   /** The answer of a question in a format of its exam, such as a grid. */
   examAnswer?: unknown;
+  /** Only developers have it stored. */
+  developmentDebugMetadata?: QuestionCheckRecord;
+}
+
+/** How the question came through the checks. */
+export interface QuestionCheckRecord {
+  finalClassification: string;
+  didRunAddContextPrompt: boolean;
+  promptTraces: readonly { promptName: string; classification?: string; output: string }[];
 }
 
 export interface PracticeExamQuestion extends GeneratedQuizQuestion {

@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import type { PracticeExamQuestion } from "#client/records/practice_exam.ts";
+import type { PracticeExamQuestion, QuestionCheckRecord } from "#client/records/practice_exam.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
@@ -45,7 +45,28 @@ function QuestionTopicDebug({ stored, topics }: QuestionDebugProps): ReactElemen
           {path} <strong className="font-semibold">{topic.title}</strong>
         </p>
       ))}
+      {stored.developmentDebugMetadata && <QuizChecks record={stored.developmentDebugMetadata} />}
       <Button onClick={() => void copy()}>{translate("Copy raw JSON")}</Button>
     </div>
+  );
+}
+
+function QuizChecks({ record }: { record: QuestionCheckRecord }): ReactElement {
+  const { didRunAddContextPrompt, finalClassification, promptTraces } = record;
+  const didAddContext = didRunAddContextPrompt ? translate("Yes") : translate("No");
+  return (
+    <section className="flex w-full flex-col gap-2 rounded-md border p-3">
+      <h3 className="font-semibold">{translate("Quiz Checks")}</h3>
+      <p>{translate("Final classification: {{classification}}", { classification: finalClassification })}</p>
+      <p>{translate("Added context: {{didAddContext}}", { didAddContext })}</p>
+      {promptTraces.map(({ classification, output, promptName }, n) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a check may run twice
+        <div key={n}>
+          <strong className="font-semibold">{promptName}</strong>
+          {classification && <p>{translate("Classification: {{classification}}", { classification })}</p>}
+          <pre className="overflow-x-auto whitespace-pre-wrap text-sm zq-clr-content-secondary">{output}</pre>
+        </div>
+      ))}
+    </section>
   );
 }

@@ -5,9 +5,10 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { GeneratedQuizQuestion } from "#client/records/practice_exam.ts";
+import type { GeneratedQuizQuestion, QuestionCheckRecord } from "#client/records/practice_exam.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { plainQuestion } from "../questions/plain_question.ts";
 
 const classes = [
@@ -55,6 +56,7 @@ export interface CheckedMaterial {
 
 const LONGEST_SOURCE = 60_000;
 const TIME_LIMIT_MS = 60_000;
+const ADD_CONTEXT = "learn_pdf_add_context_to_question";
 
 export function parseQuizQuestionQuality(output: string): QuizQuestionQuality {
   const word = output.trim().toUpperCase().split(/\s/)[0];
@@ -78,26 +80,53 @@ export function classifyQuizQuestionsQuality(
   material: CheckedMaterial,
   run: CheckPromptRunner = runnerFor(material),
 ): Promise<ClassifiedQuestion[]> {
-  return Promise.all(
-    questions.map(async (question) => {
-      const answer = question.type === "free_response" ? question.sample_answer : question.correct_answer;
-      if (!question.question?.trim() || !answer?.trim()) return { question, classification: "OTHER_BAD" };
-      if (/!\[[^\]]*\]\([^)]*\)/.test(question.question)) {
-        return { question, classification: await checkFigureShowsAnswer(question, material) };
-      }
-      try {
-        if (question.type === "multiple_choice") {
-          return await evaluateLearnPdfMcqQualityWithRepair(question, material, run);
-        }
-        const args = { concept: question.question, question: question.question, answer };
-        const study_goals = material.examDescription;
-        const output = await run("learn_pdf_check_is_good_free_response", 1, { ...args, study_goals });
-        return { question, classification: parseQuizQuestionQuality(output) };
-      } catch {
-        return { question, classification: "GOOD" };
-      }
-    }),
-  );
+  const isForDevelopers = UserDataStore.devToolsOpen.getNonReactive() === true;
+  const classify = isForDevelopers ? classifyOnRecord : classifyQuestion;
+  return Promise.all(questions.map((question) => classify(question, material, run)));
+}
+
+async function classifyQuestion(
+  question: GeneratedQuizQuestion,
+  material: CheckedMaterial,
+  run: CheckPromptRunner,
+): Promise<ClassifiedQuestion> {
+  const answer = question.type === "free_response" ? question.sample_answer : question.correct_answer;
+  if (!question.question?.trim() || !answer?.trim()) return { question, classification: "OTHER_BAD" };
+  if (/!\[[^\]]*\]\([^)]*\)/.test(question.question)) {
+    return { question, classification: await checkFigureShowsAnswer(question, material) };
+  }
+  try {
+    if (question.type === "multiple_choice") {
+      return await evaluateLearnPdfMcqQualityWithRepair(question, material, run);
+    }
+    const args = { concept: question.question, question: question.question, answer };
+    const study_goals = material.examDescription;
+    const output = await run("learn_pdf_check_is_good_free_response", 1, { ...args, study_goals });
+    return { question, classification: parseQuizQuestionQuality(output) };
+  } catch {
+    return { question, classification: "GOOD" };
+  }
+}
+
+/** The question takes along what each check has answered. */
+async function classifyOnRecord(...[question, material, run]: Parameters<typeof classifyQuestion>) {
+  const promptTraces: { promptName: string; classification?: string; output: string }[] = [];
+  const { classification, question: checked } = await classifyQuestion(question, material, async (name, ...call) => {
+    const output = await run(name, ...call);
+    const isRepair = name === ADD_CONTEXT;
+    promptTraces.push({
+      promptName: name,
+      output,
+      ...(!isRepair && { classification: parseQuizQuestionQuality(output) }),
+    });
+    return output;
+  });
+  const developmentDebugMetadata: QuestionCheckRecord = {
+    finalClassification: classification,
+    didRunAddContextPrompt: promptTraces.some(({ promptName }) => promptName === ADD_CONTEXT),
+    promptTraces,
+  };
+  return { classification, question: { ...checked, developmentDebugMetadata } };
 }
 
 /** A question that speaks of something which only its source shows is written anew once. */
@@ -118,7 +147,7 @@ export async function evaluateLearnPdfMcqQualityWithRepair(
   const classification = await check(question.question);
   if (classification !== "BAD_REFERENCES_MISSING_ENTITY") return { question, classification };
   try {
-    const output = await run("learn_pdf_add_context_to_question", 3, {
+    const output = await run(ADD_CONTEXT, 3, {
       question: question.question,
       ...answers,
       source_text: sourceTextFor(question, material),

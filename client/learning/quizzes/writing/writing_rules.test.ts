@@ -1,6 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { GeneratedQuizQuestion } from "#client/records/practice_exam.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
 import {
+  classifyQuizQuestionsQuality,
   evaluateLearnPdfMcqQualityWithRepair,
   isGivenAwayByLength,
   parseQuizQuestionQuality,
@@ -80,4 +83,20 @@ test("a question that lacks its context is written anew and checked again", asyn
     classification: "GOOD",
   });
   expect(readRepairedText("<QUESTION> Why? </QUESTION> because")).toBe("Why?");
+
+  vi.spyOn(UserDataStore.devToolsOpen, "getNonReactive").mockReturnValueOnce(true);
+  const [onRecord] = await classifyQuizQuestionsQuality(
+    [question],
+    { ...material, imageUrls: [], source: {} as ZibObject },
+    run,
+  );
+  const record = onRecord!.question.developmentDebugMetadata!;
+  expect(record).toMatchObject({ finalClassification: "GOOD", didRunAddContextPrompt: true });
+  expect(record.promptTraces.map(({ classification }) => classification)).toEqual([
+    "BAD_WRONG_ANSWER",
+    "BAD_REFERENCES_MISSING_ENTITY",
+    undefined,
+    "GOOD",
+    "GOOD",
+  ]);
 });
