@@ -2,6 +2,7 @@ import { type ReactElement, useEffect, useMemo, useState } from "react";
 import { toQuestionAndAnswer } from "#client/ai/cards/generated_cards.ts";
 import { openOneByOneTextPracticeExamPDF } from "#client/learning/quizzes/open_quiz.ts";
 import { learnPdfPageSetSectionDidOpenRead } from "#client/learning/state/sections.ts";
+import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -14,6 +15,7 @@ import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronLeftIcon, LayersIcon, SidebarMoreIcon, TargetIcon } from "#client/ui/icons/icons.ts";
 import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
+import { surroundingWindow } from "#client/ui/needs.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -78,6 +80,7 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
   const [step, setStep] = useState<Step>();
   const [isNudgeClosed, setNudgeClosed] = useState(false);
   const start = useAsyncAction(async () => {
+    if (!canSave) return signUpForDeck(studyDeck._id);
     try {
       const saved = savedZib ?? (await ensureCommunityV2StudyDeckSaved({ studyDeck }));
       const deck = { savedZib: saved, studyDeck };
@@ -139,7 +142,7 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
                 {translate("{{count, number}} questions", { count: studyDeck.quiz.length })}
               </p>
             )}
-            {step !== "summary" && canSave && (
+            {step !== "summary" && (
               <Button kind="primary" className="mt-6" isLoading={start.isLoading} onClick={() => void start.run()}>
                 {step === "quiz" ? translate("Take Quiz") : translate("Practice")}
               </Button>
@@ -158,6 +161,12 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
       </div>
     </div>
   );
+}
+
+/** What is practised is kept in somebody's notes. A visitor comes back here with an account. */
+function signUpForDeck(studyDeckId: string): void {
+  const redirectTo = surroundingWindow().pathForRouteName("StudyDeck", { studyDeckId });
+  pages().open("SignUp", {}, { source: "SaveToNotes", redirectTo });
 }
 
 interface DeckMenuOptions {
