@@ -94,7 +94,7 @@ test("Tab writes the empty back of a card, unless somebody has typed one meanwhi
 });
 
 test("a concept that is there already is offered in place of a second one, and writing goes on in it", async () => {
-  await press(page, "Control+n", "On leaves", "Enter", "Calvin cycle::Makes sugar", "Enter", "Light", "Enter");
+  await press(page, "Control+n", "On leaves", "Enter", "Calvin cycle::Makes sugar", "Enter", "it needs light", "Enter");
   await press(page, "Control+n", "On plants", "Enter", "The Calvin cycle:: ");
   const offer = page.locator(".back_card_completion_placeholder");
   await expect.poll(() => offer.evaluate((element) => getComputedStyle(element, "::after").content)).toMatch(/sugar/);
@@ -105,7 +105,7 @@ test("a concept that is there already is offered in place of a second one, and w
 
 test("pasted questions and answers become cards, and come back with one undo", async () => {
   backend.reply("quick_classify_is_question_answer_pairs", "YES");
-  await press(page, "Control+n", "Pasted", "Enter");
+  await press(page, "Control+n", "From elsewhere", "Enter");
   await page.evaluate(() => {
     const clipboardData = new DataTransfer();
     clipboardData.setData("text/plain", "Where is the DNA? In the nucleus\nWhat reads it? Ribosomes");
