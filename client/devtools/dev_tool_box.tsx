@@ -7,6 +7,7 @@ import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, ChevronRightIcon } from "#client/ui/icons/icons.ts";
 import { surroundingWindow } from "#client/ui/needs.ts";
+import { AiCallsView } from "./ai_calls_section.tsx";
 import { EditorStateView, FocusedZibView, FocusView, OutlineMountMap } from "./editor_sections.tsx";
 import { pageInside } from "./needs.ts";
 import { NavigationHistoryView, RecentTrackablesView, UndoStackView } from "./usage_sections.tsx";
@@ -37,6 +38,7 @@ const sections: readonly Section[] = [
     Body: PerformanceView,
   },
   { label: "Practice", containerId: "devtool-box-queue", Body: () => <FromPage part="QueueView" /> },
+  { label: "AI calls", containerId: "devtool-box-ai-calls", Body: AiCallsView },
   { label: "Plugins", containerId: "devtool-box-plugins", Body: () => <FromPage part="PluginsView" /> },
   { label: "Usage events", containerId: "devtool-box-trackables", Body: RecentTrackablesView },
   { label: "Experiments", containerId: "devtool-box-experiments", Body: ExperimentsView },

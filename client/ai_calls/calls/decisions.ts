@@ -7,6 +7,7 @@ import { callServerApi, idInPath, refuseWithoutBackend } from "#client/storage/b
 import { DomainError } from "#libs/shared/domain_error.ts";
 import { type AiPromptBucket, stubQuery } from "./ai_call.ts";
 import { toAiCallError } from "./ai_call_error.ts";
+import { recordAiCall } from "./call_records.ts";
 import { isAnyPrivate } from "./may_use_ai.ts";
 
 export interface AiDecisionCall {
@@ -59,7 +60,8 @@ export async function runAIDecisionCallAsync(call: AiDecisionCall): Promise<AiDe
     if (isAnyPrivate(call.about)) {
       throw new DomainError(403, "feature-disabled", translate("Private notes are not given to AI."));
     }
-    return await callServerApi(`/ai/decisions/${idInPath(promptName)}${stubQuery()}`, {
+    const record = recordAiCall({ promptName, payload: args, requestType: "decision" });
+    const reply = callServerApi(`/ai/decisions/${idInPath(promptName)}${stubQuery()}`, {
       method: "POST",
       data: { ...args, images, bucket },
       schema: decisionReply,
@@ -67,6 +69,16 @@ export async function runAIDecisionCallAsync(call: AiDecisionCall): Promise<AiDe
       omitRequestBodyFromDebugLog: Boolean(images?.length),
       signal,
     });
+    reply.then(
+      ({ answers, debug }) => record({ response: answers, model: debug?.model ?? "", outcome: { status: "success" } }),
+      (error) =>
+        record({
+          outcome: signal?.aborted
+            ? { status: "aborted" }
+            : { status: "error", error: toAiCallError(error), retried: false, handledByCaller: true },
+        }),
+    );
+    return await reply;
   } catch (error) {
     signal?.throwIfAborted();
     throw error instanceof DomainError ? toAiCallError(error) : error;

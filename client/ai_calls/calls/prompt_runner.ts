@@ -6,10 +6,12 @@ import {
   type AiCallError,
   type AiCallErrorType,
   dispatchAiCallError,
+  isAiCallErrorHandledByCaller,
   silentAiErrors,
   toAiCallError,
 } from "./ai_call_error.ts";
 import type { AiContext } from "./ai_context.ts";
+import { recordAiCall } from "./call_records.ts";
 import { refuseIfAiIsOff } from "./refuse_call.ts";
 import { waitForServerConnection } from "./server_connection.ts";
 
@@ -55,13 +57,20 @@ export async function runAIPromptCallAsync(call: PromptCall): Promise<PromptRepl
   for (let aiCallAttempt = 1; ; aiCallAttempt++) {
     const identity = { aiCallId, aiCallAttempt };
     const progress = { output: "" };
+    const record = recordAiCall({ promptName: call.promptName, payload: call.args, ...identity });
     try {
-      return await runOnce(call, identity, progress);
+      const reply = await runOnce(call, identity, progress);
+      const { fromCache, output, usage } = reply;
+      record({ response: output, fromCache, model: usage?.model ?? "", outcome: { status: "success" } });
+      return reply;
     } catch (thrown) {
+      if (signal?.aborted) record({ response: progress.output, outcome: { status: "aborted" } });
       signal?.throwIfAborted();
       const error = toAiCallError(thrown);
       // Another answer does not continue this one, and some of it may be in use already.
       const mayRetry = progress.output === "" && mayPass.includes(error.type) && aiCallAttempt <= numRetries;
+      const handledByCaller = isAiCallErrorHandledByCaller(call.errorHandlers ?? {}, error);
+      record({ response: progress.output, outcome: { status: "error", error, retried: mayRetry, handledByCaller } });
       if (!mayRetry) {
         dispatchAiCallError(error, call, identity);
         throw error;

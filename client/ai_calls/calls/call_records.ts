@@ -1,0 +1,55 @@
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
+import type { AiCallError } from "./ai_call_error.ts";
+
+/** One call of AI, as developers look into it. */
+export interface AiCallDebugRecord {
+  timestamp: number;
+  promptName: string;
+  model: string;
+  fromCache: boolean;
+  requestType?: string;
+  aiCallId?: string;
+  aiCallAttempt?: number;
+  payload: Record<string, unknown>;
+  response: unknown;
+  outcome:
+    | { status: "in-flight" | "success" | "aborted" }
+    | { status: "error"; error: AiCallError; retried: boolean; handledByCaller: boolean };
+}
+
+const MOST_RECORDS = 50;
+
+/** The latest of this page, the newest first. There are none before the developer panel is opened. */
+export const aiCallRecords = new ReactiveVar<readonly AiCallDebugRecord[]>([], Object.is, "aiCallRecords");
+
+type NewRecord = Pick<AiCallDebugRecord, "aiCallAttempt" | "aiCallId" | "payload" | "promptName" | "requestType">;
+
+/** Writes a call down. What is answered adds how it has ended. */
+export function recordAiCall(call: NewRecord): (changes: Partial<AiCallDebugRecord>) => void {
+  if (!Tracker.nonreactive(() => UserDataStore.devToolsOpen.get())) return () => {};
+  const begun = { model: "", fromCache: false, response: "", outcome: { status: "in-flight" } } as const;
+  let record: AiCallDebugRecord = {
+    ...begun,
+    ...call,
+    payload: redactInlineImages(call.payload),
+    timestamp: currentTimeMs(),
+  };
+  aiCallRecords.set([record, ...aiCallRecords.getNonReactive()].slice(0, MOST_RECORDS));
+  return (changes) => {
+    const next = { ...record, ...changes };
+    aiCallRecords.set(aiCallRecords.getNonReactive().map((each) => (each === record ? next : each)));
+    record = next;
+  };
+}
+
+/** Pictures within the arguments would fill any log. */
+function redactInlineImages(payload: Record<string, unknown>): Record<string, unknown> {
+  if (!Array.isArray(payload.imageUrls)) return payload;
+  const imageUrls = payload.imageUrls.map((url) =>
+    typeof url === "string" && url.startsWith("data:") ? `[inline image: ${url.length} characters]` : url,
+  );
+  return { ...payload, imageUrls };
+}

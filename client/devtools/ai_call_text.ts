@@ -1,0 +1,41 @@
+import dayjs from "dayjs";
+import type { AiCallDebugRecord } from "#client/ai_calls/calls/call_records.ts";
+
+const jsonOf = (value: unknown) => JSON.stringify(value, null, 2);
+
+export function formatAiCallsAsText(records: readonly AiCallDebugRecord[]): string {
+  return records.map((record, i) => formatCall(record, `${i + 1} of ${records.length}`)).join("\n\n");
+}
+
+function formatCall(record: AiCallDebugRecord, place: string): string {
+  const { aiCallAttempt, aiCallId, fromCache, model, outcome, payload, promptName, requestType, response } = record;
+  const isWhole = outcome.status === "success";
+  const lines = [
+    `===== AI Call ${place} =====`,
+    `Timestamp: ${dayjs(record.timestamp).format("YYYY-MM-DD HH:mm:ss")}`,
+    `Prompt:    ${promptName}`,
+    `Model:     ${model}`,
+    fromCache && "From cache: true",
+    requestType && `Request type: ${requestType}`,
+    aiCallId && `AI call ID: ${aiCallId} (attempt ${aiCallAttempt})`,
+    !isWhole && `Status:    ${outcome.status}`,
+  ];
+  const sections: [title: string, text: string | undefined][] = [
+    ["Parameters", jsonOf(payload)],
+    ["Error", outcome.status === "error" ? errorText(outcome) : undefined],
+    [isWhole ? "Response" : "Partial Response", typeof response === "string" ? response : jsonOf(response)],
+  ];
+  const written = sections.flatMap(([title, text]) =>
+    text === undefined || text === "" ? [] : ["", `--- ${title} ---`, text],
+  );
+  return [...lines.filter((line) => typeof line === "string" && line !== ""), ...written].join("\n");
+}
+
+function errorText(outcome: Extract<AiCallDebugRecord["outcome"], { status: "error" }>): string {
+  const note = outcome.retried
+    ? "This attempt was retried.\n"
+    : outcome.handledByCaller
+      ? "The caller handled this error type itself.\n"
+      : "";
+  return note + jsonOf({ ...outcome.error });
+}
