@@ -149,7 +149,16 @@ export const noteActions: CommandActions = {
   },
   mergeDuplicate: {
     isOffered: ({ zibs: [zib] }) => zib?.type === ZibType.CONCEPT || zib?.hasSiblingZibsWithMatchingKey() === true,
-    run: withSettledZibs(([zib]) => zib.mergeWithConceptsOrSiblingsWithMatchingKey()),
+    async run(lookup) {
+      await lookup.settle();
+      const { outline } = lookup;
+      const [zib] = lookup.zibs;
+      if (!zib || !(await zib.mergeWithConceptsOrSiblingsWithMatchingKey())) return;
+      // It may stand in a portal now. Else the next letter would go into the title.
+      await outline?.sync.whenDone();
+      const [line] = outline?.tree.nodesOf(zib._id) ?? [];
+      if (line) outline?.focus.focusOn(line);
+    },
   },
 };
 
