@@ -79,8 +79,12 @@ test("the lines of a cell are written in like any others, and a search leads to 
   await press(page, "Escape");
   await expect.poll(async () => (await cells())[1]).toBe("emma|onetwothree*|");
   // Backspace makes a text of the last line again.
-  await press(page, "Enter", "Control+a", "Control+a", "Backspace", "four", "Home", "Backspace", "Escape");
-  await expect.poll(async () => (await cells())[1]).toBe("emma|four*|");
+  await press(page, "Enter", "Control+a", "Control+a", "Backspace", "four", "Home", "Backspace", "x", "Escape");
+  await expect.poll(async () => (await cells())[1]).toBe("emma|xfour*|");
+  await press(page, "F2", "/ctl");
+  await page.getByText("Turn Cell Into List").waitFor();
+  await press(page, "Enter", "Control+z", "y", "Escape");
+  await expect.poll(async () => (await cells())[1]).toMatch(/^emma\|xfour\S*y\*\|$/);
 });
 
 test("a row that is made under a filter stays while it is written, and without the filter all rows are in order", async () => {

@@ -365,7 +365,11 @@ export class TableBlock implements OutlineBlock {
   /** Its lines are written in. Only somebody who points at the text above them means that. */
   private isList(place: CellPlace): boolean {
     const isText = !this.outline.focus.isInInnerOutline && this.outline.focus.props?.isCellText === true;
-    return !isText && this.notes.listAt(place) !== undefined;
+    if (isText || this.notes.listAt(place)) return !isText;
+    // Who deletes all lines goes on in a new one, which is not written yet.
+    const writing = isSamePlace(this.live?.options.place, place) && this.live instanceof LiveList && this.live.writing;
+    if (writing) void writing.then(() => this.refreshSoon());
+    return !!writing;
   }
 
   private get isInList(): boolean {
@@ -399,7 +403,10 @@ export class TableBlock implements OutlineBlock {
     }
     const { notes, outline, view, isReplacing } = this;
     const type = notes.typeOf(place);
-    const element = view.cellAt(place)?.querySelector<HTMLElement>(".outline-table-text");
+    const findText = () => view.cellAt(place)?.querySelector<HTMLElement>(".outline-table-text");
+    // It was a list until now, whose text is out of sight.
+    if (findText()?.hidden) view.drawRows();
+    const element = findText();
     // Other kinds of cells are chosen, not typed.
     if (!element || !isTyped(type) || this.readOnly) {
       this.select(place);

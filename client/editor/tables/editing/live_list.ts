@@ -77,10 +77,11 @@ export class LiveList {
 
   private onKeyDown(event: KeyboardEvent): void {
     const { controller } = this.mounted;
-    const { caretLine } = controller.focus;
     const isPlain = !event.isComposing && !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey;
     if (!isPlain) return;
-    const isAtStart = caretLine?.end === 0 && controller.nodesAsList.length === 2;
+    // The browser tells late of a caret that has just moved.
+    if (event.key === "Backspace") controller.focus.editor?.captureSelection();
+    const isAtStart = controller.focus.caretLine?.end === 0 && controller.nodesAsList.length === 2;
     const hasPopup = document.querySelector("[role=listbox], [role=menu]") !== null;
     if (event.key === "Backspace" && isAtStart && this.options.onJoin()) event.preventDefault();
     else if (event.key === "Escape" && !hasPopup) this.options.onEscape();
@@ -89,6 +90,12 @@ export class LiveList {
   }
 
   takeStoredText(): void {}
+
+  /** Answers nothing when all of its edits are written. */
+  get writing(): Promise<void> | undefined {
+    const { writes } = this.mounted.controller;
+    return writes.isIdle ? undefined : writes.whenIdle();
+  }
 
   /** What was typed in it counts before anything else is done with the cell. */
   endTyping(): void {

@@ -91,12 +91,15 @@ export class TableEdits {
   /** The only line of a cell becomes its text. Answers whether the cell can hold one. */
   turnListIntoText(place: CellPlace): boolean {
     const { block } = this;
-    const cell = block.notes.listAt(place);
+    // Its line may not be written yet.
+    const cell = block.notes.cellZib(place);
     const column = block.notes.find(place.columnId);
     if (!cell || !column || !isTyped(block.notes.typeOf(place))) return false;
     void holdingKeys(async () => {
       await writeAllEdits();
       const offset = lengthOfText(block.notes.textOf(place));
+      // The caret comes back to where the texts meet.
+      block.select(place);
       await this.write("turnListCellToText", () => turnListIntoText(cell));
       block.type(place, { offset });
     });
