@@ -65,8 +65,9 @@ const setProgress = (zibId: string, sectionId: string, progress: Partial<LearnPd
 
 export const learnPdfPageSetSectionDidOpenRead = (zibId: string, sectionId: string) =>
   setProgress(zibId, sectionId, { didOpenRead: true });
+/** By its lesson. There is nothing left to read then. */
 export const learnPdfPageSetSectionHasLearned = (zibId: string, sectionId: string) =>
-  setProgress(zibId, sectionId, { hasLearned: true });
+  setProgress(zibId, sectionId, { hasLearned: true, didOpenRead: true });
 export const learnPdfPageSetSectionDidQuiz = (zibId: string, sectionId: string) =>
   setProgress(zibId, sectionId, { didQuiz: true });
 
