@@ -1,5 +1,11 @@
 import { getHeaderLevel, getLearnPdfOutlineBulletText, titleOfHeader } from "#client/learning/outline/outline_lines.ts";
-import { bulletKeyOf, isUnderPath, listOutlineBullets, skippedBulletsOf } from "#client/learning/state/topic_tree.ts";
+import {
+  bulletKeyOf,
+  isUnderPath,
+  listOutlineBullets,
+  listOutlineLines,
+  skippedBulletsOf,
+} from "#client/learning/state/topic_tree.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 
 /** A section before this one that the student has learnt. */
@@ -61,13 +67,17 @@ export function buildLessonTopics(section: Outlined, knownSections: readonly Kno
     });
 }
 
-/** What the outline says below some topics. */
-export const bulletsOf = ({ outlineText }: Outlined, paths: ReadonlySet<string>): string[] =>
-  listOutlineBullets(outlineText).flatMap(({ text, topicPath }) => (isUnderPath(topicPath, paths) ? text : []));
+/** What the outline says of some topics, with their titles. */
+export const linesOfTopics = ({ outlineText }: Outlined, paths: ReadonlySet<string>): string[] =>
+  listOutlineLines(outlineText).flatMap(({ line, topicPath }) => (isUnderPath(topicPath, paths) ? line : []));
 
 /** The lines of the topics that a lesson can leave out without losing any of `paths`. */
 export function linesBesides(section: Outlined, paths: ReadonlySet<string>): string[] {
-  const wanted = new Set(bulletsOf(section, paths).map(bulletKeyOf));
+  const wanted = new Set(
+    listOutlineBullets(section.outlineText).flatMap(({ text, topicPath }) =>
+      isUnderPath(topicPath, paths) ? bulletKeyOf(text) : [],
+    ),
+  );
   const isWanted = (line: string) => wanted.has(bulletKeyOf(getLearnPdfOutlineBulletText(line) ?? ""));
   return buildLessonTopics(section).flatMap(({ lines }) => (lines.some(isWanted) ? [] : lines));
 }

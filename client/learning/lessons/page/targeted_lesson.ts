@@ -3,7 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { openLessonSection } from "../open_lesson.ts";
 import { InteractiveLearnLessonStorage } from "../saved/lesson_storage.ts";
-import { bulletsOf, linesBesides } from "./lesson_topics.ts";
+import { linesBesides, linesOfTopics } from "./lesson_topics.ts";
 import { planLesson } from "./opened_lesson.ts";
 
 /** A lesson that teaches only these topics of the section. Of one that is there already it shows what is about them. */
@@ -18,5 +18,5 @@ export async function openTargetedLesson(
   const hasLesson = storage.activeGenerationId !== undefined;
   if (!hasLesson) planLesson(storage, { skippedLines: linesBesides(section, topicPaths) });
   await storage.close();
-  await openLessonSection(source, section, hasLesson ? bulletsOf(section, topicPaths) : undefined);
+  await openLessonSection(source, section, hasLesson ? linesOfTopics(section, topicPaths) : undefined);
 }

@@ -81,7 +81,8 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     const all = hasPages && isFinished ? insertPdfCoverageSlides(built, sectionsToRecap(built)) : built;
     return { slides: all, isWhole: true };
   }, [lesson, points, skippedSlideIds, hasPages, isFinished]);
-  const [shownKey, setShownKey] = useState(progress.position?.slideId);
+  // Where nothing is found of what somebody wants to see, the lesson begins anew.
+  const [shownKey, setShownKey] = useState(points ? undefined : progress.position?.slideId);
   const index = Math.max(
     0,
     slides.findIndex((slide) => getLessonSlideKey(slide) === shownKey),
