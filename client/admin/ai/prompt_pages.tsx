@@ -163,7 +163,7 @@ const INDENT = 30;
 function FeaturePromptMap({ promptObjects: objects, setActivePromptKey }: FeaturePromptMapProps): ReactElement {
   const sorted = [...objects].sort((a, b) => a.promptName.localeCompare(b.promptName));
   return (
-    <Table className="w-full whitespace-normal">
+    <Table className="w-full! whitespace-normal!">
       <Table.Header>
         <Table.Row>
           <Table.HeaderCell className="w-72">Feature</Table.HeaderCell>
