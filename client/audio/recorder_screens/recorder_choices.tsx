@@ -68,7 +68,7 @@ export function TranscriptionChoice({ look = "row" }: { look?: Look }): ReactEle
       {...{ look, options }}
       caption={translate("Transcription")}
       icon={iconsByMode[mode]}
-      label={transcriptionModeLabel(mode)}
+      label={look === "row" && mode === "post" ? translate("Transcribe When Done") : transcriptionModeLabel(mode)}
     />
   );
 }

@@ -37,7 +37,8 @@ export function openStartRecordingPopup({ focusId, initialDestination }: StartRe
       }}
     />
   );
-  setPopupContent(form, { title: translate("Record Lecture"), size: "sm" });
+  const title = backendBaseUrl ? translate("Record & Transcribe Lecture") : translate("Record Lecture");
+  setPopupContent(form, { title, size: "sm" });
 }
 
 interface RecordingStartFormProps {
