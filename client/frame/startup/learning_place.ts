@@ -126,7 +126,8 @@ async function playFrom(source: ZibObject, timestampMs: number): Promise<void> {
 async function openAtPlace(source: ZibObject, place: number): Promise<void> {
   const { isSpoken, startOfSpokenPlace } = await import("#client/learning/source_text/source_places.ts");
   if (isSpoken(source)) return playFrom(source, startOfSpokenPlace(place));
-  await source.zoomIntoZib();
+  // Beside the notes it can stay there.
+  if (!panes.findShowing(source._id)) await source.zoomIntoZib();
   if (!source.hasPowerup(Link)) return;
   const { beginningOfPlace } = await import("#client/learning/source_text/source_text.ts");
   await sourceOnScreen().showSentence(source, await beginningOfPlace(source, place));
