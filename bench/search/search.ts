@@ -70,8 +70,8 @@ async function whenSearchable<T>(
     return await act(application, page, database);
   } finally {
     database.close();
-    // It would end with a backup of its own, which takes minutes for a million notes.
-    await application.kill();
+    // It would end with a last backup, which takes minutes for a million notes.
+    for (const { id } of application.processes()) process.kill(id, "SIGKILL");
     await application.stop();
   }
 }
