@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
@@ -5,7 +6,7 @@ import { buffer } from "node:stream/consumers";
 import Database from "better-sqlite3";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openPromise } from "yauzl";
-import { backUpDatabase } from "./backup.ts";
+import { backUpAfterClosing, backUpDatabase } from "./backup.ts";
 import { deleteOlderBackups, getBackupsToDelete, listBackups } from "./backup_retention.ts";
 
 vi.mock("./parent_process.ts", () => ({ reportBackupStage() {} }));
@@ -51,6 +52,27 @@ test("a backup holds all that is committed, also when a transaction is open and 
   const restored = path.join(root, "restored.db");
   writeFileSync(restored, content);
   expect(new Database(restored).prepare("SELECT a FROM t").all()).toEqual([{ a: "late" }]);
+});
+
+test("the application may close while a backup is on its way", async () => {
+  const file = path.join(folder, "kessaro.db");
+  const connection = new Database(file);
+  connection.pragma("journal_mode = WAL");
+  connection.exec("CREATE TABLE quanta(a)");
+  const add = connection.prepare("INSERT INTO quanta VALUES (?)");
+  connection.transaction(() => {
+    for (let row = 0; row < 2000; row++) add.run(randomBytes(10_000));
+  })();
+  const backup = backUpDatabase(connection, folder, root, {});
+  await vi.waitUntil(() => readdirSync(backups).length > 0);
+  add.run("late");
+  connection.close();
+  await Promise.all([backup, backUpAfterClosing(file)]);
+
+  expect(readdirSync(backups)).toEqual([`${today}.zip`]);
+  const restored = path.join(root, "restored.db");
+  writeFileSync(restored, (await readZip(path.join(backups, `${today}.zip`))).content);
+  expect(new Database(restored).prepare("SELECT count(*) FROM quanta").pluck().get()).toBe(2001);
 });
 
 test("a backup that fails leaves no copy that takes the room of the notes", async () => {

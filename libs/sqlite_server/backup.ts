@@ -72,11 +72,17 @@ export async function backUpBeforeReplacement(connection: Database.Database, dat
  */
 export async function backUpAfterClosing(file: string): Promise<void> {
   if (!missesBackup(file)) return;
-  const connection = new Database(file, { fileMustExist: true });
+  // One that was on its way lacks the last changes, and has the same name.
+  await backupLock.acquireAsync();
   try {
-    if (holdsNotes(connection)) await makeTodaysBackup(connection, path.dirname(file));
+    const connection = new Database(file, { fileMustExist: true });
+    try {
+      if (holdsNotes(connection)) await makeTodaysBackup(connection, path.dirname(file));
+    } finally {
+      connection.close();
+    }
   } finally {
-    connection.close();
+    backupLock.release();
   }
 }
 
@@ -192,7 +198,7 @@ export async function convertBackupDBsToZip(rootFolder: string): Promise<void> {
 
 /** The archive appears under its name only when it is whole. Until then it lies beside it: the backups may have a disk of their own. */
 async function zipFile(file: string, nameInZip: string, target: string): Promise<void> {
-  const unfinished = path.join(path.dirname(target), "backup-in-progress.zip");
+  const unfinished = path.join(path.dirname(target), `${UNFINISHED}.zip`);
   const zip = new ZipFile();
   const output = zip.outputStream as Readable;
   zip.on("error", (error) => output.destroy(error));
