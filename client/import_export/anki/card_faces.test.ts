@@ -1,11 +1,21 @@
-import { beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
+import { closeModels, openModel } from "#client/model/test_model.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { provide } from "#libs/shared/service.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { getAnkiCardFaces } from "./card_faces.ts";
 
-beforeAll(() => registerBuiltInPowerups([]));
+let server: TestServer;
+beforeAll(async () => {
+  registerBuiltInPowerups([]);
+  server = await TestServer.start();
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
 
 const cloze = (text: string, cId: string) => ({ i: "m" as const, text, cId });
 const item = (fields = {}) => ({ applied_powerups: { w: { v: true } }, ...fields });
@@ -20,7 +30,9 @@ test("a question stands in its outline", async () => {
       picture
       list
         one
+          shown open
         two
+          shown closed
 `,
     {
       asked: { key: ["Q"], value: ["A"] },
@@ -36,7 +48,7 @@ test("a question stands in its outline", async () => {
       picture: {
         key: [{ i: "i" as const, url: "a.png" }],
       },
-      one: item({ multiple_choice_correct_answer: true }),
+      one: item({ multiple_choice_correct_answer: true, queue_is_expanded_raw: true }),
       two: item(),
     },
   );
@@ -55,5 +67,19 @@ test("a question stands in its outline", async () => {
   const { front, back } = await getAnkiCardFaces("c2", zib("picture"));
   expect(front).toMatch(/<img src="a.png".*left:50%.*background:#ff8e8e.*>c2</);
   expect(back).toMatch(/<img src="a.png".*outline/);
-  expect((await getAnkiCardFaces("f", zib("list"))).back).toBe("<ul><li><b>one</b></li><li>two</li></ul>");
+  expect((await getAnkiCardFaces("f", zib("list"))).back).toBe(
+    "<ul><li><b>one</b><ul><li>shown open</li></ul></li><li>two</li></ul>",
+  );
+});
+
+test("a question names what it refers to, though nobody has looked at that since the start", async () => {
+  const { createZib, flush } = await openModel(server);
+  const city = await createZib("userA", { key: ["Paris"] });
+  const asked = await createZib("userA", { key: ["Where is ", { i: "q", _id: city._id }, "?"], value: ["France"] });
+  await flush();
+
+  const { getZibCollection } = await openModel(server);
+  const { getAnkiCardFaces } = await import("./card_faces.ts");
+  const again = await getZibCollection("userA").findOneAsync(asked._id);
+  expect((await getAnkiCardFaces("f", again!)).front).toBe("<ul><li>Where is Paris?</li></ul>");
 });

@@ -1,10 +1,12 @@
 import { type CoveredPictureProps, type PictureCover, pictureEditors } from "#client/editor/images/needs.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
+import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { type RichText, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 
 export interface CardFaces {
   front: string;
@@ -16,16 +18,17 @@ const HIDDEN = '<b style="color: lightblue;"> [ ... ] </b> ';
 /** What one card asks and answers, as pages. The question stands in its outline, so that it is understood alone. */
 export async function getAnkiCardFaces(cardType: CardType, zib: ZibObject): Promise<CardFaces> {
   const above = (await zib.getAncestorsAsync()).slice(0, -1);
-  const lineage = above.map((ancestor) => RichTextStore.toHTML(ancestor.key));
+  const lineage = await Promise.all(above.map((ancestor) => toHTML(ancestor.key, zib.owner)));
+  const key = await toHTML(zib.key, zib.owner);
   if (cardType === FORWARD_CARD_TYPE) {
-    return { front: buildAncestorListHtml([...lineage, RichTextStore.toHTML(zib.key)]), back: await answerOf(zib) };
+    return { front: buildAncestorListHtml([...lineage, key]), back: await answerOf(zib) };
   }
   if (cardType === BACKWARD_CARD_TYPE) {
     const front = buildAncestorListHtml([...lineage, `${HIDDEN}:: ${await answerOf(zib)}`]);
-    return { front, back: RichTextStore.toHTML(zib.key) };
+    return { front, back: key };
   }
   const text = zib.getText();
-  const practice = { clozeId: cardType, hidesOthers: !!zib.hide_all_test_one };
+  const practice = { clozeId: cardType, hidesOthers: !!zib.hide_all_test_one, owner: zib.owner };
   const front = await toHTMLWithCovers(withCloze(text, cardType, hiddenItem), { ...practice, isRevealed: false });
   return {
     front: buildAncestorListHtml([...lineage, front]),
@@ -33,16 +36,25 @@ export async function getAnkiCardFaces(cardType: CardType, zib: ZibObject): Prom
   };
 }
 
-type Practice = Omit<CoveredPictureProps, "image">;
+/** An export comes to notes that nobody has looked at: what they refer to has to be read first, or it is left out. */
+async function toHTML(text: RichText | null | undefined, knowledgeBaseId: string): Promise<string> {
+  await loadReferencedZibs(text, knowledgeBaseId);
+  return RichTextStore.toHTML(text, { knowledgeBaseId });
+}
+
+interface Practice extends Omit<CoveredPictureProps, "image"> {
+  owner: string;
+}
 
 /** The covered parts of a picture are what its cards ask for. */
-async function toHTMLWithCovers(text: RichText, practice: Practice): Promise<string> {
+async function toHTMLWithCovers(text: RichText, { owner, ...practice }: Practice): Promise<string> {
   const at = text.findIndex(isRichTextImageItem);
   const image = text[at];
-  if (!image || !isRichTextImageItem(image)) return RichTextStore.toHTML(text);
+  if (!image || !isRichTextImageItem(image)) return toHTML(text, owner);
   const covers = (await pictureEditors().coversOf?.({ ...practice, image })) ?? [];
   const picture = coveredPictureHTML(RichTextStore.toHTML([image]), covers);
-  return RichTextStore.toHTML(text.slice(0, at)) + picture + (await toHTMLWithCovers(text.slice(at + 1), practice));
+  const behind = await toHTMLWithCovers(text.slice(at + 1), { owner, ...practice });
+  return (await toHTML(text.slice(0, at), owner)) + picture + behind;
 }
 
 function coveredPictureHTML(image: string, covers: readonly PictureCover[]): string {
@@ -67,13 +79,19 @@ export function buildAncestorListHtml(lines: readonly string[]): string {
 }
 
 async function answerOf(zib: ZibObject): Promise<string> {
-  const items = (await zib.childrenZibAsync()).filter((child) => child.getIsCardItem());
-  if (items.length === 0) return RichTextStore.toHTML(zib.value);
-  const lines = items.map((item) => {
-    const text = RichTextStore.toHTML(item.getText());
-    return `<li>${item.multiple_choice_correct_answer ? `<b>${text}</b>` : text}</li>`;
+  const hasItems = (await zib.childrenZibAsync()).some((child) => child.getIsCardItem());
+  return hasItems ? listBelow(zib) : toHTML(zib.value, zib.owner);
+}
+
+/** The items of an answer, and below them what practice shows open. */
+async function listBelow(zib: ZibObject): Promise<string> {
+  const isAsked = (child: ZibObject) =>
+    child.getIsCardItem() || (zib.expandedInQueue() && !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
+  const lines = (await zib.childrenZibAsync()).filter(isAsked).map(async (item) => {
+    const text = await toHTML(item.getText(), item.owner);
+    return `<li>${item.multiple_choice_correct_answer ? `<b>${text}</b>` : text}${await listBelow(item)}</li>`;
   });
-  return `<ul>${lines.join("")}</ul>`;
+  return lines.length > 0 ? `<ul>${(await Promise.all(lines)).join("")}</ul>` : "";
 }
 
 /** The words of one cloze come as one item; its hint goes with them. */

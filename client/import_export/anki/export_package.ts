@@ -77,8 +77,8 @@ async function cardsBelow(document: ZibObject): Promise<CardToExport[]> {
 async function tagsOf(zib: ZibObject): Promise<string[]> {
   const around = (await zib.getAncestorsAsync()).slice(0, -1).filter((ancestor) => ancestor.isTaggedAsDocument());
   const named = [...(await zib.typeParentZibAsync()), ...around];
-  const names = named.map(({ key, owner }) =>
-    RichTextStore.toString(key, { knowledgeBaseId: owner, excludeImages: true }),
+  const names = await Promise.all(
+    named.map(({ key, owner }) => RichTextStore.toStringAsync(key, { knowledgeBaseId: owner, excludeImages: true })),
   );
   return [...new Set(names.map((name) => name.trim().replace(/\s+/g, "-")).filter((name) => name !== ""))];
 }

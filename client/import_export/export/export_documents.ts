@@ -1,4 +1,5 @@
 import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -30,10 +31,9 @@ export async function exportDocuments(
   const archive = await ArchiveFile.ask(`${getExportFileBaseName(formatter.fileFormat, name)}.zip`, knowledgeBaseId);
   if (!archive) return false;
   try {
-    const found = new Map<string, { zib: ZibObject; folders: string[] }>();
+    const found = new Map<string, FoundDocument>();
     for (const root of document ? [document] : await topLevelDocuments(knowledgeBaseId)) await collect(root, [], found);
-    const titleOf = (zib: ZibObject) => RichTextStore.toString(zib.key, { knowledgeBaseId, excludeImages: true });
-    const documents = [...found].map(([id, { zib, folders }]) => ({ id, title: titleOf(zib), folders }));
+    const documents = [...found].map(([id, { title, folders }]) => ({ id, title, folders }));
     const paths = planExportFilePaths(documents, formatter.fileFormat);
     const slices = new TimeSlices();
     let done = 0;
@@ -56,17 +56,19 @@ export async function exportDocuments(
   }
 }
 
+interface FoundDocument {
+  zib: ZibObject;
+  title: string;
+  folders: string[];
+}
+
 /** Documents within others are files of their own, in folders. */
-async function collect(
-  zib: ZibObject,
-  folders: string[],
-  found: Map<string, { zib: ZibObject; folders: string[] }>,
-): Promise<void> {
+async function collect(zib: ZibObject, folders: string[], found: Map<string, FoundDocument>): Promise<void> {
   if (found.has(zib._id)) return;
-  found.set(zib._id, { zib, folders });
-  const inside = [...folders, RichTextStore.toString(zib.key, { knowledgeBaseId: zib.owner, excludeImages: true })];
+  const title = await RichTextStore.toStringAsync(zib.key, { knowledgeBaseId: zib.owner, excludeImages: true });
+  found.set(zib._id, { zib, title, folders });
   for (const child of await zib.childrenZibAsync())
-    if (isExportableDocument(child)) await collect(child, inside, found);
+    if (isExportableDocument(child)) await collect(child, [...folders, title], found);
 }
 
 export function isExportableDocument(zib: ZibObject): boolean {
@@ -113,8 +115,8 @@ export async function formatZibTree(
     for (const child of shown) below.push(await format(child, zib === root ? depth : depth + 1, context));
     path.delete(zib._id);
     const childrenText = below.join("");
+    await loadReferencedZibs(zib.getText(), options.knowledgeBaseId);
     if (zib === root) return childrenText;
-    await RichTextStore.toStringAsync(zib.getText(), { knowledgeBaseId: options.knowledgeBaseId });
     const line = {
       text: zib.getText(),
       isPortal: zib.isPortal(),
