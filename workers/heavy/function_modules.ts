@@ -10,7 +10,7 @@ import type { HeavyFunction } from "#client/storage/worker/needs.ts";
 
 /**
  * What the functions that always run in the heavy worker are, by their names. Features name their modules here, imported
- * when they are first called: `getWrappedStats: async () => (await import("#client/…")).getWrappedStats`.
+ * when they are first called: `reloadSearchCache: async () => (await import("#client/…")).reloadSearchCache`.
  */
 export const functionModules: Record<string, () => Promise<HeavyFunction>> = {
   getNextNumberIdBatchInWorker: async () => numberIdFunctions.getNextNumberIdBatchInWorker,

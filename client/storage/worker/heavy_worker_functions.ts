@@ -12,22 +12,15 @@ const saving = { waitForWorkerWrites: true, mayRepeat: true };
 const upgrade = { waitForWorkerWrites: true, writesCanBeRepeated: true };
 
 export const heavyWorkerFunctions = {
-  getDocumentsEditedInDateRangeForTool: registerHeavyFunction("getDocumentsEditedInDateRangeForTool", question),
   getZibIdsToDeckStatuses: registerHeavyFunction("getZibIdsToDeckStatuses", question),
-  getSemesterFolderData: registerHeavyFunction("getSemesterFolderData", question),
   getSemesterFolderLastPracticedAt: registerHeavyFunction("getSemesterFolderLastPracticedAt", question),
-  enableMCATCardsForZibIds: registerHeavyFunction("enableMCATCardsForZibIds"),
-  disableMCATCardsForZibIds: registerHeavyFunction("disableMCATCardsForZibIds"),
   importKessaroJSONBackupRawInner: registerHeavyFunction("importKessaroJSONBackupRawInner"),
   importKessaroJSONBackupFile: registerHeavyFunction("importKessaroJSONBackupFileInner"),
-  importKessaroRawDB: registerHeavyFunction("importKessaroRawDB"),
-  importKessaroJSON: registerHeavyFunction("importKessaroJSON"),
   recomputeScheduleForAllCards: registerHeavyFunction("recomputeScheduleForAllCards"),
   fixActiveNextTimeOnAllDecks: registerHeavyFunction("fixActiveNextTimeOnAllDecks"),
   checkAllCards: registerHeavyFunction("checkAllCards"),
   getQueueIndicatorDataAsync: registerHeavyFunction("getQueueIndicatorDataAsync", question),
   numActionItemsInQueueSlowAsync: registerHeavyFunction("numActionItemsInQueueSlowAsync", question),
-  getWrappedStats: registerHeavyFunction("getWrappedStats", question),
   deleteLargeDeletedItemsInHeavyWorker: registerHeavyFunction("deleteLargeDeletedItemsInHeavyWorker"),
   getZibsForTodaysCardsThatNeedInternet: registerHeavyFunction("getZibsForTodaysCardsThatNeedInternet", question),
   getTodaysActiveCardCount: registerHeavyFunction("getTodaysActiveCardCount", afterElection),
@@ -40,11 +33,9 @@ export const heavyWorkerFunctions = {
   /** Adds to what the worker knows; twice changes nothing. */
   registerPowerupInWorker: registerHeavyFunction("registerPowerupInWorker", { mayRepeat: true, atOnce: true }),
   fixDuplicateDrawingItems: registerHeavyFunction("fixDuplicateDrawingItems"),
-  fixLargeDrawingItems: registerHeavyFunction("fixLargeDrawingItems"),
   tryRunningConsumerJobsForAllRegisteredKBs: registerHeavyFunction("tryRunningConsumerJobsForAllRegisteredKBs"),
   saveDrawingItemsInHeavyWorker: registerHeavyFunction("saveDrawingItemsInHeavyWorker", saving),
   saveDrawingItemDiffsInHeavyWorker: registerHeavyFunction("saveDrawingItemDiffsInHeavyWorker", saving),
-  runOnStartupWorkerForKB: registerHeavyFunction("runOnStartupWorkerForKB"),
   ensureMay2026PowerupTypeChildrenMigratedInHeavyWorker: registerHeavyFunction(
     "ensureMay2026PowerupTypeChildrenMigratedInHeavyWorker",
     upgrade,

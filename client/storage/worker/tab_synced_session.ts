@@ -51,7 +51,6 @@ export const TabSyncedSession = {
     numZibToUpgrade: inWorker("runningMigration.numZibToUpgrade", 0),
   },
   syncingStatus: family((collectionId: string) => inWorker<string>(`syncingStatus.${collectionId}`, "dl.Initializing")),
-  syncProgress: family((collectionId: string) => inWorker(`syncProgress.${collectionId}`, 0)),
   lastSyncedTime: family((id: string) => inWorker<number | undefined>(`lastSyncedTime.${id}`, undefined)),
   lastServerTime: family((id: string) => inWorker<number | undefined>(`lastServerTime.${id}`, undefined)),
   haveUnsyncedInformation: family((id: string) => inWorker(`haveUnsyncedInformation.${id}`, false)),
@@ -70,10 +69,6 @@ export const TabSyncedSession = {
   loggingOut: anywhere("loggingOut", false),
   /** State of the first bulk download of a knowledge base. */
   initialLoginDownload: family((owner: string) => anywhere<unknown>(`initialLoginDownload.${owner}`, null)),
-  wrappedStats: {
-    progress: inWorker("wrappedStats.progress", 0),
-    stage: inWorker<string | undefined>("wrappedStats.stage", undefined),
-  },
 };
 
 function anywhere<T>(key: string, defaultValue: T): TabSyncedReactiveVar<T> {
