@@ -211,7 +211,7 @@ export class DeckQuestions extends NoteQuestions {
   }
 
   /** For the card cache of the phone. An entry is empty where the card has gone meanwhile. */
-  async getQueueCardsInDeckLimitForPhoneSkipsUncachableCards(
+  async getQueueCardsInDeckLimitForNativeQueueSkipsUncachableCards(
     deck: number,
     limit: number,
     date: Time = currentTimeMs(),
@@ -227,13 +227,6 @@ export class DeckQuestions extends NoteQuestions {
     );
     cards.sort((one, other) => this.graph.cards.nextTime[one]! - this.graph.cards.nextTime[other]! || one - other);
     return this.cardIdToNumberIdMapper.getPresentStringIdsAsync(cards.slice(0, limit), "cards for the phone");
-  }
-
-  /** The queue's name for the same. */
-  getQueueCardsInDeckLimitForNativeQueueSkipsUncachableCards(
-    ...args: Parameters<DeckQuestions["getQueueCardsInDeckLimitForPhoneSkipsUncachableCards"]>
-  ): Promise<(string | undefined)[]> {
-    return this.getQueueCardsInDeckLimitForPhoneSkipsUncachableCards(...args);
   }
 
   /** The decks that hold the Zib. */

@@ -15,7 +15,6 @@ import {
   type SidebarEntry,
   topLevelDocuments,
 } from "./queries/documents.ts";
-import type { GraphViewerRequest, GraphViewerSim } from "./queries/graph_simulation.ts";
 import { type GraphViewData, graphViewData } from "./queries/graph_view.ts";
 import { hasPowerup, isDocument, isExplicitFolder } from "./queries/kind_tests.ts";
 import { PortalContext } from "./queries/portal_context.ts";
@@ -412,12 +411,6 @@ export class NoteQuestions extends GraphUpdates {
 
   fetch_graph_viewer_data(): GraphViewData {
     return this.cacheValueUntilModify("fetch_graph_viewer_data", () => graphViewData(this.graph));
-  }
-
-  /** Lays out what the graph view shows. */
-  async createGraphViewerSim(request: GraphViewerRequest): Promise<GraphViewerSim> {
-    const { GraphViewerSim } = await import("./queries/graph_simulation.ts");
-    return new GraphViewerSim(request);
   }
 
   protected knownIds(numberIds: readonly number[]): string[] {
