@@ -79,6 +79,8 @@ export function fieldsOfCopy(zib: ZibObject, mapId: MapId = (id) => id): Partial
   for (const { i: item } of Object.values(copy[DRAWING] ?? {}) as { i?: DrawingItem | null }[]) {
     if (item?.zibId) item.zibId = mapId(item.zibId as string);
     if (item?.text) item.text = RichTextStore.remapZibIds(item.text, mapId);
+    const cover = item?.occlusionCard;
+    if (cover?.linkedZibId) cover.linkedZibId = mapId(cover.linkedZibId);
   }
   return copy;
 }

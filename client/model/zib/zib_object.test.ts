@@ -110,6 +110,7 @@ test("a copy refers to its own parts, also when it is made inside the original",
   const reference = (_id: string) => ({ i: RichTextElementKind.ZIB, _id });
   const zib = await openOutline("p\n  a\n    b\n  c\nout", {
     b: { key: [reference("c"), reference("out")], value: ["v"] },
+    c: { drawing_items: { box: { i: { _id: "box", type: "rect", occlusionCard: { cId: "x", linkedZibId: "b" } } } } },
   });
   await zib("p").duplicateSubtreeFromThisInto(zib("a"));
   const [, copyOfA, copyOfC] = zib("a").childrenZibLazy();
@@ -117,4 +118,6 @@ test("a copy refers to its own parts, also when it is made inside the original",
   expect(copyOfA!.childrenZibLazy().map(({ key, value }) => [key, value])).toEqual([
     [[reference(copyOfC!._id), reference("out")], ["v"]],
   ]);
+  const linked = copyOfC!.drawing_items!.box!.i!.occlusionCard!.linkedZibId;
+  expect(linked).toBe(copyOfA!.childrenZibLazy()[0]!._id);
 });
