@@ -27,6 +27,7 @@ test("a question stands in its outline", async () => {
     Part
       asked
       covered
+      formula
       picture
       list
         one
@@ -45,6 +46,7 @@ test("a question stands in its outline", async () => {
           cloze("Rome", "c2"),
         ],
       },
+      formula: { key: ["E = ", { i: "x" as const, text: "{{c1::m}}c^2" }] },
       picture: {
         key: [{ i: "i" as const, url: "a.png" }],
       },
@@ -59,6 +61,10 @@ test("a question stands in its outline", async () => {
   expect(await getAnkiCardFaces("c1", zib("covered"))).toEqual({
     front: around("in <b>[a city]</b> or Rome"),
     back: "in <b>Paris</b> or Rome",
+  });
+  expect(await getAnkiCardFaces("c1", zib("formula"))).toEqual({
+    front: around("E = \\({[\\ldots]}c^2\\)"),
+    back: "E = \\({m}c^2\\)",
   });
   const place = { left: 0.5, top: 0, width: 0.2, height: 0.2, rotation: 0 };
   provide(pictureEditors, {

@@ -1,11 +1,12 @@
 import { type CoveredPictureProps, type PictureCover, pictureEditors } from "#client/editor/images/needs.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
+import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
-import { type RichText, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 
 export interface CardFaces {
@@ -29,7 +30,8 @@ export async function getAnkiCardFaces(cardType: CardType, zib: ZibObject): Prom
   }
   const text = zib.getText();
   const practice = { clozeId: cardType, hidesOthers: !!zib.hide_all_test_one, owner: zib.owner };
-  const front = await toHTMLWithCovers(withCloze(text, cardType, hiddenItem), { ...practice, isRevealed: false });
+  const asked = withFormulas(withCloze(text, cardType, hiddenItem), cardType);
+  const front = await toHTMLWithCovers(asked, { ...practice, isRevealed: false });
   return {
     front: buildAncestorListHtml([...lineage, front]),
     back: await toHTMLWithCovers(withCloze(text, cardType, revealedItem), { ...practice, isRevealed: true }),
@@ -39,7 +41,18 @@ export async function getAnkiCardFaces(cardType: CardType, zib: ZibObject): Prom
 /** An export comes to notes that nobody has looked at: what they refer to has to be read first, or it is left out. */
 async function toHTML(text: RichText | null | undefined, knowledgeBaseId: string): Promise<string> {
   await loadReferencedZibs(text, knowledgeBaseId);
-  return RichTextStore.toHTML(text, { knowledgeBaseId });
+  return RichTextStore.toHTML(withFormulas(text ?? []), { knowledgeBaseId });
+}
+
+/** With the signs by which Anki knows them. They have their clozes in their sources, and so what a card asks for. */
+function withFormulas(text: RichText, askedId?: string): RichText {
+  return text.map((item) => {
+    if (typeof item === "string" || item.i !== RichTextElementKind.LATEX) return item;
+    const source = replaceLatexClozes(item.text, ({ clozeId, answer, hint }) =>
+      clozeId === askedId ? `{[${hint ? `\\text{${hint}}` : "\\ldots"}]}` : `{${answer}}`,
+    ).replaceAll("\n", " ");
+    return item.block ? `\\[${source}\\]` : `\\(${source}\\)`;
+  });
 }
 
 interface Practice extends Omit<CoveredPictureProps, "image"> {
