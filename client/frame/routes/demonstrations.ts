@@ -14,6 +14,7 @@ import { panes } from "../tabs/window_tabs.ts";
 /** What links of the web site show to somebody who has just come: at the end of today's page, on something to try it with. */
 export const demonstrations = {
   simpleTable: () => runOnLine("simpleTable", ""),
+  voiceTyping: () => runOnLine("voiceTyping", ""),
   askAi: () => runOnLine("askAi", translate("the heart has for chambers and pump blood thru the body")),
   aiCardGeneration: () =>
     runOnLine(

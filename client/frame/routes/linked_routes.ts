@@ -110,7 +110,10 @@ export const linkedRoutes = makeRouteDefinitionTable()
   .merge(phoneOnboardingRoutes);
 
 /** The demonstrations, and whether AI is part of them. */
-const isWithAi = { simpleTable: false, aiCardGeneration: true, aiTable: true, aiTableVocab: true, askAi: true };
+const isWithAi = {
+  ...{ simpleTable: false, voiceTyping: true },
+  ...{ aiCardGeneration: true, aiTable: true, aiTableVocab: true, askAi: true },
+};
 for (const [name, needsBackend] of Object.entries(isWithAi)) {
   linkedRoutes.route({
     name: `Demo.${name}`,
