@@ -37,6 +37,7 @@ import {
   QuizSetupMoreOptions,
   QuizSetupOptionRow,
   QuizSetupPill,
+  QuizSetupUpdatedTag,
 } from "./setup_controls.tsx";
 
 const WHOLE = "all";
@@ -105,12 +106,18 @@ function ExamStyleQuizSetup({ sections, source, ...props }: ExamStyleQuizSetupPr
             onChoose={(choice) => setSelection((before) => withChoice(before, choice))}
           />
           <div className="flex flex-col gap-1.5">
-            <span className="font-medium text-ui">{translate("Question styles")}</span>
+            <span className="font-medium text-ui">
+              {translate("Question styles")}
+              {selection.areFormatsUpdated && <QuizSetupUpdatedTag />}
+            </span>
             <QuestionStylePicker
               picked={formats}
               suggested={selection.choice?.formats ?? []}
               onToggle={(id) =>
-                change({ formats: formats.includes(id) ? formats.filter((each) => each !== id) : [...formats, id] })
+                change({
+                  formats: formats.includes(id) ? formats.filter((each) => each !== id) : [...formats, id],
+                  areFormatsUpdated: false,
+                })
               }
             />
           </div>

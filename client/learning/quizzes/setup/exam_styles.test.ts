@@ -4,7 +4,14 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { type CourseOfSource, coursesOfSources } from "../../needs.ts";
 import { runLearningPrompt } from "../../pipeline/learning_prompt.ts";
-import { buildQuizOptionsFromStyle, choiceOfClass, firstSelection, uploadQuizExampleExam } from "./exam_styles.ts";
+import {
+  buildQuizOptionsFromStyle,
+  choiceOfClass,
+  firstSelection,
+  type QuizStyleChoice,
+  uploadQuizExampleExam,
+  withChoice,
+} from "./exam_styles.ts";
 
 vi.mock("../../pipeline/learning_prompt.ts", () => ({ runLearningPrompt: vi.fn() }));
 
@@ -41,4 +48,15 @@ test("exams that lie in the same course are an example, without a search", () =>
   const choice = choiceOfClass(source);
   const options = buildQuizOptionsFromStyle({ ...firstSelection(), kind: "realistic", choice });
   expect(options).toMatchObject({ examExampleZibIds: ["finals"], examStyle: { title: "My class’s style" } });
+});
+
+test("another exam brings its kinds of questions and says so, and the same one leaves those that were picked", () => {
+  const exam = (key: string): QuizStyleChoice => ({
+    ...{ key, label: key, formats: ["best_answer", "cause", "comparison"] },
+    style: { kind: "custom", title: key, setStructure: "single" },
+  });
+  const other = withChoice({ ...firstSelection(), formats: ["calculation"] }, exam("Finals"));
+  expect(other).toMatchObject({ formats: ["best_answer", "cause"], areFormatsUpdated: true });
+  const picked = { ...other, formats: ["comparison"] };
+  expect(withChoice(picked, exam("Finals"))).toMatchObject({ formats: ["comparison"], areFormatsUpdated: false });
 });

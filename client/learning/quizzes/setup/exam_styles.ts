@@ -100,19 +100,26 @@ export async function uploadQuizExampleExam(source: ZibObject, file: File): Prom
   };
 }
 
-/** The text of a former exam goes with it. */
-export const withChoice = (before: QuizSetupSelection, choice: QuizStyleChoice): QuizSetupSelection => ({
-  ...before,
-  choice,
-  formats: choice.formats.slice(0, 2),
-  exampleText: choice.exampleText ?? (before.choice?.exampleText ? "" : before.exampleText),
-});
+/** The text of a former exam goes with it. What was picked for the same exam stays. */
+export function withChoice(before: QuizSetupSelection, choice: QuizStyleChoice): QuizSetupSelection {
+  const isSame = before.choice?.key === choice.key && before.formats.length > 0;
+  const formats = isSame ? before.formats : choice.formats.slice(0, 2);
+  return {
+    ...before,
+    choice,
+    formats,
+    areFormatsUpdated: formats.join() !== before.formats.join(),
+    exampleText: choice.exampleText ?? (before.choice?.exampleText ? "" : before.exampleText),
+  };
+}
 
 export interface QuizSetupSelection {
   /** Recall alone, or in the manner of a real exam. */
   kind: "recall" | "realistic";
   choice?: QuizStyleChoice;
   formats: readonly string[];
+  /** By the choice of another exam, and not by the user. */
+  areFormatsUpdated?: boolean;
   questionTypes: readonly QuizQuestionType[];
   difficulty: "easier" | "exam" | "harder";
   questionCount: number;

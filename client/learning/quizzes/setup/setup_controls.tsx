@@ -93,6 +93,15 @@ export function QuizSetupPill({ label, checked, onToggle, isRadio, disabled }: P
   );
 }
 
+/** After a label: what stands there has changed with another choice. */
+export function QuizSetupUpdatedTag(): ReactElement {
+  return (
+    <span className="ms-2 rounded-sm px-1.5 py-0.5 font-normal text-sm zq-clr-background-accent zq-clr-content-accent">
+      {translate("Updated")}
+    </span>
+  );
+}
+
 export function QuizSetupMoreOptions({ hint, children }: { hint: string; children: ReactNode }): ReactElement {
   const [isOpen, setOpen] = useState(false);
   return (
