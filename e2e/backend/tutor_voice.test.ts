@@ -57,3 +57,28 @@ test("a spoken question is answered from the notes, and stands in the chat after
   await chat.getByText("It holds the DNA.").waitFor();
   await chat.getByRole("button", { name: "Save" }).waitFor();
 });
+
+test("in a study session the tutor fills in what a practice exam is to be like, and leaves it to the student to create it", async () => {
+  const page = await application!.window();
+  await press(page, "Control+Slash", "courses", "Enter");
+  await page.getByRole("button", { name: "Ask Zibby" }).click();
+  await page.getByRole("button", { name: "Start a study session" }).click();
+  await page.getByRole("textbox", { name: "Homework" }).fill("Read chapter one");
+  await page.getByRole("button", { name: "Start now" }).click();
+  await page.getByRole("button", { name: "Ask Zibby" }).click();
+  await page.getByRole("button", { name: "Talk to Zibby" }).click();
+  await press(page, "Control+Shift+p", "Generate AI Quiz");
+  await page.getByRole("option", { name: "Generate AI Quiz" }).click();
+  await page.getByPlaceholder("Paste your text here").fill("Ice floats.");
+  await page.getByRole("button", { name: "Generate Quiz" }).click();
+  const sheet = page.getByRole("dialog");
+  await sheet.getByText("Practice Exam Questions").waitFor();
+  const use = (action: string, input?: string) => ({ learning_session_use_screen: { action, input } });
+  backend.agent.says(use("free_response"), use("count", "10"), use("count", "7"), use("create"), "Press the button.");
+  backend.agent.hears("Ten questions, some of them open");
+  await sheet.getByText("10 questions").waitFor();
+  await page.getByText("Press the button.").waitFor();
+  expect(await sheet.getByRole("checkbox", { checked: true }).allTextContents()).toHaveLength(2);
+  const { context } = backend.calls("/ai_agent/voice_reply").at(-1)!.body;
+  expect(context).toContain("SCREEN: Practice exam settings");
+});

@@ -2,6 +2,7 @@ import { findSharedNote, idTag, readSharedOutline, sharedName } from "#client/ed
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type AIAgentContext, captureRegisteredContexts } from "#client/ui/registries/agent_contexts.ts";
+import { type ScreenWithActions, screensWithActions } from "#client/ui/registries/screen_actions.ts";
 import { agentWindow, pdfPages, studySession } from "../needs.ts";
 import { wordsOfSource } from "../tools/source_words.ts";
 import { type AIAgentContextKind, classifyAIAgentContextKind } from "./context_kind.ts";
@@ -27,10 +28,11 @@ export async function captureAIAgentContextSnapshot(
   );
   const selected = await Promise.all(attachedZibIds.map((id) => findSharedNote(id)));
   const contexts = await captureSharedContexts();
+  const session = studySession();
+  if (session.current()) contexts.push(...screensWithActions().map(contextOfScreen));
   const shared = selected.filter((zib) => zib !== undefined);
   if (shared.length > 0) contexts.push(await contextOfSelection(shared));
   for (const document of documents) if (document) contexts.push(await contextOfDocument(document, numberSentences));
-  const session = studySession();
   if (session.current()) contexts.push({ type: "study_plan", text: session.describe() });
   let left = MOST_WORDS;
   const [primary = null, ...others] = contexts.map((context) => {
@@ -52,6 +54,15 @@ async function captureSharedContexts(): Promise<AIAgentContext[]> {
     contexts.map(async ({ documentId }) => !documentId || (await findSharedNote(documentId)) !== undefined),
   );
   return contexts.filter((_, i) => areShared[i]);
+}
+
+function contextOfScreen({ actions, details, title }: ScreenWithActions): AIAgentContext {
+  const lines = actions.map(({ id, input, label }) => {
+    const takes = typeof input === "object" ? `one of ${input.join(", ")}` : input;
+    return `- ${id}: ${label}${takes ? ` (input: ${takes})` : ""}`;
+  });
+  const head = `SCREEN: ${title}\n${details}\nlearning_session_use_screen does these for the user:`;
+  return { type: "study_session_screen", text: [head, ...lines].join("\n") };
 }
 
 /** What the user is at, without reading it. */

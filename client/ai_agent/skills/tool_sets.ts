@@ -18,6 +18,7 @@ export const AgentSkillToolSets = {
     ...["learning_session_set_study_timing", "learning_session_update_plan", "learning_session_find_slides"],
     ...["learning_session_show_slide", "learning_session_list_lectures", "learning_session_read_lecture"],
     ...["learning_session_add_todo", "learning_session_open_homework", "learning_session_complete_homework"],
+    "learning_session_use_screen",
   ],
 } as const;
 

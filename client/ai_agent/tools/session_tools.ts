@@ -2,6 +2,7 @@ import { z } from "zod";
 import { findSharedNote, readSharedOutline, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { screensWithActions } from "#client/ui/registries/screen_actions.ts";
 import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
 import { type CourseText, pdfPages, studySession } from "../needs.ts";
 import { type AIAgentToolHandler, type AIAgentToolOutcome, makeToolErrorResult } from "./tool_handler.ts";
@@ -24,6 +25,21 @@ export const sessionTools: Readonly<Record<string, AIAgentToolHandler>> = {
     async execute({ phase }) {
       await studySession().setTiming(phase);
       return { result: { ok: true, phase } };
+    },
+  },
+
+  learning_session_use_screen: {
+    args: z.object({ action: z.string(), input: z.string().trim().default("") }),
+    async execute({ action: id, input }) {
+      const action = screensWithActions()
+        .flatMap(({ actions }) => actions)
+        .find((each) => each.id === id);
+      if (!action) return makeToolErrorResult(`The screen has no action "${id}" now.`);
+      if (typeof action.input === "object" && !action.input.includes(input)) {
+        return makeToolErrorResult(`The input must be one of ${action.input.join(", ")}.`);
+      }
+      action.run(input);
+      return { result: { ok: true, action: id } };
     },
   },
 

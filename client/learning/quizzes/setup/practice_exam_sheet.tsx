@@ -5,6 +5,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { CheckIcon, ChevronRightIcon } from "#client/ui/icons/icons.ts";
+import { type ScreenAction, useStudySessionScreenActions } from "#client/ui/registries/screen_actions.ts";
 import { questionStyles } from "../writing/quiz_options.ts";
 
 export interface PracticeExamSheetOptions {
@@ -80,6 +81,44 @@ export function PracticeExamQuestionStyleSheet(props: PracticeExamSheetProps): R
       setRunning(false);
     }
   };
+  // Writing the exam stays with the student: the tutor obeys whatever it reads.
+  const tick = (id: string, label: string, isTicked: boolean, run: () => void): ScreenAction => ({
+    ...{ id, run },
+    label: `${isTicked ? "Deselect" : "Select"} ${label}`,
+  });
+  const actions: ScreenAction[] = [
+    ...types.map(({ id, label }) =>
+      tick(id, label(), questionTypes.includes(id), () => setQuestionTypes((before) => toggled(before, id))),
+    ),
+    ...(fittingQuestionStyles
+      ? questionStyles.map(({ id, label }) =>
+          tick(id, label(), styles.includes(id), () => setStyles((before) => toggled(before, id))),
+        )
+      : difficulties.map(({ id, label }) => ({ id, label: label(), run: () => setDifficulty(id) }))),
+  ];
+  if (!props.hideQuestionCount) {
+    actions.push({
+      ...{ id: "count", label: "Set question count", input: [...counts.map(String), "automatic"] },
+      run(input) {
+        setCount(input === "automatic" ? undefined : Number(input));
+        setShowsAdvanced(true);
+      },
+    });
+  }
+  actions.push({
+    ...{ id: "focus", label: "Set topics to focus on", input: "Text, or empty to cover all topics" },
+    run(input) {
+      setFocus(input);
+      setShowsAdvanced(true);
+    },
+  });
+  const chosen = fittingQuestionStyles ? { questionStyles: styles } : { difficulty };
+  useStudySessionScreenActions("exam-options", {
+    title: "Practice exam settings",
+    details: JSON.stringify({ questionTypes, ...chosen, selectedQuestionCount: count, topicFocusText: focus }),
+    actions: isRunning ? [] : actions,
+  });
+
   const styleCards = (list: typeof near) =>
     list.map(({ id, label }) => (
       <TickCard
