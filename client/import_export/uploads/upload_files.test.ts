@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
@@ -29,4 +29,23 @@ test("a source and its place are taken back in one step, and come back in one", 
   expect(await look()).toEqual({ hasPdf: false, sources: 0 });
   await undoHistory.redo();
   expect(await look()).toEqual({ hasPdf: true, sources: 1 });
+});
+
+test("files that take a while have one notice until all are there, whatever becomes of them", async () => {
+  await openModel(server);
+  const { importedFileKinds } = await import("#client/ui/registries/imported_file_kinds.ts");
+  const { shownToasts } = await import("#client/ui/popups/toast.ts");
+  const { uploadFiles } = await import("./upload_files.ts");
+  const texts = () => shownToasts.getNonReactive().map(({ text }) => text);
+  const seen: string[][] = [];
+  const makeSource = async ({ name }: File) => {
+    await vi.waitFor(() => expect(texts()).toContain("Uploading..."));
+    seen.push(texts());
+    throw new Error(`${name} is broken.`);
+  };
+  importedFileKinds.add({ getLabel: () => "Films", endings: [".film"], makeSource });
+
+  await uploadFiles([new File([], "a.film"), new File([], "b.film")], { context: "global" });
+  expect(seen).toEqual([["Uploading..."], ["Uploading...", "a.film is broken."]]);
+  expect(texts()).toEqual(["a.film is broken.", "b.film is broken."]);
 });

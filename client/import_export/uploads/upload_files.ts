@@ -17,12 +17,20 @@ import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts"
 
 /** Only a PDF of them can be read here. */
 const officeFile = /\.(docx?|pptx?|odt|odp|rtf|pages|key)$/i;
+/** Most are there sooner: no notice is to flash by. */
+const NOTICE_AFTER_MS = 400;
 
 /** Makes a source of each file, and puts it where it belongs. A file that fails is told of, and the others go on. */
 export async function uploadFiles(files: readonly File[], place: UploadPlace): Promise<ZibObject[]> {
   const knowledgeBaseId = place.target?.owner ?? currentKnowledgeBaseId();
   const sources: ZibObject[] = [];
+  let hideNotice: (() => void) | undefined;
   for (const file of files) {
+    if (isTakenAsItIs(file)) hideNotice ??= showNoticeSoon();
+    else {
+      hideNotice?.();
+      hideNotice = undefined;
+    }
     try {
       const source = await makeSource(file, knowledgeBaseId);
       if (!source) continue;
@@ -33,8 +41,23 @@ export async function uploadFiles(files: readonly File[], place: UploadPlace): P
       toast.error(messageOf(error));
     }
   }
+  hideNotice?.();
   if (place.context !== "document") await sources.at(-1)?.zoomIntoZib();
   return sources;
+}
+
+/** For other files a question comes first, and a notice of their own when a server converts them. */
+const isTakenAsItIs = (file: File) => importedFileKinds.of(file) !== undefined && !officeFile.test(file.name);
+
+function showNoticeSoon(): () => void {
+  let shown: string | undefined;
+  const timer = setTimeout(() => {
+    shown = toast.info(translate("Uploading..."), { autoClose: false });
+  }, NOTICE_AFTER_MS);
+  return () => {
+    clearTimeout(timer);
+    if (shown) toast.dismiss(shown);
+  };
 }
 
 async function makeSource(file: File, knowledgeBaseId: string): Promise<ZibObject | undefined> {
