@@ -9,7 +9,6 @@ import { temporaryForceMakeZibEditable } from "../powerups/registry.ts";
 import { richTextToString } from "../rich_text/plain_text.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
 import { defineZibMethods } from "../zib/zib_object.ts";
-import { folderIcons } from "./needs.ts";
 
 interface SetDocumentOptions {
   preventSettingTemporaryForceMakeZibEditable?: boolean;
@@ -55,7 +54,7 @@ declare module "../zib/zib_object.ts" {
 }
 
 const { Document, SuperPrivate, UploadedFile } = BuiltInPowerupCode;
-const { BulletIcon, DeprecatedSource, FullWidth, IsFolder, Status } = PowerupSlotCodes.Document;
+const { DeprecatedSource, FullWidth, IsFolder, Status } = PowerupSlotCodes.Document;
 const { AUTO_TURNED_INTO_DOCUMENT, CREATED_AT, DOC_UPDATED, DONT_AUTO_TURN_INTO_DOC } = ZibFieldKeys;
 
 defineZibMethods<Documents>(
@@ -111,8 +110,6 @@ defineZibMethods<Documents>(
       const wasDocument = this.isTaggedAsDocument();
       await this.setPowerupPropertyAsEnum(Document, IsFolder, isFolder ? "true" : "");
       await this.setIsDocument(isFolder || wasDocument);
-      const icon = isFolder && !this.getPowerupProperty(Document, BulletIcon) ? folderIcons().anyPath() : undefined;
-      if (icon) await this.setPowerupPropertyAsEnum(Document, BulletIcon, icon);
       temporaryForceMakeZibEditable.set(this._id, true);
     },
 

@@ -1,9 +1,6 @@
 import { service } from "#libs/shared/service.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
-/** Pictures that stand for a new folder until the user chooses another. */
-export const folderIcons = service<{ anyPath(): string | undefined }>("folderIcons", { anyPath: () => undefined });
-
 export interface LineToShow {
   /** What is opened. */
   document: ZibObject;
