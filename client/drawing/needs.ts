@@ -33,3 +33,6 @@ export const pdfPages = service<{
 export const cardGeneration = service<{
   open?(request: { text: string; parent: ZibObject; isQuiz: boolean }): void;
 }>("cardGeneration", {});
+
+/** Teaches what stands in a document, beside it. Without it nothing of the kind is offered. */
+export const lessonsOnText = service<{ open?(document: ZibObject): Promise<void> }>("lessonsOnText", {});

@@ -9,7 +9,7 @@ import { CleanedHtml } from "#client/ui/markdown/cleaned_html.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
-import { cardGeneration } from "../needs.ts";
+import { cardGeneration, lessonsOnText } from "../needs.ts";
 import { readHandwriting } from "./read_handwriting.ts";
 import { type TextTarget, writeTextNotes } from "./text_notes.ts";
 
@@ -18,7 +18,7 @@ interface HandwritingJob {
   document: ZibObject;
   pages?: readonly number[];
   /** What becomes of the text. */
-  purpose: "text" | "flashcards" | "quiz";
+  purpose: "text" | "flashcards" | "quiz" | "lesson";
 }
 
 const SHORTEST_TEXT = 10;
@@ -36,6 +36,11 @@ function HandwritingReader({ controller, document, pages, purpose }: Handwriting
   const [html, setHtml] = useState("");
   const [state, setState] = useState<"reading" | "read" | { failure: string }>("reading");
 
+  const write = async (target: TextTarget, read = html) => {
+    await closePopup();
+    return writeTextNotes(document, await cleanText(read), target);
+  };
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is read once, when the popup opens
   useEffect(() => {
     const reading = new AbortController();
@@ -50,6 +55,9 @@ function HandwritingReader({ controller, document, pages, purpose }: Handwriting
       } else if (purpose === "text") {
         setHtml(result);
         setState("read");
+      } else if (purpose === "lesson") {
+        // Not waited for: what fails from here on is no failure of the reading.
+        void write("linked_document", result).then((notes) => lessonsOnText().open?.(notes));
       } else {
         await closePopup();
         cardGeneration().open?.({ text, parent: document, isQuiz: purpose === "quiz" });
@@ -61,10 +69,6 @@ function HandwritingReader({ controller, document, pages, purpose }: Handwriting
     return () => reading.abort();
   }, []);
 
-  const write = async (target: TextTarget) => {
-    await closePopup();
-    await writeTextNotes(document, await cleanText(html), target);
-  };
   const folder = document.parentZib()?.getKeyAsString().trim();
   return (
     <div className="flex flex-col gap-4 text-ui">

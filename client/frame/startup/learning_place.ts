@@ -1,3 +1,4 @@
+import { lessonsOnText } from "#client/drawing/needs.ts";
 import { learningPlace, type ReadablePdf, sourceReading } from "#client/learning/needs.ts";
 import { sourceOnScreen } from "#client/learning/source_summary/needs.ts";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
@@ -69,6 +70,7 @@ export function provideLearningPlace(): void {
     close: closeRightSidebar,
     hideUntilBack,
   });
+  provide(lessonsOnText, { open: ({ _id }) => learningPlace().open(_id) });
   provide(studyPlans, {
     menuEntries: (source) =>
       hasPlan(source) && enableAIFeatures(AiFeature.LearnPDF)
