@@ -62,7 +62,7 @@ export async function saveExam(deckId: string, owner: string, examDate: Date, gi
 }
 
 /** What the preview has only pretended: cards without an answer are learnt by the plan, and stay part of it afterwards. */
-async function learnNewCardsFirst(deck: ZibObject): Promise<void> {
+export async function learnNewCardsFirst(deck: ZibObject): Promise<void> {
   const ids = await deck.allCardIdsInDeck({ onlyDueCards: false });
   await changeCards(deck.owner, ids, async (card) => {
     if (!card.isNew() || card.isNotYetLearned()) return;

@@ -170,3 +170,70 @@ test("checking all cards makes what is missing, finds next times and counts anew
   expect(cards.every((card) => card.nextTime)).toBe(true);
   expect(document.countOfActiveCardsInDeckCached()).toBe(2);
 });
+
+interface OldExam {
+  name: string;
+  inDays: number;
+  newCards: number;
+  status?: string;
+  /** Else it stands in the configuration alone. */
+  hasDate?: boolean;
+  /** For how many days after today cards are to be learnt, and how many on each. */
+  plan?: { days: number; perDay: number };
+}
+
+const oldExams: OldExam[] = [
+  { name: "in two days", inDays: 2, newCards: 4, plan: { days: 1, perDay: 2 } },
+  { name: "in forty days", inDays: 40, newCards: 34, plan: { days: 33, perDay: 1 } },
+  { name: "without a date of the deck", inDays: 2, newCards: 2, hasDate: false, plan: { days: 1, perDay: 1 } },
+  { name: "today", inDays: 0, newCards: 2 },
+  { name: "over", inDays: -5, newCards: 2 },
+  { name: "without new cards", inDays: 20, newCards: 0 },
+  // Nobody would ask its cards any more.
+  { name: "given up", inDays: 20, newCards: 2, status: "Active", hasDate: false },
+];
+
+test.each(oldExams)("an exam configured by an old version: $name", async (exam) => {
+  const { hasDate = true, inDays, name, newCards, plan, status = "Exam" } = exam;
+  const { createZib, getZibCollection, steps } = application;
+  const { addDays, daysBetween, parseDayText } = await import("#client/model/todos/calendar_days.ts");
+  const { getToday } = await import("../learning_plan/weeks.ts");
+  const { getLearningProjectCards } = await import("../learning_plan/project_cards.ts");
+  const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
+  const owner = `exam ${name}`;
+  const examDate = new Date(addDays(getToday(), inDays).setHours(12)).toISOString();
+  const old = JSON.stringify({ dailyGoalRangeMin: 30, ownField: "kept", examDate });
+  const slot = (text: string) => ({ v: { v: [text], s: text } });
+  const deck = await createZib(owner, {
+    key: ["Biology"],
+    applied_powerups: { de: { v: true }, o: { v: true } },
+    powerup_slots: { de_s: slot(status), de_ec: slot(old), ...(hasDate && { de_e: slot(examDate) }) },
+  });
+  for (let i = 0; i < newCards; i++) {
+    const line = await createZib(owner, { parent: deck._id, key: [`${i}`], value: ["answer"] });
+    await line.ensureCardsExistForZib();
+  }
+  await waitUntilFinishedAllConsumerJobs();
+  const stored = () => getZibCollection(owner).findOne(deck._id)!.getPowerupProperty("de", "ec")!;
+  const upgrade = async () => {
+    await steps.rewriteExamConfigs({ knowledgeBaseId: owner });
+    await waitUntilFinishedAllConsumerJobs();
+  };
+
+  vi.spyOn(deck, "setExamConfig").mockRejectedValueOnce(new Error("no room"));
+  await expect(upgrade()).rejects.toThrow("no room");
+  expect(stored()).toBe(old);
+
+  await upgrade();
+  const config = JSON.parse(stored());
+  expect(config).toMatchObject({ version: 2, dailyGoalRangeMin: 30, ownField: "kept" });
+  expect(deck.getExamDate()?.toISOString()).toBe(status === "Exam" ? examDate : undefined);
+  const end = parseDayText(config.learningEndDate);
+  const perDay = config.dailyNumberOfLearningProjectSectionsInNeedToLearnGoal;
+  expect(end && { days: daysBetween(getToday(), end), perDay }).toEqual(plan);
+  expect(await getLearningProjectCards(deck)).toHaveLength(plan ? newCards : 0);
+
+  const written = stored();
+  await upgrade();
+  expect(stored()).toBe(written);
+});

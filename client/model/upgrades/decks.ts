@@ -4,13 +4,14 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
 import { getTinyGraphAsync, getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { inCards } from "./needs.ts";
 import { forEachZibWithPowerup, inBatches } from "./stored_documents.ts";
-import { LATER, type UpgradeAction, type UpgradeContext } from "./upgrade_step.ts";
+import type { UpgradeAction } from "./upgrade_step.ts";
 
 /** Decks, exams and what makes a card. */
 
 const { Deck, DisableCards, MultiLineCard, MultipleChoice, QuizExplanation } = BuiltInPowerupCode;
-const { ExamConfig, ExamSchedulerCollection } = PowerupSlotCodes.Deck;
+const { ExamSchedulerCollection } = PowerupSlotCodes.Deck;
 const {
   BACKUP_POWERUP_CACHE,
   CREATED_AT,
@@ -50,24 +51,14 @@ export const removeExamDates: UpgradeAction = (context) =>
     }
   });
 
-/** Configurations of the first form have to be made anew. Nothing does that so far. */
-async function laterIfAnyOldExam(context: UpgradeContext, step: string): Promise<unknown> {
-  let isAnyOld = false;
-  await forEachZibWithPowerup(context, step, Deck, async (deck) => {
-    const config: { version?: number } | null = deck.getPowerupPropertyJSON(Deck, ExamConfig);
-    isAnyOld ||= !!config && typeof config === "object" && config.version !== 2;
-  });
-  return isAnyOld ? LATER : undefined;
-}
-
+/** Which documents an exam covers has to be known before its cards are counted. */
 export const migrateExamSchedulerConfigsToV2: UpgradeAction = async (context) => {
-  const step = "migrateExamSchedulerConfigsToV2";
-  await forEachZibWithPowerup(context, step, Deck, async (deck) => {
+  await forEachZibWithPowerup(context, "migrateExamSchedulerConfigsToV2", Deck, async (deck) => {
     const isCollection = oldSlotText(deck, "emtc") === "true";
     if (!isCollection || deck.getPowerupProperty(Deck, ExamSchedulerCollection)) return;
     await deck.setPowerupPropertyAsEnum(Deck, ExamSchedulerCollection, "true");
   });
-  return laterIfAnyOldExam(context, step);
+  await inCards("rewriteExamConfigs")(context);
 };
 
 function oldSlotText(deck: ZibObject, slotCode: string): string | undefined {

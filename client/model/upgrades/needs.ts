@@ -15,6 +15,7 @@ type CardStep =
   | "perKbStreakAndGoals"
   | "setCardMasteryLevel"
   | "setSchedulerOwners"
+  | "rewriteExamConfigs"
   | "staleCards";
 
 /** The steps that know cards, schedulers and goals. Few sessions ever load them. */
