@@ -22,8 +22,8 @@ export async function showTitleOfPage(
 ): Promise<void> {
   const address = pasted.length === 1 ? addressIn(pasted[0]) : undefined;
   if (!address) return;
-  const title = tidy((await ipcUrlToTitle(address, "showTitleOfPage").catch(() => undefined)) ?? "");
-  if (!title || WANTS_TO_KNOW_WHO.test(title)) return;
+  const title = await titleOfPage(address).catch(() => undefined);
+  if (!title) return;
   while (!line.isDisposed && line.isComposing) await sleep(100);
   texts.endTyping();
   if (line.isDisposed) {
@@ -33,6 +33,12 @@ export async function showTitleOfPage(
     if (path >= 0) replaceText(line, path, title);
     texts.endTyping();
   }
+}
+
+/** Nothing for a page that has none, or that tells it only to some. */
+export async function titleOfPage(address: string): Promise<string | undefined> {
+  const title = tidy((await ipcUrlToTitle(address, "titleOfPage")) ?? "");
+  return title && !WANTS_TO_KNOW_WHO.test(title) ? title : undefined;
 }
 
 /** Of words that are nothing but the address to which they lead. */

@@ -33,6 +33,8 @@ declare module "../zib/zib_object.ts" {
 }
 
 const ITEMS_OF_A_HOLDER = 100;
+/** In characters, for holders that are to be made smaller. */
+const SIZE_OF_A_HOLDER = 500_000;
 const { APPLIED_POWERUPS, DRAWING, IS_NOT_SHOWN_IN_EDITOR } = ZibFieldKeys;
 
 defineZibMethods<DrawingSaves>(
@@ -61,12 +63,14 @@ const allItems = (items: readonly DrawingItem[]) => async (holders: readonly Zib
   return { changedItems: items, deletedItemIds: stored.filter((id) => !kept.has(id)) };
 };
 
+const lockOf = ({ _id, owner }: ZibObject) => `setDrawingItems:${owner}:${_id}`;
+
 function save(
   document: ZibObject,
   readDiffs: (holders: readonly ZibObject[]) => Promise<DrawingItemDiffs>,
   options?: DrawingSaveOptions,
 ): Promise<void> {
-  return withLock(`setDrawingItems:${document.owner}:${document._id}`, () =>
+  return withLock(lockOf(document), () =>
     writeGuarantee(`saveDrawingItems.${document._id}`, async () => {
       const holders = await holdersOf(document);
       const { removed, hasOtherAreas } = await writeDrawingItems(document, holders, await readDiffs(holders), options);
@@ -113,10 +117,11 @@ export async function writeDrawingItems(
   let hasOtherAreas = removed.some(belongsToDocument);
   for (const item of changedItems) {
     const places = holders.filter((each) => each[DRAWING]?.[item._id]);
+    const itemAt = (place: ZibObject) => place[DRAWING]![item._id]!.i;
     const home =
       belongsToDocument(item) && holders.includes(owner)
         ? owner
-        : (places.find((each) => !each[DRAWING]![item._id]!.i?.deletedAt) ?? places[0]);
+        : (places.find((each) => itemAt(each) && !itemAt(each)!.deletedAt) ?? places.find(itemAt) ?? places[0]);
     if (!home) {
       homeless.push(item);
       continue;
@@ -152,6 +157,41 @@ function createHolder(owner: ZibObject, items: readonly DrawingItem[]): Promise<
     [IS_NOT_SHOWN_IN_EDITOR]: true,
     [DRAWING]: Object.fromEntries(items.map((item) => [item._id, { i: item }])),
   });
+}
+
+/**
+ * Items that are too many or too large for one holder of the document move on to new ones, as they are. Their new places come
+ * first: were this cut short, some would lie there twice, which every reader knows.
+ */
+export function spreadOverHolders(document: ZibObject, holder: ZibObject): Promise<void> {
+  return withLock(lockOf(document), () =>
+    writeGuarantee("spreadOverHolders", { pauseUndoRedo: true }, async () => {
+      const movable = holder.getDirectlyStoredDrawingItems().filter((item) => !belongsToDocument(item));
+      const [, ...moved] = inPortions(movable);
+      if (moved.length === 0) return;
+      for (const items of moved) await createHolder(document, items);
+      const emptied = moved.flat().map(({ _id }) => [pathOfDrawingItem(_id), null]);
+      await holder.update(Object.fromEntries(emptied), { dontAddToUndoRedo: true });
+    }),
+  );
+}
+
+/** One that is larger than a holder should be has its own. */
+function inPortions(items: readonly DrawingItem[]): DrawingItem[][] {
+  const portions: DrawingItem[][] = [];
+  let size = 0;
+  for (const item of items) {
+    const ownSize = JSON.stringify(item).length;
+    const last = portions.at(-1);
+    if (last && last.length < ITEMS_OF_A_HOLDER && size + ownSize <= SIZE_OF_A_HOLDER) {
+      last.push(item);
+      size += ownSize;
+    } else {
+      portions.push([item]);
+      size = ownSize;
+    }
+  }
+  return portions;
 }
 
 const itemIdsIn = (changes: ChangeSet) => Object.keys(changes).map((path) => path.split(".")[1]!);

@@ -3,16 +3,20 @@ import type { DrawingItem } from "#client/records/drawing_item.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
+import { jsonPath } from "#client/storage/local_store/property_expression.ts";
+import { execQuery } from "#client/storage/sqlite/databases.ts";
+import { spreadOverHolders } from "../payloads/drawing_saves.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { forEachZibWithPowerup } from "./stored_documents.ts";
-import { LATER, type UpgradeAction } from "./upgrade_step.ts";
+import type { UpgradeAction } from "./upgrade_step.ts";
 
 /** Uploaded files, recordings and drawings, with what was learnt from them. */
 
 const {
   AudioRecording,
+  DrawingItems,
   HandwrittenDocument,
   Header,
   LearnPDFContent,
@@ -68,15 +72,6 @@ export const migrateAudioRecordings: UpgradeAction = (context) =>
     await zib.update({ [KEY]: [], migratedLinkToAudio: true });
   });
 
-/** The titles of links have to be asked for at their sites, which nothing does yet. */
-export const migrateYoutubeLinks: UpgradeAction = async (context) => {
-  let hasLinks = false;
-  await forEachZibWithPowerup(context, "migrateYoutubeLinks", Link, async (zib) => {
-    hasLinks ||= !!zib.getPowerupProperty(Link, PowerupSlotCodes.Link.URL);
-  });
-  return hasLinks ? LATER : undefined;
-};
-
 export const migratePDFTitleGenerationState: UpgradeAction = (context) =>
   forEachZibWithPowerup(context, "migratePDFTitleGenerationState", UploadedFile, async (file) => {
     if (file[TITLE_GENERATION_STATE]) return;
@@ -104,13 +99,19 @@ async function keepNewestItems(document: ZibObject): Promise<void> {
   }
 }
 
-/** Only the canvas knows how to make an item smaller. */
-export const fixLargeDrawingItems: UpgradeAction = async (context) => {
-  let hasDrawings = false;
-  await forEachZibWithPowerup(context, "fixLargeDrawingItems", HandwrittenDocument, async (document) => {
-    hasDrawings ||= (await document.getAllAliveDrawingItems()).length > 0;
-  });
-  return hasDrawings ? LATER : undefined;
+/** As text. The backend may refuse a larger note, and all that wait behind it. */
+const TOO_LARGE = 1_000_000;
+
+/** Whole canvases once lay on one Zib. Of a drawing within a line only its text knows the holders: those stay as they are. */
+export const fixLargeDrawingItems: UpgradeAction = async ({ knowledgeBaseId }) => {
+  const text = `SELECT _id FROM quanta WHERE length(doc) > ? AND json_extract(doc, ${jsonPath(DRAWING)}) IS NOT NULL`;
+  const zibs = getZibCollection(knowledgeBaseId);
+  for (const { _id } of await execQuery<{ _id: string }>(knowledgeBaseId, { text, values: [TOO_LARGE] })) {
+    const holder = await zibs.findOneAsync(_id);
+    const document = holder?.hasPowerup(DrawingItems) ? await zibs.findOneAsync(holder.parent) : holder;
+    const isCanvas = document?.hasPowerup(HandwrittenDocument) || document?.hasPowerup(UploadedFile);
+    if (holder && document && isCanvas) await spreadOverHolders(document, holder);
+  }
 };
 
 /** Sections and exams stood in fields of the file, which every answer wrote anew. */

@@ -14,7 +14,6 @@ import {
   migrateAudioRecordings,
   migrateLearnPdfContentToChildren,
   migratePDFTitleGenerationState,
-  migrateYoutubeLinks,
   moveGeneratedFlashcardsToZibField,
   pdfPageMigration,
   pdfPageNumbers,
@@ -29,6 +28,7 @@ import {
   keepPathnamesOnlyForCustomDocumentIconURLs,
   migrateClozeHintsPlugin,
 } from "./line_texts.ts";
+import { migrateYoutubeLinks } from "./link_titles.ts";
 import { inCards } from "./needs.ts";
 import {
   ensureHasCreatedAt,

@@ -1,3 +1,5 @@
+import { callWindowFunction } from "#client/storage/worker/window_calls.ts";
+import { registerWindowFunctions } from "#client/storage/worker/window_functions.ts";
 import { service } from "#libs/shared/service.ts";
 import type { UpgradeAction } from "./upgrade_step.ts";
 
@@ -13,9 +15,9 @@ type CardStep =
   | "migrateSRS"
   | "migrateToAnkiSM2"
   | "perKbStreakAndGoals"
+  | "rewriteExamConfigs"
   | "setCardMasteryLevel"
   | "setSchedulerOwners"
-  | "rewriteExamConfigs"
   | "staleCards";
 
 /** The steps that know cards, schedulers and goals. Few sessions ever load them. */
@@ -25,3 +27,18 @@ export const inCards =
   (step: CardStep): UpgradeAction =>
   async (context) =>
     (await cardUpgrades().load())[step](context);
+
+interface PageTitles {
+  /** Nothing for a page without one. Fails for a page out of reach. */
+  titleOf(address: string): Promise<string | undefined>;
+}
+
+const PAGE_TITLES = "pageTitles";
+
+/** The steps run in the heavy worker, and only windows can ask sites. */
+export const pageTitles = service<PageTitles>(PAGE_TITLES, {
+  titleOf: (address) => callWindowFunction(PAGE_TITLES, "titleOf", [address]),
+});
+
+export const lendPageTitlesToWorker = ({ titleOf }: PageTitles): void =>
+  registerWindowFunctions(PAGE_TITLES, { titleOf });

@@ -263,6 +263,100 @@ test.each(cases)("%s", async (name, steps, before, after) => {
   }
 });
 
+test("links that are called by their address get the title of their page, and others keep their name", async () => {
+  const { createZib, getZibCollection, globalUpgrades } = model;
+  const { provide } = await import("#libs/shared/service.ts");
+  const { pageTitles } = await import("./needs.ts");
+  const { setErrorReporter } = await import("#client/diagnostics/error_reporter.ts");
+  const links: [id: string, name: string[], expected: string[]][] = [
+    ["film", ["https://site/film"], ["Title of film"]],
+    ["unnamed", [], ["Title of unnamed"]],
+    ["named", ["My notes on it"], ["My notes on it"]],
+    ["renamed", ["https://site/renamed"], ["Named meanwhile"]],
+    ["untitled", ["https://site/untitled"], ["https://site/untitled"]],
+    ["gone", ["https://site/gone"], ["https://site/gone"]],
+  ];
+  for (const [_id, key] of links)
+    await createZib("links", { _id, key, ...powerups({ b: { u: `https://site/${_id}` } }) });
+  const nameOf = (id: string) => getZibCollection("links").findOne(id)!.key;
+  const asked: string[] = [];
+  const titleOf = async (address: string) => {
+    const id = address.split("/").at(-1)!;
+    asked.push(id);
+    if (id === "gone") throw new Error("404");
+    if (id === "renamed")
+      await getZibCollection("links")
+        .findOne(id)!
+        .update({ key: ["Named meanwhile"] });
+    return id === "untitled" ? undefined : `Title of ${id}`;
+  };
+  const restore = provide(pageTitles, { titleOf });
+  const reports = vi.fn();
+  setErrorReporter(reports);
+  const run = async (times: number) => {
+    await globalUpgrades.get(49)!.action({ knowledgeBaseId: "links" });
+    await vi.waitFor(() => expect(reports).toHaveBeenCalledTimes(times));
+    expect(links.map(([id]) => nameOf(id))).toEqual(links.map(([, , expected]) => expected));
+  };
+  await run(1);
+  expect(reports.mock.calls[0]![1]).toEqual({ extra: { numFailures: 1, firstZibIds: ["gone"] } });
+  expect(asked.splice(0).toSorted()).toEqual(["film", "gone", "renamed", "unnamed", "untitled"]);
+  await run(2);
+  expect(asked.toSorted()).toEqual(["gone", "untitled"]);
+  restore();
+});
+
+test("a canvas that lay on one note is spread over several, with every item as it was", async () => {
+  const { createZib, flush, getZibCollection, globalUpgrades } = model;
+  const stroke = (_id: string, size: number, more = {}) => ({
+    i: { _id, type: "squiggle", p: "x".repeat(size), ...more },
+    ",u": 7,
+  });
+  const itemsOf = (sizes: readonly number[], name: string, more?: object) =>
+    Object.fromEntries(sizes.map((size, i) => [`${name}${i}`, stroke(`${name}${i}`, size, more)]));
+  const canvases: [id: string, fields: Fields, holders: number[]][] = [
+    ["long", { drawing_items: itemsOf(Array(250).fill(4500), "long") }, [100, 100, 50]],
+    ["heavy", { drawing_items: itemsOf([300_000, 300_000, 1_200_000], "heavy") }, [1, 1, 1]],
+    ["small", { drawing_items: itemsOf(Array(150).fill(10), "small") }, [150]],
+    // Cards are made from the document alone.
+    ["covers", { drawing_items: itemsOf([600_000, 600_000], "covers", { occlusionCard: { cId: "c" } }) }, [2]],
+    ["trash", { drawing_items: itemsOf([600_000, 600_000], "trash", { deletedAt: 5 }) }, [1, 1]],
+  ];
+  for (const [_id, fields] of canvases) await createZib("canvases", { _id, ...fields, ...powerups({ dp: {} }) });
+  const inLine = { drawing_items: itemsOf([600_000, 600_000], "inLine"), ...powerups({ dr: {} }) };
+  await createZib("canvases", { _id: "line" });
+  await createZib("canvases", { _id: "inLine", parent: "line", ...inLine });
+  const zib = (id: string) => getZibCollection("canvases").findOne(id)!;
+  const read = async (id: string) => {
+    const items = [...(await zib(id).getAllAliveDrawingItems()), ...(await zib(id).getAllDeletedDrawingItems())];
+    return items.sort((a, b) => (a._id < b._id ? -1 : 1));
+  };
+  const readAll = () => Promise.all(canvases.map(([id]) => read(id)));
+  const before = await readAll();
+  await flush();
+  const upgrade = () => globalUpgrades.get(109)!.action({ knowledgeBaseId: "canvases" });
+  vi.spyOn(getZibCollection("canvases"), "insert").mockRejectedValueOnce(new Error("no room"));
+  await expect(upgrade()).rejects.toThrow("no room");
+  expect(await readAll()).toEqual(before);
+  for (let run = 0; run < 2; run++) {
+    await upgrade();
+    await flush();
+    for (const [id, , expected] of canvases) {
+      const holders = [zib(id), ...(await zib(id).getDrawingItemChildrenZibs())];
+      expect(holders.map((holder) => holder.getNumDirectlyStoredDrawingItems())).toEqual(expected);
+    }
+    expect(await readAll()).toEqual(before);
+    expect(zib("inLine").getNumDirectlyStoredDrawingItems()).toBe(2);
+  }
+  // Who changes an item finds it at its new place.
+  await zib("long").setDrawingItemDiffs__RUNS_IN_WORKER__({
+    changedItems: (await read("long")).map((item) => ({ ...item, color: "red" })),
+    deletedItemIds: [],
+  });
+  const holders = [zib("long"), ...(await zib("long").getDrawingItemChildrenZibs())];
+  expect(holders.map((holder) => holder.getNumDirectlyStoredDrawingItems())).toEqual([100, 100, 50]);
+});
+
 test("what the user chose in former versions goes on, and what was chosen since stays", async () => {
   const { createSetting } = await import("#client/settings/setting_definition.ts");
   const { UserDataStore: settings } = await import("#client/settings/user_data_store.ts");
