@@ -1,7 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { closeModels, openModel } from "../test_model.ts";
-import { LATER } from "./upgrade_step.ts";
 
 let server: TestServer;
 beforeAll(async () => {
@@ -19,13 +18,11 @@ test("steps run once each, a failed one again at the next start, and none for no
   vi.spyOn(console, "error").mockImplementation(() => {});
   const ran: number[] = [];
   let fails = true;
-  let outcome: unknown = LATER;
   const step = (number: number) => ({
     name: `step ${number}`,
     action: async () => {
       if (number === 20 && fails) throw new Error("no");
       ran.push(number);
-      return number === 49 ? outcome : undefined;
     },
   });
   const upgrades = new Map([19, 20, 49, 126].map((number) => [number, step(number)]));
@@ -39,12 +36,9 @@ test("steps run once each, a failed one again at the next start, and none for no
   await flush();
   expect(await start("userA")).toEqual([19]);
   fails = false;
-  // What waits for a later version keeps the whole from being done.
-  expect(await start("userA")).toEqual([19, 20]);
-  outcome = undefined;
   expect(await start("userA")).toEqual([19, 20, 49, 126]);
   expect(await start("other")).toEqual([126]);
-  expect(ran).toEqual([19, 20, 49, 126, 49, 126]);
+  expect(ran).toEqual([19, 20, 49, 126]);
 });
 
 test("the newest step is the one that says that all are done", async () => {

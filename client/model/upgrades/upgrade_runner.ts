@@ -5,7 +5,7 @@ import { getZibCollection } from "#client/storage/documents/collection_accessors
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { RECORD_VERSION } from "../zib/new_zib.ts";
-import { type GlobalUpgrade, LATER } from "./upgrade_step.ts";
+import type { GlobalUpgrade } from "./upgrade_step.ts";
 
 /** The number of the newest step. A knowledge base that has it stored needs none of them. */
 export const GLOBAL_UPGRADE_VERSION = 126;
@@ -64,7 +64,6 @@ async function runMissingIfOlder(
   }
 }
 
-/** A step that has to wait for a later version holds up none but the last one, which says that all are done. */
 async function runMissing(knowledgeBaseId: string, upgrades: ReadonlyMap<number, GlobalUpgrade>): Promise<void> {
   const { runMay2026CriticalPowerupMigrationOnDeviceIfNeeded } = await import("./powerup_format.ts");
   try {
@@ -72,13 +71,10 @@ async function runMissing(knowledgeBaseId: string, upgrades: ReadonlyMap<number,
   } catch (error) {
     console.error("may2026 critical migration at startup failed", error);
   }
-  let isAnyWaiting = false;
   for (const [version, { action }] of upgrades) {
     if (isDone(version, knowledgeBaseId)) continue;
-    const isWaiting = (await action({ knowledgeBaseId })) === LATER;
-    isAnyWaiting ||= isWaiting;
-    const holdsUp = version === GLOBAL_UPGRADE_VERSION ? isAnyWaiting : isWaiting;
-    if (!holdsUp) await markDone(version, knowledgeBaseId);
+    await action({ knowledgeBaseId });
+    await markDone(version, knowledgeBaseId);
   }
 }
 
