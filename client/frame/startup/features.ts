@@ -19,6 +19,7 @@ import { provideImportExport } from "#client/import_export/provide_import_export
 import { provideLearning } from "#client/learning/provide_learning.ts";
 import { provideQuizzes } from "#client/learning/quizzes/provide_quizzes.ts";
 import { provideSummary } from "#client/learning/summary/provide_summary.ts";
+import { lendPageTitlesToWorker } from "#client/model/upgrades/needs.ts";
 import { provideOnboarding } from "#client/onboarding/provide_onboarding.ts";
 import { providePlugins } from "#client/plugins/provide_plugins.ts";
 import { provideMending } from "#client/queue/mending/provide_mending.ts";
@@ -63,4 +64,7 @@ export function provideFeatures(): void {
   provideTutorPlaces();
   provideOnboarding();
   provideAdmin();
+  lendPageTitlesToWorker({
+    titleOf: async (address) => (await import("#client/editor/references/page_titles.ts")).titleOfPage(address),
+  });
 }

@@ -6,7 +6,6 @@ import { callMethodInHeavyWorker } from "#client/model/decks/heavy_worker_method
 import { pages } from "#client/model/decks/needs.ts";
 import { heavyWorkerMethods } from "#client/model/needs.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
-import { lendPageTitlesToWorker } from "#client/model/upgrades/needs.ts";
 import { showToastsOfWorker } from "#client/model/window_toasts.ts";
 import { tagChooser } from "#client/queue/needs.ts";
 import { provideQueue } from "#client/queue/provide_queue.ts";
@@ -92,9 +91,6 @@ export function providePageServices(): void {
     getLastFocusedPaneComponentFocusId: () => (panes.focusedPaneId ? focusIdOfPane(panes.focusedPaneId) : []),
   });
   showToastsOfWorker();
-  lendPageTitlesToWorker({
-    titleOf: async (address) => (await import("#client/editor/references/page_titles.ts")).titleOfPage(address),
-  });
   listenForRefreshRequests();
 }
 
