@@ -179,6 +179,7 @@ test("a document that cannot be drawn leaves the rest of the window in use", asy
 test("practice goes on while a note stands beside it", async () => {
   const page = await application.window();
   await page.locator("aside").getByText("Flashcards").click();
+  await expect.poll(() => tabTitles(page)).toContain("Flashcards");
   await page
     .locator("aside")
     .getByText("Genetics")

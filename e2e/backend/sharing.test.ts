@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
+import { writeDocument } from "../written_notes.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -56,7 +57,8 @@ test("a shared document is read by its link, saved, and shared no more", async (
 });
 
 test("a shared document that is deleted need not stay readable", async () => {
-  await press(page, "Escape", "Control+n", "spores", "Enter", "how far>>they travel far");
+  await page.keyboard.press("Escape");
+  await writeDocument(page, "spores", "how far>>they travel far");
   await page.getByRole("button", { name: "Share", exact: true }).click();
   await page.getByRole("button", { name: "Copy Link" }).click();
   await page.getByText("Others see the latest version").waitFor();
