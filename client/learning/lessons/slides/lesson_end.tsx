@@ -40,7 +40,7 @@ export function LessonEnd(): ReactElement {
       </dl>
       {progress.ended && <WhatToRemember clusters={clusters} />}
       {progress.ended && !isPartOfTour && (
-        <div className="flex gap-2">
+        <div className="flex flex-wrap gap-2">
           {deck && cardCount > 0 && (
             <Button startEnhancer={FlashcardFilledIcon} onClick={() => deck.practiceAll()}>
               {translate("Practise the flashcards")}
@@ -48,7 +48,9 @@ export function LessonEnd(): ReactElement {
           )}
           {nextSection && (
             <Button onClick={() => void openLessonSection(zib, nextSection)}>
-              {translate("Next lesson: {{title}}", { title: nextSection.title })}
+              <span className="max-w-64 truncate">
+                {translate("Next lesson: {{title}}", { title: nextSection.title })}
+              </span>
             </Button>
           )}
         </div>
