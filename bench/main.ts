@@ -22,6 +22,7 @@ import { measureSearch } from "./search/search.ts";
 import { measureChangedNotes } from "./storage/changed_notes.ts";
 import { describeMachine, isMissed, toTable } from "./table.ts";
 import { measureTables } from "./tables/tables.ts";
+import { measureYear } from "./year/year.ts";
 
 const measurements: Record<string, Measurement> = {
   keys: measureKeyPresses,
@@ -44,9 +45,10 @@ const measurements: Record<string, Measurement> = {
   tables: measureTables,
   recording: measureRecording,
   import: measurePackageImport,
+  year: measureYear,
 };
 
-const usage = `npm run bench                                measures everything: about half an hour
+const usage = `npm run bench                                measures everything: about 40 minutes
 npm run bench -- keys use                    measures what is named, of ${Object.keys(measurements).join(", ")}
 npm run bench -- keys --save                 and keeps the figures in bench/README.md
 npm run bench -- use --notes=100000          in knowledge bases of at most so many notes instead of 1,000,000
