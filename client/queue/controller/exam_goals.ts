@@ -5,12 +5,10 @@ import {
   getPracticedByScopeForTodayIncludingPending,
   markExamGoalSatisfied,
 } from "#client/cards/goals/daily_goal.ts";
-import { getDateBucket, getDaysFromToday } from "#client/cards/learning_days.ts";
+import { getDateBucket, getDaysFromToday, getEndOfDay, getNextDayStart } from "#client/cards/learning_days.ts";
 import { maybeRecordStreakCredit } from "#client/cards/streaks/streak_credit.ts";
 import { isExamDoneForToday } from "#client/cards/todays_cards.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { flashcardScreens } from "../needs.ts";
@@ -53,7 +51,7 @@ export async function findCardsToPractiseBeforeExam(exams: readonly ZibObject[])
   return undefined;
 }
 
-export const endOfNextDay = (): number => currentTimeMs() + ONE_DAY_MS;
+export const endOfNextDay = (): number => getEndOfDay(getNextDayStart()).getTime();
 
 /** Those that change what is practised today. */
 export const typesOfExamWarnings = ["behind_on_schedule", "learn_new_content"] as const;
