@@ -1,6 +1,6 @@
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { acquireNamedLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { mayLearnWithAi, runLearningPrompt } from "../../pipeline/learning_prompt.ts";
 
@@ -26,15 +26,12 @@ export function summarizeQuestion(source: ZibObject, question: string): Promise<
 
 async function ask(source: ZibObject, question: string, turn: number): Promise<string | undefined> {
   if (!(await mayLearnWithAi(source))) return undefined;
-  const release = await acquireNamedLock(`summarizeQuestion${turn}`);
-  try {
+  return withLock(`summarizeQuestion${turn}`, async () => {
     const { output } = await runLearningPrompt(source, {
       promptName: "summarize_question",
       promptVersion: 1,
       args: { question, languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()) },
     });
     return output.trim().split("\n")[0] || undefined;
-  } finally {
-    release();
-  }
+  });
 }
