@@ -110,7 +110,7 @@ async function classifyQuestion(
 
 /** The question takes along what each check has answered. */
 async function classifyOnRecord(...[question, material, run]: Parameters<typeof classifyQuestion>) {
-  const promptTraces: { promptName: string; classification?: string; output: string }[] = [];
+  const promptTraces: QuestionCheckRecord["promptTraces"][number][] = [];
   const { classification, question: checked } = await classifyQuestion(question, material, async (name, ...call) => {
     const output = await run(name, ...call);
     const isRepair = name === ADD_CONTEXT;
