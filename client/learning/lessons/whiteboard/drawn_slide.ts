@@ -37,10 +37,10 @@ export class DrawnSlide {
   showUpTo(spoken: number, isWatched: boolean): void {
     const count = this.actions.filter(({ offset }) => offset <= spoken).length;
     if (count < this.applied || (this.applied === 0 && !this.hasTitle())) this.begin(isWatched && spoken === 0);
-    for (const [i, { action, offset }] of this.actions.slice(0, count).entries()) {
-      if (i < this.applied) continue;
+    for (let i = this.applied; i < count; i++) {
+      const { action, offset } = this.actions[i];
       const animate = isWatched && spoken - offset < LATE;
-      const nextNote = this.actions.find((later, place) => place > i && later.action.type === "write");
+      const nextNote = this.actions.slice(i + 1).find((later) => later.action.type === "write");
       const fitWithinMs = nextNote && SPOKEN_MS_PER_CHARACTER * (nextNote.offset - offset);
       this.inTurn(async (board) => {
         await board.apply(action, animate, fitWithinMs);
