@@ -1,6 +1,6 @@
 import { type CueNumber, endOfSentence, type SentenceNumber, sentenceOfCue, type VideoText } from "./sentences.ts";
 
-export interface VideoBullet {
+interface VideoBullet {
   text: string;
   /** Where it is said, if the outline says so. */
   sentence?: SentenceNumber;

@@ -1,7 +1,7 @@
 import { plainWords } from "./grade_answer.ts";
 
 /** Words of an answer, of which some are not in the right one. */
-export interface ComparedWord {
+interface ComparedWord {
   text: string;
   isWrong: boolean;
 }
@@ -28,7 +28,7 @@ export function findUnmatchedWords(given: string, reference: string): ComparedWo
   });
 }
 
-export interface LanguagePiece {
+interface LanguagePiece {
   text: string;
   /** "trigger": what calls for a form, written [[so]]. "form": the form, written {so}. */
   role?: "trigger" | "form";
