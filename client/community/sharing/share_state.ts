@@ -146,11 +146,11 @@ export class DocumentSharing {
 /** Of a document that is about to be deleted, and that others would go on reading. Answers whether it may go. */
 export async function settleSharingOfDeleted(document: ZibObject): Promise<boolean> {
   if (!isPublished(document)) return true;
-  const isUnshared = await confirmUser(translate("Do you want to unshare the document as well?"), {
+  const wantsToUnshare = await confirmUser(translate("Do you want to unshare the document as well?"), {
     acceptButtonLabel: translate("Unshare"),
     cancelButtonLabel: translate("Keep it shared"),
   });
-  if (!isUnshared) return true;
+  if (!wantsToUnshare) return true;
   if (!onlineFlag.triggered) {
     toast.warning(translate("You are offline. Please unshare the document manually when you are back online."));
     return false;
