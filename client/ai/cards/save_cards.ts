@@ -131,10 +131,12 @@ async function addOrigins(
 ): Promise<void> {
   for (const [i, { sentence, picture, isChecked, children }] of lines.entries()) {
     const { zib, children: below } = created[i]!;
-    if (sentence) {
-      await zib.update({ [SOURCE_SENTENCE]: sentence, ...(source && { [SOURCE_SENTENCE_ZIB_ID]: source._id }) });
+    if (sentence || isChecked) {
+      await zib.update({
+        ...(sentence && { [SOURCE_SENTENCE]: sentence, ...(source && { [SOURCE_SENTENCE_ZIB_ID]: source._id }) }),
+        ...(isChecked && { [CORRECTNESS_CHECKED_AT_GENERATION]: true }),
+      });
     }
-    if (isChecked) await zib.update({ [CORRECTNESS_CHECKED_AT_GENERATION]: true });
     if (picture) await zib.addRightSideImage(picture);
     await addOrigins(children, below, source);
   }
