@@ -20,10 +20,11 @@ export function sourceBeside(): ZibObject | undefined {
 export async function textBeside(source: ZibObject, words: string): Promise<string> {
   if (read?.sourceId !== source._id) {
     const sentences = sourceSummaries().sentencesOf(source);
-    read = { sourceId: source._id, sentences: sentences.then(({ sentencesByNumber }) => sentencesByNumber) };
+    const reading = { sourceId: source._id, sentences: sentences.then(({ sentencesByNumber }) => sentencesByNumber) };
+    read = reading;
     // Somebody may be adding its text right now.
-    read.sentences.catch(() => {
-      read = undefined;
+    reading.sentences.catch(() => {
+      if (read === reading) read = undefined;
     });
   }
   const sentences = await Promise.race([read.sentences, sleep(LONGEST_WAIT_MS)]).catch(() => undefined);
