@@ -133,6 +133,14 @@ export function coversOfCard(card: CoveredPictureProps): PictureCover[] {
   }));
 }
 
+/** For the style of an element that stands on a picture of the part. */
+export const placeInPart = ({ x, y, width, height }: Box, part: Box) => ({
+  left: `${(100 * (x - part.x)) / part.width}%`,
+  top: `${(100 * (y - part.y)) / part.height}%`,
+  width: `${(100 * width) / part.width}%`,
+  height: `${(100 * height) / part.height}%`,
+});
+
 export const textOfLabel = (label: unknown): string | undefined =>
   typeof label === "string"
     ? label || undefined

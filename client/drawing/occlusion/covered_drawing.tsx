@@ -9,7 +9,8 @@ import { drawnBox } from "../items/item_box.ts";
 import { type ExtraDrawingInfo, pageRects } from "../items/pages.ts";
 import { type Box, boxAround, doBoxesMeet } from "../items/points.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
-import { PictureCovers, placeInPart, placeOfAsked } from "./covered_picture.tsx";
+import { placeInPart } from "./areas.ts";
+import { PictureCovers, placeOfAsked } from "./covered_picture.tsx";
 import { PractisedPicture } from "./practised_picture.tsx";
 
 /** So much of the page is seen around what is asked for, in units. */

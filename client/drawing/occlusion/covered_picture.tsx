@@ -6,7 +6,7 @@ import type { ImageElement } from "#client/records/rich_text.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { type Box, boxAround } from "../items/points.ts";
-import { boundsOfImage, coversFor, type Practice, practiceOfImage } from "./areas.ts";
+import { boundsOfImage, coversFor, type Practice, placeInPart, practiceOfImage } from "./areas.ts";
 import { showImageInk } from "./image_ink.ts";
 import { PractisedPicture } from "./practised_picture.tsx";
 
@@ -54,14 +54,6 @@ export function placeOfAsked(areas: readonly DrawingItem[], clozeId: string, par
     height: box.height / height,
   };
 }
-
-/** For the style of an element that stands on a picture of the part. */
-export const placeInPart = ({ x, y, width, height }: Box, part: Box) => ({
-  left: `${(100 * (x - part.x)) / part.width}%`,
-  top: `${(100 * (y - part.y)) / part.height}%`,
-  width: `${(100 * width) / part.width}%`,
-  height: `${(100 * height) / part.height}%`,
-});
 
 interface PictureCoversProps {
   areas: readonly DrawingItem[];

@@ -1,5 +1,5 @@
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { areasOfImage, boundsOfImage } from "./areas.ts";
+import { areasOfImage, boundsOfImage, placeInPart } from "./areas.ts";
 import { showImageInk } from "./image_ink.ts";
 import "../hosts/drawing.css";
 
@@ -21,13 +21,7 @@ export function drawLineCovers(host: HTMLElement, image: ImageElement, gone: Abo
   for (const area of areasOfImage(image)) {
     const cover = layer.appendChild(document.createElement("div"));
     cover.className = "drawing-cover absolute";
-    const place = {
-      left: area.x / width,
-      top: area.y / height,
-      width: area.width / width,
-      height: area.height / height,
-    };
-    for (const [side, part] of Object.entries(place)) cover.style.setProperty(side, `${100 * part}%`);
+    Object.assign(cover.style, placeInPart(area, { x: 0, y: 0, width, height }));
     cover.style.rotate = `${area.rotation}rad`;
   }
   host.querySelector(":scope > .line-covers")?.remove();
