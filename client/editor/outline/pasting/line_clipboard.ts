@@ -125,7 +125,7 @@ export class LineClipboard {
     await pasteClipboardIntoEditor(paste, { ...this.parts, clipboard: this }, target, place);
   }
 
-  private placeAfter(target: EditorTreeNode): { parent: EditorTreeNode; index: number } {
+  placeAfter(target: EditorTreeNode): { parent: EditorTreeNode; index: number } {
     const { focus, tree } = this.parts;
     // A selected line stands for all below it.
     const isAsChild = target === tree.root || (target.childrenNodes.length > 0 && focus.selectedNodes.length === 0);

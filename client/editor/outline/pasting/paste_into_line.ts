@@ -14,12 +14,13 @@ import { pastedTables } from "../needs.ts";
 import { outlinesOnScreen } from "../outlines_on_screen.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 import { takeDocumentName } from "./document_name.ts";
+import type { LineClipboard } from "./line_clipboard.ts";
 
 export { isPasteWanted };
 
 type Outline = OutlineParts & {
   edits: LineEdits;
-  clipboard: { insertAt(target: EditorTreeNode, lines: readonly CopiedLine[]): void };
+  clipboard: Pick<LineClipboard, "insertAt" | "placeAfter">;
 };
 
 /**
@@ -74,7 +75,7 @@ async function insertLines(
   target: EditorTreeNode,
   place: KeptPlace | undefined,
 ): Promise<void> {
-  const { clipboard, edits, focus, notes, texts, tree } = outline;
+  const { clipboard, edits, notes, texts, tree } = outline;
   if (!tree.has(target)) return;
   const named = takeDocumentName(pasted, target, outline);
   if (named) {
@@ -95,9 +96,8 @@ async function insertLines(
   const { isCardItem, isListItem, todo } = notes.look(target.zibId, target.portalId);
   const begun = { ...(isCardItem && { isCardItem }), ...(isListItem && { isListItem }), ...(todo && { todo }) };
   const goesOn = target !== tree.root && edits.isEmpty(target) && Object.keys(begun).length > 0;
-  const isParent = target === tree.root || (target.childrenNodes.length > 0 && focus.selectedNodes.length === 0);
   // An empty line gives way to what comes.
-  const { zibId: parentId } = isParent ? target : target.parentNode!;
+  const { zibId: parentId } = clipboard.placeAfter(target).parent;
   clipboard.insertAt(target, goesOn ? lines.map((each) => ({ ...each, kind: { ...begun, ...each.kind } })) : lines);
   void checkIfPastedTextIsFlashcards({ text: paste.text, lines, parentId });
 }
