@@ -109,20 +109,15 @@ export const linkedRoutes = makeRouteDefinitionTable()
   .merge(landingRoutes)
   .merge(phoneOnboardingRoutes);
 
-/** The demonstrations, and whether AI is part of them. */
-const isWithAi = {
-  ...{ simpleTable: false, voiceTyping: true },
-  ...{ aiCardGeneration: true, aiTable: true, aiTableVocab: true, askAi: true },
-};
-for (const [name, needsBackend] of Object.entries(isWithAi)) {
+for (const name of ["aiCardGeneration", "simpleTable", "aiTable", "aiTableVocab", "voiceTyping", "askAi"] as const) {
   linkedRoutes.route({
     name: `Demo.${name}`,
     path: `/demo/${name}`,
-    disabled: () => needsBackend && !backendBaseUrl,
+    disabled: () => name !== "simpleTable" && !backendBaseUrl,
     async action() {
       router.redirect("/");
       if (isSignedOut()) return openSignUpPopup();
-      await (await import("./demonstrations.ts")).demonstrations[name as keyof typeof isWithAi]();
+      await (await import("./demonstrations.ts")).demonstrations[name]();
     },
   });
 }
