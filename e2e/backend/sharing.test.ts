@@ -54,6 +54,13 @@ test("a shared document is read by its link, saved, and shared no more", async (
   await page.getByRole("button", { name: "Unshare" }).click();
   await page.getByRole("button", { name: "OK" }).click();
   await expect.poll(() => page.getByRole("button", { name: "Unshare" }).count()).toBe(0);
+
+  // Nothing is left to be asked about it.
+  await page.keyboard.press("Escape");
+  await page.locator("aside").getByText("cells", { exact: true }).first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
 test("a shared document that is deleted need not stay readable", async () => {

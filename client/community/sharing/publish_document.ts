@@ -49,7 +49,8 @@ export async function hasChangedSincePublished(document: ZibObject): Promise<boo
 }
 
 /** As far as the account's devices have heard of it. */
-export const isPublished = (document: ZibObject): boolean => publishedVersions.getNested(document._id) !== undefined;
+export const isPublished = (document: ZibObject): boolean =>
+  typeof publishedVersions.getNested(document._id) === "number";
 
 /** False when the backend keeps it. */
 export async function unpublishDocument(document: ZibObject, articleId: string): Promise<boolean> {
