@@ -33,7 +33,7 @@ function VoiceTyping({ outline }: { outline: HierarchyEditorTreeController }): R
     onResults(interim, final) {
       clearTimeout(silence.current);
       const { editor } = outline.focus;
-      const heard = `${waiting}${final.trim()}`;
+      const heard = `${waiting}${final.trim()}`.trim();
       if (heard) {
         editor?.commands.insertText(`${heard} `);
         setWaiting(editor ? "" : `${heard} `);
