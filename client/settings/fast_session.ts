@@ -168,6 +168,8 @@ export const FastSession = declareSession({
   unifiedLearningPageToolbarsVisible: value(true),
   openLearningPageTab: value("PDF"),
   currentLearningPageController: unset<any>(),
+  /** The pages of a section that somebody reads now. */
+  guidedReading: orNull<GuidedReading>(),
   lastOpenedChapterId: orNull<string>(),
   lastOpenedChapterScrollTop: orNull<number>(),
   learnSummaryAIChatContext: orNull<any>(),
@@ -271,6 +273,11 @@ export const FastSession = declareSession({
   currentBlocks: family<any>(undefined),
   inLazyLoadState: family(false),
 });
+
+export interface GuidedReading {
+  learnPdfSectionId: string;
+  sourcesToRead: readonly { sourceZibId: string; pages: readonly number[] }[];
+}
 
 export interface CardTableFilter {
   documents: string[];

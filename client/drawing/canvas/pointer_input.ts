@@ -72,6 +72,9 @@ const PEN_IS_NEAR_MS = 400;
 /** Buttons and texts on the canvas carry it: a press there is theirs. */
 export const CANVAS_CONTROL = "data-canvas-control";
 
+export const isOnCanvasControl = ({ target }: Event): boolean =>
+  target instanceof Element && target.closest(`[${CANVAS_CONTROL}]`) !== null;
+
 /**
  * Leads presses to the tool, after those that move the view: the middle button, two fingers, and one finger once a pen has
  * been seen, since the hand rests on the glass while it writes.
@@ -127,7 +130,7 @@ export class PointerInput {
   }
 
   private pointerdown(event: PointerEvent): void {
-    if (event.target instanceof Element && event.target.closest(`[${CANVAS_CONTROL}]`)) return;
+    if (isOnCanvasControl(event)) return;
     const { element, getTarget, onPress } = this.options;
     onPress();
     this.momentum.stop();

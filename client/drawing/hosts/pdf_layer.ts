@@ -1,5 +1,6 @@
 import { Tracker } from "#client/runtime/tracker.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { isOnCanvasControl } from "../canvas/pointer_input.ts";
 import { pdfPages } from "../needs.ts";
 
 /** The tools that leave a press on a link to the link. */
@@ -44,9 +45,13 @@ export function layOverPdf(controller: DrawingCanvasController, pdfZibId: string
   ];
 
   const isReading = () => toolsForReading.includes(Tracker.nonreactive(() => controller.getCurrentMode()));
-  element.addEventListener("click", ({ clientX, clientY }) => isReading() && pdf.openLinkAt(clientX, clientY), {
-    signal,
-  });
+  element.addEventListener(
+    "click",
+    (event) => {
+      if (isReading() && !isOnCanvasControl(event)) pdf.openLinkAt(event.clientX, event.clientY);
+    },
+    { signal },
+  );
   element.addEventListener(
     "pointermove",
     ({ buttons, clientX, clientY }) => {

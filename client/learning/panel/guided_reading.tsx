@@ -1,8 +1,8 @@
 import { type ReactElement, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
-import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { createNestedSetting } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -13,14 +13,21 @@ import { runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
 import { PageThumbnails } from "../source_page/page_thumbnails.tsx";
 import { AfterReading } from "../summary/after_reading.tsx";
 
-/** By source: the section whose pages somebody reads. It ends with the window. */
-const sectionsBeingRead = new ReactiveMap<string, string>("guidedReading");
+/** The section of the source whose pages somebody reads. Reactive. */
+export function sectionBeingRead(sourceId: string): string | undefined {
+  const reading = FastSession.guidedReading.get();
+  return reading?.sourcesToRead.some(({ sourceZibId }) => sourceZibId === sourceId)
+    ? reading.learnPdfSectionId
+    : undefined;
+}
 
-/** Reactive. */
-export const sectionBeingRead = (sourceId: string): string | undefined => sectionsBeingRead.get(sourceId);
-
-export const beginGuidedReading = (sourceId: string, sectionId: string): void =>
-  sectionsBeingRead.set(sourceId, sectionId);
+/** The reader of the PDF leaves the other pages out until they are asked for. */
+export function beginGuidedReading(sourceId: string, { sectionId, pageNumbers = [] }: LearnPdfSection): void {
+  FastSession.guidedReading.set({
+    learnPdfSectionId: sectionId,
+    sourcesToRead: [{ sourceZibId: sourceId, pages: pageNumbers }],
+  });
+}
 
 /** Lessons keep theirs there too. */
 const preferences = createNestedSetting<unknown>({
@@ -51,7 +58,7 @@ export function GuidedReading({ canUseAi, section, source }: GuidedReadingProps)
         size="small"
         className="-ms-2.5 mb-2"
         startEnhancer={ChevronLeftIcon}
-        onClick={() => sectionsBeingRead.delete(source._id)}
+        onClick={() => FastSession.guidedReading.set(null)}
       >
         {translate("All sections")}
       </Button>

@@ -44,7 +44,7 @@ export class SectionActions {
   /** With its pages beside the source, and the way on from there. */
   readPages = () => {
     const isPdf = this.source.hasPowerup(BuiltInPowerupCode.UploadedFile);
-    if (isPdf && this.section.pageNumbers?.length) beginGuidedReading(this.source._id, this.section.sectionId);
+    if (isPdf && this.section.pageNumbers?.length) beginGuidedReading(this.source._id, this.section);
     return this.readSource();
   };
 

@@ -2,6 +2,8 @@ import { useEffect } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
@@ -12,7 +14,7 @@ import {
 } from "#client/ui/registries/agent_contexts.ts";
 import { Env } from "#libs/shared/env.ts";
 import { sourceReading } from "../needs.ts";
-import { beginGuidedReading } from "../panel/guided_reading.tsx";
+import { beginGuidedReading, sectionBeingRead } from "../panel/guided_reading.tsx";
 import { learnPdfPageSetSectionDidOpenRead } from "../state/sections.ts";
 import { summaryWindow } from "./needs.ts";
 import {
@@ -38,6 +40,11 @@ export function useSummaryInWindow(shown: SummaryOnScreen): void {
   const { paneId, summaryId, source, section, tutor, isTutorOn, summary } = shown;
   const { title } = section;
   useEffect(() => void recordUsage("LearnPDFOpenedSummary"), []);
+  // Whoever has gone on to another section is no longer led through the pages of that one.
+  useEffect(() => {
+    const isRead = Tracker.nonreactive(() => sectionBeingRead(source._id)) === section.sectionId;
+    if (!isRead) FastSession.guidedReading.set(null);
+  }, [source, section.sectionId]);
 
   const { questions, answers, submit, explain } = tutor;
   useEffect(() => {
@@ -82,9 +89,10 @@ export function useSummaryInWindow(shown: SummaryOnScreen): void {
 }
 
 /** The PDF in the summary's place, where the section begins. */
-function readSection(source: ZibObject, { sectionId, pageNumbers }: LearnPdfSection, paneId: string): void {
+function readSection(source: ZibObject, section: LearnPdfSection, paneId: string): void {
+  const { sectionId, pageNumbers } = section;
   void recordUsage("LearnPDFPageClickedReadPDF");
-  if (pageNumbers?.length) beginGuidedReading(source._id, sectionId);
+  if (pageNumbers?.length) beginGuidedReading(source._id, section);
   summaryWindow().openSource(source, paneId);
   const [page] = pageNumbers ?? [];
   if (page) void sourceReading().openAtPage(source, page);

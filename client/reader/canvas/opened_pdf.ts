@@ -66,6 +66,7 @@ export interface PdfRenderer {
 export interface ReadingTools {
   /** Other pages have come into view. */
   drawHighlightsInView(): void;
+  setPage(pageNumber: number): void;
   /** The user has removed these areas from the canvas: their notes go too. */
   removeAreaHighlights(zibIds: readonly string[]): Promise<void>;
   dispose(): void;

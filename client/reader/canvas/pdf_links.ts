@@ -10,6 +10,7 @@ export class PdfLinks {
   constructor(
     private readonly canvas: PageCanvas,
     private readonly renderer: PdfRendererModule,
+    private readonly showPage: (pageNumber: number) => void,
   ) {}
 
   /** Read before the pointer comes there. */
@@ -47,12 +48,6 @@ export class PdfLinks {
       });
     }
     return undefined;
-  }
-
-  private showPage(pageNumber: number): void {
-    const page = this.renderer.getPDFPageNumberToWorkspaceRect().get(pageNumber);
-    const { zoomModule } = this.canvas;
-    if (page) zoomModule.alignTopLeftOfCanvasToWorkspacePoint({ x: zoomModule.getVisibleWorkspaceRect().x, y: page.y });
   }
 }
 

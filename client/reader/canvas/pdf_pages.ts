@@ -38,7 +38,7 @@ export function openPdfPages(canvas: PageCanvas, pdfZibId: string): PdfPages | u
       tools?.drawHighlightsInView();
     },
   });
-  const links = new PdfLinks(canvas, renderer);
+  const links = new PdfLinks(canvas, renderer, (pageNumber) => tools?.setPage(pageNumber));
   const pdf: OpenedPdf = { canvas, pdfZib, loader, renderer };
   pdfsByCanvas.set(canvas, pdf);
   tools = openReadingTools(pdf);

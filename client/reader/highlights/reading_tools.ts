@@ -8,6 +8,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { GuidedReadingPageReveal } from "../canvas/guided_page_reveal.ts";
 import type { OpenedPdf, ReadingTools } from "../canvas/opened_pdf.ts";
 import { pdfThemeStateOf } from "../canvas/pdf_theme_choice.ts";
 import { getPdfThemeName } from "../engine/pdf_theme.ts";
@@ -38,6 +39,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
   readonly text: PdfTextSelectionMode;
   /** The highlight whose bar is open. */
   readonly openHighlight = new ReactiveVar<PdfHighlight | undefined>(undefined, Object.is, "openPDFHighlight");
+  readonly guidedReading: GuidedReadingPageReveal;
   private readonly area: PdfAreaMode;
   private readonly listeners = new AbortController();
   private readonly stopListening: () => void;
@@ -47,6 +49,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
 
   constructor(readonly pdf: OpenedPdf) {
     const { canvas } = pdf;
+    this.guidedReading = new GuidedReadingPageReveal(pdf.pdfZib._id);
     this.highlights = new PdfHighlightsSubmodule(pdf);
     this.text = new PdfTextSelectionMode(pdf, {
       takesClick: (point) => this.takesClick(point),
@@ -124,11 +127,15 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     const { canvas, renderer } = this.pdf;
     const page = renderer.getPDFPageNumberToWorkspaceRect().get(pageNumber);
     const { x } = canvas.zoomModule.getVisibleWorkspaceRect();
-    if (page) canvas.zoomModule.alignTopLeftOfCanvasToWorkspacePoint({ x, y: page.y });
+    if (!page) return;
+    this.guidedReading.reveal(pageNumber);
+    canvas.zoomModule.alignTopLeftOfCanvasToWorkspacePoint({ x, y: page.y });
   }
 
-  scrollToHighlight(highlightId: string): Promise<boolean> {
-    return this.highlights.scrollToHighlightOnClick({ id: highlightId });
+  async scrollToHighlight(highlightId: string): Promise<boolean> {
+    const isFound = await this.highlights.scrollToHighlightOnClick({ id: highlightId });
+    if (isFound) this.guidedReading.reveal(this.getPageInView()!);
+    return isFound;
   }
 
   /** A page that cannot be read has no text, and the others keep theirs. */

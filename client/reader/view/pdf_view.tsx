@@ -17,6 +17,7 @@ import { openedPdfOf, openPdfPages } from "../canvas/pdf_pages.ts";
 import { readingToolsOf } from "../highlights/reading_tools.ts";
 import { linkedRecordings } from "../needs.ts";
 import { isShownAsText } from "../text_mode.ts";
+import { GuidedPages } from "./guided_pages.tsx";
 import { HighlightBar } from "./highlight_bar.tsx";
 import { OcrNotice } from "./ocr_notice.tsx";
 import { ReadingToolbar } from "./reading_toolbar.tsx";
@@ -62,6 +63,7 @@ export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null
           <>
             {pdf && <PdfLoadView pdf={pdf} />}
             <CoverControls controller={controller} zib={pdfZib} />
+            {tools && <GuidedPages tools={tools} />}
             {tools && <OcrNotice tools={tools} />}
             {tools && <SelectionBar tools={tools} />}
             {tools && <HighlightBar tools={tools} />}
