@@ -31,6 +31,8 @@ export const sourceReading = service<{
   openPdf?(source: ZibObject): Promise<ReadablePdf>;
   /** Has a server recognise the text. A copy with it takes the place of the file. */
   recogniseText?(source: ZibObject): Promise<void>;
+  /** Of a drawing, by its pages. What was read before comes first, and stays as it was. */
+  readHandwriting?(source: ZibObject): Promise<readonly { page: number; text: string }[]>;
   /** Of a recording. */
   readTranscript?(source: ZibObject): Promise<SpokenLine[]>;
   /** Of a recording or a video. */

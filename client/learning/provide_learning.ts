@@ -57,9 +57,7 @@ export function provideLearning(): void {
         description: "A study plan with summaries, flashcards and quizzes",
       },
       action: {
-        // Handwriting has to be read first: the canvas offers that.
-        isOffered: ({ document }) =>
-          document !== undefined && !document.isDrawing() && enableAIFeatures(AiFeature.LearnPDF),
+        isOffered: ({ document }) => document !== undefined && enableAIFeatures(AiFeature.LearnPDF),
         run: ({ document }) => learningPlace().open(document!._id),
       },
     },

@@ -33,3 +33,10 @@ export interface DrawingState {
   zOrderVersion?: number;
   [field: string]: unknown;
 }
+
+/** What stands on a drawing, in the order in which it was read. */
+export interface HandwritingText {
+  /** From 1. A page on which more was written later is there again, with what is new. */
+  passages: readonly { page: number; text: string }[];
+  readPages: readonly string[];
+}

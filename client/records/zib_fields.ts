@@ -1,5 +1,5 @@
 import { LastUpdatedTimeFields, type StoredDocument, type SyncFieldKeys } from "./document_fields.ts";
-import type { DrawingItem } from "./drawing_item.ts";
+import type { DrawingItem, HandwritingText } from "./drawing_item.ts";
 import type { StoredLesson } from "./lessons/lesson.ts";
 import type { LessonProgressEntry, LessonSource, SavedLessonCard } from "./lessons/lesson_zib.ts";
 import type { RichText, RichTextColor, RichTextMark } from "./rich_text.ts";
@@ -275,6 +275,8 @@ export const ZibFieldSchema = {
   /** At most 100 items. A removed one stays with `deletedAt`, or as null. */
   DRAWING: mapOf<{ i: DrawingItem | null }>()("drawing_items", inImports),
   EXTRA_DRAWING_INFO: value<Record<string, unknown>>()("extra_drawing_info", inBackups),
+  /** What AI has read of the handwriting, with the state of each page by then. */
+  HANDWRITING_TEXT: value<HandwritingText>()("handwriting_text", inBackups),
   /** The Zibs merged into this one, and when. */
   MERGE_HISTORY: mapOf<{ m: { d: number } }>()("merge_history", inBackups),
   DELETION_REASON: text("deletionReason"),

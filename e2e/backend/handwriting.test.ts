@@ -16,6 +16,14 @@ afterAll(async () => {
   await backend?.stop();
 });
 
+async function drawLine(y: number): Promise<void> {
+  const box = (await page.locator(".drawing-canvas").boundingBox())!;
+  await page.mouse.move(box.x + 100, box.y + y);
+  await page.mouse.down();
+  await page.mouse.move(box.x + 250, box.y + y + 60, { steps: 8 });
+  await page.mouse.up();
+}
+
 test("handwriting becomes lines of a document, and nothing that runs comes along", async () => {
   backend.reply(
     "convert_handwriting_to_html",
@@ -23,11 +31,7 @@ test("handwriting becomes lines of a document, and nothing that runs comes along
   );
   await page.getByRole("button", { name: "New document or folder" }).last().click();
   await page.getByText("New drawing").click();
-  const box = (await page.locator(".drawing-canvas").boundingBox())!;
-  await page.mouse.move(box.x + 200, box.y + 200);
-  await page.mouse.down();
-  await page.mouse.move(box.x + 400, box.y + 260, { steps: 8 });
-  await page.mouse.up();
+  await drawLine(200);
 
   await page.locator('[data-test="Drawing AI Tools"]').click();
   await page.getByText("Convert to Text").click();
@@ -37,4 +41,25 @@ test("handwriting becomes lines of a document, and nothing that runs comes along
   // The backend has been given one picture, of the page that is written on.
   const { imageUrls } = backend.calls("convert_handwriting_to_html")[0].body.args;
   expect(imageUrls).toHaveLength(1);
+});
+
+test("what is written after the first lesson comes into the plan of a drawing", async () => {
+  const read = "convert_handwriting_to_html";
+  const panel = page.getByRole("complementary", { name: "AI Tools" });
+  await page.getByRole("button", { name: "New document or folder" }).last().click();
+  await page.getByText("New drawing").click();
+  await drawLine(200);
+  const before = backend.calls(read).length;
+  backend.reply(read, "<p>Ice floats.</p>");
+  await page.locator('[data-test="Drawing AI Tools"]').click();
+  await page.getByText("Learn With AI Tutor").click();
+  await panel.getByRole("button", { name: "It is new to me" }).click();
+  await panel.getByText("Ice floats").first().waitFor();
+
+  await drawLine(300);
+  backend.reply(read, "<p>Ice floats.</p><p>Steam rises.</p>");
+  await panel.getByRole("button", { name: "Add What Is New" }).click();
+  await panel.getByText("Steam rises").first().waitFor();
+  expect(await panel.getByText("Ice floats").count()).toBe(1);
+  expect(backend.calls(read).length - before).toBe(2);
 });

@@ -1,24 +1,38 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type MouseEvent, type ReactElement, useEffect, useState } from "react";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { toDataUrl } from "#client/runtime/data_url.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { createSetting } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
 import { CreateCardAiIcon } from "#client/ui/icons/icons.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { Env } from "#libs/shared/env.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { picturesOfCanvas } from "../export/canvas_pictures.ts";
 import { toPng } from "../export/export_canvas.ts";
 import { doBoxesMeet } from "../items/points.ts";
 import { cardGeneration, lessonsOnText } from "../needs.ts";
 import { openHandwritingPopup } from "./handwriting_popup.tsx";
-import { findTextNotes } from "./text_notes.ts";
+
+const { HandwrittenDocument } = BuiltInPowerupCode;
+const { EnableLearnThisUI } = PowerupSlotCodes.HandwrittenDocument;
+
+const hasUsedDrawingAILearningToolsButton = createSetting<boolean>({
+  key: "hasUsedDrawingAILearningToolsButton",
+  syncType: SettingSyncType.Sync,
+  defaultValue: false,
+});
 
 interface HandwritingMenuProps {
   controller: DrawingCanvasController;
@@ -27,12 +41,14 @@ interface HandwritingMenuProps {
 
 /** What AI makes of handwriting. Not there without AI, nor for notes that are not to leave this computer. */
 export function HandwritingMenu({ controller, document }: HandwritingMenuProps): ReactElement | null {
-  const { isOffered, hasLesson, hasCards, hasQuiz } = useReactive(
+  const { isOffered, isNew, hasFlashcards, hasLesson, hasCards, hasQuiz } = useReactive(
     () => {
       const canMakeCards = cardGeneration().open !== undefined;
       const hasFlashcards = UserDataStore.enableFlashcardFeatures.get();
       return {
         isOffered: !isLocalKnowledgeBase(document.owner) && mayUseAi([document]),
+        isNew: !hasUsedDrawingAILearningToolsButton.get(),
+        hasFlashcards,
         hasLesson: lessonsOnText().open !== undefined && hasFlashcards && enableAIFeatures(AiFeature.LearnPDF),
         hasCards: canMakeCards && hasFlashcards && enableAIFeatures(AiFeature.MagicCopyPasteFlashcards),
         hasQuiz: canMakeCards && enableAIFeatures(AiFeature.QuizQuestionGeneration),
@@ -41,11 +57,13 @@ export function HandwritingMenu({ controller, document }: HandwritingMenuProps):
     [document],
     "HandwritingMenu",
   );
+  const [width, setWidth] = useState(controller.element.offsetWidth);
+  useResizeObserver(controller.element, () => setWidth(controller.element.offsetWidth));
   if (!isOffered) return null;
   const entries = (): MenuEntry[] => {
     const job = { controller, document };
     return [
-      ...(hasLesson ? [{ label: translate("Learn With AI Tutor"), action: () => void learn(job) }] : []),
+      ...(hasLesson ? [{ label: translate("Learn With AI Tutor"), action: () => void learn(document) }] : []),
       { label: translate("Convert to Text"), action: () => openHandwritingPopup({ ...job, purpose: "text" }) },
       ...(hasCards
         ? [
@@ -74,24 +92,40 @@ export function HandwritingMenu({ controller, document }: HandwritingMenuProps):
         : []),
     ];
   };
+  const name = hasFlashcards ? translate("AI Learning Tools") : translate("AI Tools");
+  const label = labelFor(width, name, hasFlashcards);
+  const open = ({ currentTarget }: MouseEvent<HTMLElement>) => {
+    void hasUsedDrawingAILearningToolsButton.set(true);
+    showMenu(currentTarget, [{ heading: name }, ...entries()]);
+  };
   return (
     <div className="absolute top-4 right-4 group-data-has-controls/pane:top-11">
-      <Button
-        startEnhancer={CreateCardAiIcon}
-        data-test="Drawing AI Tools"
-        onClick={({ currentTarget }) => showMenu(currentTarget, entries())}
-      >
-        {translate("AI Tools")}
-      </Button>
+      <Tooltip label={name} disabled={label !== undefined}>
+        <Button
+          startEnhancer={CreateCardAiIcon}
+          aria-label={name}
+          className={isNew || Env.mobile.mode.isPhone ? "font-bold text-(--hue-purple)!" : ""}
+          data-test="Drawing AI Tools"
+          onClick={open}
+        >
+          {label}
+        </Button>
+      </Tooltip>
     </div>
   );
 }
 
-/** A lesson needs text. What has been read once is not read again. */
-async function learn(job: HandwritingMenuProps): Promise<void> {
-  const notes = await findTextNotes(job.document);
-  if (notes && (await notes.childrenZibAsync()).length > 0) await lessonsOnText().open?.(notes);
-  else openHandwritingPopup({ ...job, purpose: "lesson" });
+/** The icon alone where there is little room. */
+function labelFor(width: number, name: string, hasFlashcards: boolean): string | undefined {
+  if (Env.mobile.mode.isPhone) return translate("AI");
+  if (width > 700 || (width > 600 && !hasFlashcards)) return name;
+  return width > 600 ? translate("Learn Tools") : undefined;
+}
+
+/** The drawing is a source from now on, also after the next start. */
+async function learn(drawing: ZibObject): Promise<void> {
+  await drawing.setPowerupProperty(HandwrittenDocument, EnableLearnThisUI, ["true"]);
+  await lessonsOnText().open?.(drawing);
 }
 
 function pagesInView(controller: DrawingCanvasController): number[] {

@@ -2,15 +2,14 @@ import { type ReactElement, useEffect, useState } from "react";
 import { getStandardAiErrorMessage, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { cleanHtml } from "#client/ui/clean_html.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { CleanedHtml } from "#client/ui/markdown/cleaned_html.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
-import { cardGeneration, lessonsOnText } from "../needs.ts";
-import { readHandwriting } from "./read_handwriting.ts";
+import { cardGeneration } from "../needs.ts";
+import { cleanHandwriting, linesOfHandwriting, readHandwriting } from "./read_handwriting.ts";
 import { type TextTarget, writeTextNotes } from "./text_notes.ts";
 
 interface HandwritingJob {
@@ -18,7 +17,7 @@ interface HandwritingJob {
   document: ZibObject;
   pages?: readonly number[];
   /** What becomes of the text. */
-  purpose: "text" | "flashcards" | "quiz" | "lesson";
+  purpose: "text" | "flashcards" | "quiz";
 }
 
 const SHORTEST_TEXT = 10;
@@ -36,9 +35,9 @@ function HandwritingReader({ controller, document, pages, purpose }: Handwriting
   const [html, setHtml] = useState("");
   const [state, setState] = useState<"reading" | "read" | { failure: string }>("reading");
 
-  const write = async (target: TextTarget, read = html) => {
+  const write = async (target: TextTarget) => {
     await closePopup();
-    return writeTextNotes(document, await cleanText(read), target);
+    await writeTextNotes(document, await cleanHandwriting(html), target);
   };
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is read once, when the popup opens
@@ -47,7 +46,7 @@ function HandwritingReader({ controller, document, pages, purpose }: Handwriting
     const { signal } = reading;
     const read = async () => {
       const result = await readHandwriting({ controller, document, pages, signal, onMessage: setHtml });
-      const text = await linesOf(result);
+      const text = await sentencesOf(result);
       signal.throwIfAborted();
       if (text.trim().length < (purpose === "text" ? 1 : SHORTEST_TEXT)) {
         toast.info(translate("No text was found here."), { id: "drawing-no-text-found" });
@@ -55,9 +54,6 @@ function HandwritingReader({ controller, document, pages, purpose }: Handwriting
       } else if (purpose === "text") {
         setHtml(result);
         setState("read");
-      } else if (purpose === "lesson") {
-        // Not waited for: what fails from here on is no failure of the reading.
-        void write("linked_document", result).then((notes) => lessonsOnText().open?.(notes));
       } else {
         await closePopup();
         cardGeneration().open?.({ text, parent: document, isQuiz: purpose === "quiz" });
@@ -103,20 +99,6 @@ function HandwritingReader({ controller, document, pages, purpose }: Handwriting
   );
 }
 
-/** What a model has written is foreign: only formatting comes through. */
-async function cleanText(html: string): Promise<string> {
-  const holder = window.document.createElement("div");
-  holder.append(await cleanHtml(html));
-  return holder.innerHTML;
-}
-
 /** A card generator takes each line for a sentence. */
-async function linesOf(html: string): Promise<string> {
-  const holder = window.document.createElement("div");
-  holder.innerHTML = (await cleanText(html)).replace(/<(br|\/p|\/li|\/h\d|\/div|\/tr)\b[^>]*>/gi, "\n$&");
-  const lines = (holder.textContent ?? "").split("\n").map((line) => line.trim());
-  return lines
-    .filter(Boolean)
-    .map((line) => (/[\p{P}]$/u.test(line) ? line : `${line}.`))
-    .join("\n");
-}
+const sentencesOf = async (html: string): Promise<string> =>
+  (await linesOfHandwriting(html)).map((line) => (/[\p{P}]$/u.test(line) ? line : `${line}.`)).join("\n");

@@ -4,6 +4,7 @@ import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
 import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { cleanHtml } from "#client/ui/clean_html.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { picturesOfCanvas } from "../export/canvas_pictures.ts";
 import { boxOfContent, toPng } from "../export/export_canvas.ts";
@@ -59,4 +60,18 @@ function send(picture: Blob, knowledgeBaseId: string, signal: AbortSignal): Prom
   const fileName = `handwriting-${crypto.randomUUID()}.png`;
   const names = { fileName, knowledgeBaseId: resolveKnowledgeBaseId(knowledgeBaseId) };
   return uploadFile(UploadRoute.Upload, picture, names, signal);
+}
+
+/** What a model has written is foreign: only formatting comes through. */
+export async function cleanHandwriting(html: string): Promise<string> {
+  const holder = window.document.createElement("div");
+  holder.append(await cleanHtml(html));
+  return holder.innerHTML;
+}
+
+export async function linesOfHandwriting(html: string): Promise<string[]> {
+  const holder = window.document.createElement("div");
+  holder.innerHTML = (await cleanHandwriting(html)).replace(/<(br|\/p|\/li|\/h\d|\/div|\/tr)\b[^>]*>/gi, "\n$&");
+  const lines = (holder.textContent ?? "").split("\n").map((line) => line.trim());
+  return lines.filter(Boolean);
 }

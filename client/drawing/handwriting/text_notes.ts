@@ -7,24 +7,18 @@ import { translate } from "#client/runtime/translate.ts";
 export type TextTarget = "linked_document" | "new_document";
 
 /** Puts what was read into a document, and shows that. */
-export async function writeTextNotes(drawing: ZibObject, html: string, target: TextTarget): Promise<ZibObject> {
+export async function writeTextNotes(drawing: ZibObject, html: string, target: TextTarget): Promise<void> {
   const document = target === "linked_document" ? await textNotesOf(drawing) : await newDocumentBeside(drawing);
   await pasteInsertHTML(html, document);
   await document.zoomIntoZib();
-  return document;
 }
 
-const nameOfTextNotes = () => translate("Text Notes");
-
-/** The text that belongs to the drawing. */
-export async function findTextNotes(drawing: ZibObject): Promise<ZibObject | undefined> {
-  return (await drawing.childrenZibAsync()).find((child) => child.getKeyAsString().trim() === nameOfTextNotes());
+/** The text that belongs to the drawing. It is made when it is first needed. */
+async function textNotesOf(drawing: ZibObject): Promise<ZibObject> {
+  const name = translate("Text Notes");
+  const notes = (await drawing.childrenZibAsync()).find((child) => child.getKeyAsString().trim() === name);
+  return notes ?? createDocument(drawing.owner, { folder: drawing, fields: { [ZibFieldKeys.KEY]: [name] } });
 }
-
-/** It is made when it is first needed. */
-const textNotesOf = async (drawing: ZibObject): Promise<ZibObject> =>
-  (await findTextNotes(drawing)) ??
-  createDocument(drawing.owner, { folder: drawing, fields: { [ZibFieldKeys.KEY]: [nameOfTextNotes()] } });
 
 async function newDocumentBeside(drawing: ZibObject): Promise<ZibObject> {
   const name = drawing.getKeyAsString().trim() || translate("Untitled Handwritten Notes");

@@ -27,7 +27,8 @@ import { panes } from "../tabs/window_tabs.ts";
 
 const { LearnTools, Quizzes } = RightSidebarTabId;
 const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;
-const { AIGeneratedSource, AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;
+const { AIGeneratedSource, AudioRecording, HandwrittenDocument, Link, UploadedFile, Video } = BuiltInPowerupCode;
+const { EnableLearnThisUI } = PowerupSlotCodes.HandwrittenDocument;
 const { LEARN_PDF_GENERATION } = ZibFieldKeys;
 
 const loadPlanActions = () => import("#client/learning/panel/plan_actions.ts");
@@ -90,6 +91,8 @@ export function provideLearningPlace(): void {
     openPdf,
     recogniseText: async (source) =>
       (await import("#client/reader/ocr/pdf_ocr.ts")).runPdfOcr(source, { forceOcr: true }),
+    readHandwriting: async (source) =>
+      (await import("#client/drawing/handwriting/written_text.ts")).readWrittenText(source),
     async readTranscript(source) {
       if (!source.hasPowerup(AudioRecording)) return [];
       const [{ readRecordedWords }, { recordedFilesOf }, { spokenLinesOf }] = await Promise.all([
@@ -173,6 +176,7 @@ function isReadable(zib: ZibObject): boolean {
     zib.hasPowerup(UploadedFile) ||
     zib.hasPowerup(AIGeneratedSource) ||
     zib.hasPowerup(Video) ||
+    (zib.isDrawing() && zib.getPowerupPropertyBoolean(HandwrittenDocument, EnableLearnThisUI)) ||
     zib.getPowerupPropertyBoolean(Link, PowerupSlotCodes.Link.ShouldOpenInTextReader) ||
     zib.getPowerupPropertyBoolean(AudioRecording, PowerupSlotCodes.AudioRecording.HasTranscript)
   );

@@ -1,7 +1,9 @@
+import { dequal } from "dequal";
 import { type ReactElement, useEffect, useState } from "react";
 import type { LearningContent } from "#client/model/payloads/learning_content.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection, LearnPdfState } from "#client/records/learning_source.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -16,6 +18,7 @@ import { quizTopicsOf } from "../quizzes/exam/section_topics.ts";
 import { SectionCard } from "../sections/section_card.tsx";
 import { progressOfSection, restOfPlan } from "../sections/section_progress.ts";
 import { nameOfSourceKind } from "../source_text/source_text.ts";
+import { stateOfDrawing } from "../state/source_revision.ts";
 import { changeLearnPdfUserState } from "../state/source_state.ts";
 import { RunStatus } from "./run_status.tsx";
 
@@ -146,7 +149,7 @@ type RestProps = Pick<PlanViewProps, "source" | "state" | "sections">;
 /** What no run has come to yet. */
 function RestOfSource({ source, state, sections }: RestProps): ReactElement | null {
   const rest = restOfPlan(state, sections.length);
-  if (!rest) return null;
+  if (!rest) return source.isDrawing() ? <WrittenSince source={source} state={state} /> : null;
   const { nextChapter: next, sectionCount: count } = rest;
   return (
     <div className="mt-2 flex items-center gap-3 border-t pt-3 ps-8 text-ui zq-clr-content-secondary">
@@ -156,6 +159,26 @@ function RestOfSource({ source, state, sections }: RestProps): ReactElement | nu
           : translate("About {{count, number}} more sections", { count })}
       </p>
       <Button onClick={() => void startStudyPlan(source)}>{translate("Analyze the Rest")}</Button>
+    </div>
+  );
+}
+
+/** People go on writing after the plan of a drawing was made. */
+function WrittenSince({ source, state }: Pick<RestProps, "source" | "state">): ReactElement | null {
+  const now = useReactive(
+    () => {
+      const fields = { [ZibFieldKeys.DRAWING]: 1 } as const;
+      const holders = [source.reactOnUpdates({ fields }) ?? source, ...source.childrenZibAsyncReactive({ fields })];
+      return stateOfDrawing(holders.flatMap((holder) => holder.getDirectlyStoredDrawingItems()));
+    },
+    [source],
+    "stateOfDrawing",
+  );
+  if (dequal(now, state.sourceDocumentLastGenerationState)) return null;
+  return (
+    <div className="mt-2 flex items-center gap-3 border-t pt-3 ps-8 text-ui zq-clr-content-secondary">
+      <p className="min-w-0 flex-1">{translate("The drawing has changed since this plan was made")}</p>
+      <Button onClick={() => void startStudyPlan(source)}>{translate("Add What Is New")}</Button>
     </div>
   );
 }

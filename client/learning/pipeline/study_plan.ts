@@ -4,6 +4,7 @@ import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfChapter, LearnPdfSection, LearnPdfState } from "#client/records/learning_source.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -16,7 +17,7 @@ import {
 import { getFileTextForSourceFile, isTypedSource, readNotesForCiting, withPdf } from "../source_text/source_text.ts";
 import { getLearnPdfTextLayerVerdict } from "../source_text/text_layer.ts";
 import { learnPdfPageGetSectionsInOrder } from "../state/sections.ts";
-import { sourceRevisionOf } from "../state/source_revision.ts";
+import { sourceRevisionOf, stateOfDrawing } from "../state/source_revision.ts";
 import {
   learnPdfPageGetState,
   learnPdfPageSetClassification,
@@ -71,6 +72,13 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
   // Recognising text sends the file itself, which no prompt refuses.
   if (!(await mayLearnWithAi(source))) throw new Error(translate("AI cannot use PDFs marked Super Private."));
   onStep("extracting_text");
+  const sourceDocumentLastGenerationState = source.isDrawing()
+    ? stateOfDrawing(await source.getAllAliveDrawingItems())
+    : undefined;
+  // From the beginning, in the order of its pages.
+  if (sourceDocumentLastGenerationState && replacesOld) {
+    await source.update({ [ZibFieldKeys.HANDWRITING_TEXT]: null }, { dontAddToUndoRedo: true });
+  }
   const notes = isTypedSource(source) ? await readNotesForCiting(source) : undefined;
   const text = notes?.text ?? (await readText(source));
   const words = new SourceWords(text);
@@ -98,7 +106,14 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
   const old = replacesOld ? undefined : before;
   const chapters = old?.chapters ?? (await chaptersOf(source, text, words, language, dontReadCache));
   const part = nextPart(words, chapters, old);
-  if (!part) return;
+  if (!part) {
+    // Nobody wrote anything: strokes were moved, or erased.
+    const plan = { sourceDocumentLastGenerationState };
+    if (sourceDocumentLastGenerationState) {
+      await learnPdfPageSetGeneratedContent(zibId, { sections: [], replacesOld: false, plan });
+    }
+    return;
+  }
   const outline = writePagesBlocksAsLines(await writeOutline(source, words, part.from, part.to, dontReadCache));
   if (countBulletsInOutline(outline) === 0) {
     throw new AiPipelineError(translate("AI found nothing to learn in this part of the document."));
@@ -147,6 +162,7 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
       chapterProgress,
       skipImportanceFilter,
       bypassAiCacheAfterRegeneration: dontReadCache,
+      sourceDocumentLastGenerationState,
     },
   });
 }

@@ -63,6 +63,7 @@ export async function getFileTextForSourceFile(source: ZibObject, options: FileT
   if (source.hasPowerup(Link)) {
     return joinPlaces(placesOfArticle(textOfWebPage(await getLinkSourceHtml(source, options))), options);
   }
+  if (source.isDrawing()) return joinPlaces((await sourceReading().readHandwriting?.(source)) ?? [], options);
   if (isTypedSource(source)) return (await readNotes(source)).replace(ID_OF_LINE, "").trim();
   throw new Error("File has no powerup");
 }
@@ -86,7 +87,8 @@ const EMPTY_LINES = /^\s*-\s*<ZibId>[^<]*<\/ZibId>\n?/gm;
 
 /** A document whose own lines are what is learnt. */
 export const isTypedSource = (source: ZibObject): boolean =>
-  source.hasPowerup(AIGeneratedSource) || (!source.isLearningSourceFile() && source.isTaggedAsDocument());
+  source.hasPowerup(AIGeneratedSource) ||
+  (!source.isLearningSourceFile() && !source.isDrawing() && source.isTaggedAsDocument());
 
 export const nameOfSourceKind = (source: ZibObject): string => source.getLearningSourceFileName() ?? translate("Notes");
 
