@@ -110,7 +110,10 @@ function wantsCardsLater(deck: ZibObject, examDate: Date, { enableRetrievability
 export async function saveScheduleOfExam(deck: ZibObject): Promise<void> {
   const schedule = await todaysSchedule(deck._id, deck.owner);
   await setActiveNextTimeForExamDates(deck.owner, schedule.nextDateToStorePerCard);
-  await writeGuarantee("saveExamSchedulerUpdates", silently, () => storeReviewPeriod(deck, schedule));
+  await writeGuarantee("saveExamSchedulerUpdates", silently, async () => {
+    await storeReviewPeriod(deck, schedule);
+    await listUpcomingExam(deck, deck.getExamDate()!, deck.getExamConfigOrThrow(), schedule);
+  });
 }
 
 async function storeReviewPeriod(deck: ZibObject, schedule: ExamScheduleInfo): Promise<void> {

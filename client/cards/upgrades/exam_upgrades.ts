@@ -1,5 +1,5 @@
-import { learnNewCardsFirst } from "#client/cards/exams/exam_writes.ts";
-import { addDays, daysBetween, toDayText } from "#client/model/todos/calendar_days.ts";
+import { learnNewCardsFirst, saveScheduleOfExam } from "#client/cards/exams/exam_writes.ts";
+import { addDays, daysBetween, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { forEachZibWithPowerup } from "#client/model/upgrades/stored_documents.ts";
 import type { UpgradeAction } from "#client/model/upgrades/upgrade_step.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -9,6 +9,7 @@ import { DeckStatus } from "#client/records/deck_status.ts";
 import { type ExamConfig as ExamConfigRecord, normalizeExamConfig } from "#client/records/exam_config.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { isUpcomingExamDeck } from "../decks/exam_decks.ts";
 import {
   examConfigLock,
   redistributeRemainingCards,
@@ -23,14 +24,18 @@ const { ExamConfig, ExamSchedulerDate } = PowerupSlotCodes.Deck;
 
 /** Those of the first form become like those of today. An exam that lies ahead gets a plan for the cards that are still new. */
 export const rewriteExamConfigs: UpgradeAction = async ({ knowledgeBaseId }) => {
-  for (const deck of await findDecks(knowledgeBaseId)) await rewriteExamConfig(deck);
+  for (const deck of await findDecks(knowledgeBaseId)) {
+    await rewriteExamConfig(deck);
+    // Until an exam says when its last review begins, its cards are scheduled as if there were none.
+    if (isUpcomingExamDeck(deck) && !deck.getDeckExamData()) await saveScheduleOfExam(deck);
+  }
 };
 
 async function rewriteExamConfig(deck: ZibObject): Promise<void> {
   const text = deck.getPowerupProperty(Deck, ExamConfig);
   const stored = text && deck.getPowerupPropertyJSON(Deck, ExamConfig);
   if (!stored || typeof stored !== "object" || Array.isArray(stored) || stored.version === 2) return;
-  const examDate = deck.getExamDate() ?? new Date(stored.examDate ?? Number.NaN);
+  const examDate = deck.getExamDate() ?? readStoredDate(stored.examDate);
   if (Number.isNaN(examDate.getTime())) return;
   const config = normalizeExamConfig(stored, examDate);
   const plan = await planForNewCards(deck, config);
@@ -48,6 +53,12 @@ async function rewriteExamConfig(deck: ZibObject): Promise<void> {
   });
   // The user has saved another one meanwhile.
   if (!isWritten) await rewriteExamConfig(deck);
+}
+
+/** A day without a time is that day in every time zone. Its noon is, too. */
+function readStoredDate(stored: string | number | undefined): Date {
+  const day = parseDayText(String(stored));
+  return day ? new Date(day.setHours(12)) : new Date(stored ?? Number.NaN);
 }
 
 const isExam = (deck: ZibObject) => deck.getDeckStatus() === DeckStatus.UpcomingExam;

@@ -178,6 +178,8 @@ interface OldExam {
   status?: string;
   /** Else it stands in the configuration alone. */
   hasDate?: boolean;
+  /** In the configuration, without a time. */
+  isDayOnly?: boolean;
   /** For how many days after today cards are to be learnt, and how many on each. */
   plan?: { days: number; perDay: number };
 }
@@ -186,6 +188,7 @@ const oldExams: OldExam[] = [
   { name: "in two days", inDays: 2, newCards: 4, plan: { days: 1, perDay: 2 } },
   { name: "in forty days", inDays: 40, newCards: 34, plan: { days: 33, perDay: 1 } },
   { name: "without a date of the deck", inDays: 2, newCards: 2, hasDate: false, plan: { days: 1, perDay: 1 } },
+  { name: "by its day alone", inDays: 40, newCards: 0, hasDate: false, isDayOnly: true },
   { name: "today", inDays: 0, newCards: 2 },
   { name: "over", inDays: -5, newCards: 2 },
   { name: "without new cards", inDays: 20, newCards: 0 },
@@ -194,15 +197,17 @@ const oldExams: OldExam[] = [
 ];
 
 test.each(oldExams)("an exam configured by an old version: $name", async (exam) => {
-  const { hasDate = true, inDays, name, newCards, plan, status = "Exam" } = exam;
+  const { hasDate = true, inDays, isDayOnly, name, newCards, plan, status = "Exam" } = exam;
   const { createZib, getZibCollection, steps } = application;
-  const { addDays, daysBetween, parseDayText } = await import("#client/model/todos/calendar_days.ts");
+  const { addDays, daysBetween, parseDayText, toDayText } = await import("#client/model/todos/calendar_days.ts");
+  const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
   const { getToday } = await import("../learning_plan/weeks.ts");
   const { getLearningProjectCards } = await import("../learning_plan/project_cards.ts");
   const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
   const owner = `exam ${name}`;
   const examDate = new Date(addDays(getToday(), inDays).setHours(12)).toISOString();
-  const old = JSON.stringify({ dailyGoalRangeMin: 30, ownField: "kept", examDate });
+  const storedDate = isDayOnly ? toDayText(new Date(examDate)) : examDate;
+  const old = JSON.stringify({ dailyGoalRangeMin: 30, ownField: "kept", examDate: storedDate });
   const slot = (text: string) => ({ v: { v: [text], s: text } });
   const deck = await createZib(owner, {
     key: ["Biology"],
@@ -228,6 +233,9 @@ test.each(oldExams)("an exam configured by an old version: $name", async (exam) 
   const config = JSON.parse(stored());
   expect(config).toMatchObject({ version: 2, dailyGoalRangeMin: 30, ownField: "kept" });
   expect(deck.getExamDate()?.toISOString()).toBe(status === "Exam" ? examDate : undefined);
+  const isUpcoming = status === "Exam" && inDays >= 0;
+  const listed = coreUserSettings.upcomingExams.get().some(({ zibId }) => zibId === deck._id);
+  expect([!!deck.getDeckExamData(), listed]).toEqual([isUpcoming, isUpcoming]);
   const end = parseDayText(config.learningEndDate);
   const perDay = config.dailyNumberOfLearningProjectSectionsInNeedToLearnGoal;
   expect(end && { days: daysBetween(getToday(), end), perDay }).toEqual(plan);
