@@ -45,4 +45,11 @@ export const studySession = service<{
   /** A line of what was done in the running session. */
   appendActivity(text: string, details: Readonly<Record<string, unknown>>): void;
   awardXP(count?: number): void;
-}>("studySession", { current: () => undefined, appendActivity() {}, awardXP() {} });
+  /** One point, with a star that rises from the answer towards the points of the day. */
+  awardXPFromAnswer(answer: Element | null): Promise<void>;
+}>("studySession", {
+  current: () => undefined,
+  appendActivity() {},
+  awardXP() {},
+  awardXPFromAnswer: async () => {},
+});

@@ -20,6 +20,11 @@ export function provideCourses(): void {
     },
     appendActivity: learningSession.appendActivity,
     awardXP: async (count) => (await import("./timer/timer_store.ts")).studyTimer.awardXP(count),
+    async awardXPFromAnswer(answer) {
+      // It may be gone before the rest has loaded.
+      const place = answer?.getBoundingClientRect();
+      await (await import("./timer/lesson_reward.ts")).animateLessonReward(place);
+    },
   });
   const loadScope = () => import("./scope/scope_menu.tsx");
   provide(courseScope, {

@@ -36,7 +36,7 @@ export function TopBarPomodoro({ idleClassName, withXP = false }: TopBarPomodoro
     <div className="flex items-center gap-2">
       {withXP && (
         <Tooltip label={translate("Points today")}>
-          <span className="flex items-center gap-1 font-medium text-ui zq-clr-content-secondary">
+          <span data-points-today className="flex items-center gap-1 font-medium text-ui zq-clr-content-secondary">
             <XpIcon size={16} /> {xp}
           </span>
         </Tooltip>

@@ -1,4 +1,6 @@
+import { getDateBucket } from "#client/cards/learning_days.ts";
 import { studySession } from "#client/cards/needs.ts";
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -10,11 +12,27 @@ import type { QueueProps } from "../controller/queue_props.ts";
 /** By card, whether the last answer in the session was remembered. */
 let results = { key: "", rememberedByCard: new Map<string, boolean>() };
 
-/** Counts for the study session that is going on. The first answer to each card earns points. */
+/** Cards that have earned their point on the day, outside of a session. */
+let rewarded = { key: "", cardIds: new Set<string>() };
+
+/** The first answer to a card earns a point: once in the study session that is going on, or else once a day. */
 export function recordFlashcardPracticeResult(cardId: string, score: RepetitionScore): void {
-  if (!isGradeScore(score) || !currentSession()) return;
-  if (!results.rememberedByCard.has(cardId)) studySession().awardXP();
-  results.rememberedByCard.set(cardId, score !== RepetitionScore.AGAIN);
+  if (!isGradeScore(score)) return;
+  if (currentSession()) {
+    if (!results.rememberedByCard.has(cardId)) studySession().awardXP();
+    results.rememberedByCard.set(cardId, score !== RepetitionScore.AGAIN);
+  } else rewardOncePerDay(cardId);
+}
+
+function rewardOncePerDay(cardId: string): void {
+  const key = `${Accounts.userId()}:${getDateBucket()}`;
+  if (rewarded.key !== key) rewarded = { key, cardIds: new Set() };
+  if (rewarded.cardIds.has(cardId)) return;
+  rewarded.cardIds.add(cardId);
+  const answer = globalThis.document?.querySelector("[data-queue-fullscreen-bottom-controls]") ?? null;
+  studySession()
+    .awardXPFromAnswer(answer)
+    .catch((error) => reportErrorToSentry("Flashcard reward animation failed", { extra: { error, cardId } }));
 }
 
 interface PracticeSummary {
