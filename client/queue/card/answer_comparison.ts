@@ -1,3 +1,4 @@
+import { diffArrays } from "diff";
 import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
 
 /** How a typed answer compares. With "typos" it still counts as remembered. */
@@ -41,24 +42,11 @@ export interface DiffPart {
 /** From the typed answer to the correct one, for reading: letters that agree by chance don't break up what differs. */
 export function diffAnswers(typed: string, correct: string): DiffPart[] {
   const [from, to] = [charactersOf(typed), charactersOf(correct)];
-  const [a, b] = [from.map(inLowerCase), to.map(inLowerCase)];
-  const common = commonLengths(a, b);
-  const parts: DiffPart[] = [];
-  const add = (text: string, kind?: DiffPart["kind"]) => {
-    const last = parts.at(-1);
-    if (last?.kind === kind && last) last.text += text;
-    else parts.push({ text, ...(kind && { kind }) });
-  };
-  for (let i = 0, j = 0; i < from.length || j < to.length; ) {
-    const isSame = i < from.length && j < to.length && a[i] === b[j];
-    if (isSame) {
-      add(to[j]!);
-      i++;
-      j++;
-    } else if (j >= to.length || (i < from.length && common[i + 1]![j]! >= common[i]![j + 1]!))
-      add(from[i++]!, "extra");
-    else add(to[j++]!, "missing");
-  }
+  const comparator = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
+  const parts = diffArrays(from, to, { comparator }).map(({ added, removed, value }): DiffPart => {
+    const text = value.join("");
+    return added || removed ? { text, kind: added ? "missing" : "extra" } : { text };
+  });
   const isRelated = parts.some(
     ({ kind, text }) => !kind && (text.length >= SHORTEST_AGREEMENT || text.length * 2 >= to.length),
   );
@@ -71,7 +59,6 @@ export function diffAnswers(typed: string, correct: string): DiffPart[] {
 }
 
 const charactersOf = (text: string): string[] => [...text.trim().normalize().replace(/\s+/g, " ")];
-const inLowerCase = (character: string): string => character.toLowerCase();
 
 const SHORTEST_AGREEMENT = 3;
 
@@ -99,17 +86,6 @@ function readable(parts: readonly DiffPart[]): DiffPart[] {
   });
   close();
   return joined;
-}
-
-/** `lengths[i][j]` is the length of the longest common subsequence of what follows `i` and `j`. */
-function commonLengths(a: readonly string[], b: readonly string[]): number[][] {
-  const lengths = Array.from({ length: a.length + 1 }, () => new Array<number>(b.length + 1).fill(0));
-  for (let i = a.length - 1; i >= 0; i--) {
-    for (let j = b.length - 1; j >= 0; j--) {
-      lengths[i]![j] = a[i] === b[j] ? lengths[i + 1]![j + 1]! + 1 : Math.max(lengths[i + 1]![j]!, lengths[i]![j + 1]!);
-    }
-  }
-  return lengths;
 }
 
 function editDistance(a: string, b: string): number {
