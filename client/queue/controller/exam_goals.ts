@@ -1,4 +1,4 @@
-import { getUpcomingExamDecks, isUpcomingExamDeck } from "#client/cards/decks/exam_decks.ts";
+import { isUpcomingExamDeck } from "#client/cards/decks/exam_decks.ts";
 import { getVisibleExamWarningsOfType } from "#client/cards/exams/exam_warnings.ts";
 import {
   getExamGoalsByExamIdForToday,
@@ -25,14 +25,15 @@ export interface CardsOfExam {
   count: number;
 }
 
-/** The earliest exam, but for the one practised here, that still needs cards today. */
+/** The first of the exams, but for the one practised here, that still needs cards today. */
 export async function findExamLeftForToday(
+  exams: readonly ZibObject[],
   knowledgeBaseId: string,
   practisedExamId?: string,
 ): Promise<CardsOfExam | undefined> {
   const goals = Tracker.nonreactive(() => getExamGoalsByExamIdForToday(knowledgeBaseId));
   const practised = Tracker.nonreactive(() => getPracticedByScopeForTodayIncludingPending(knowledgeBaseId));
-  for (const exam of await getUpcomingExamDecks(knowledgeBaseId)) {
+  for (const exam of exams) {
     if (exam._id === practisedExamId || isExamDoneForToday(exam)) continue;
     const wanted = Math.ceil(goals[exam._id] ?? 0) - (practised[exam._id] ?? 0);
     const count = wanted > 0 ? Math.min(wanted, await exam.allCramItemsCount()) : 0;

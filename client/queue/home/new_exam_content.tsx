@@ -45,9 +45,9 @@ export function useLearningPlans(): string {
   );
 }
 
-/** The earliest exam whose plan has new cards for today that are not learnt yet, with their number. */
-export async function nextExamToLearnFor(owner: string): Promise<CardsOfExam | undefined> {
-  for (const exam of await getUpcomingExamDecks(owner)) {
+/** The first of the exams whose plan has new cards for today that are not learnt yet, with their number. */
+export async function nextExamToLearnFor(exams: readonly ZibObject[]): Promise<CardsOfExam | undefined> {
+  for (const exam of exams) {
     const count = await getLearnNewSessionCapForExam(exam);
     if (count) return { exam, count };
   }

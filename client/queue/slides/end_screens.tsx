@@ -40,10 +40,10 @@ export function GoalReachedScreen({ practice }: { practice: Practice }): ReactEl
   const goal = useReactive(() => practice.goal, [practice], "goalReached");
   const { firstGoalTarget, scopeKey, stretchTargets, studiedToday, totalDue: count } = goal;
   // Practice of everything that is due comes to the exams by itself.
-  const examLeft = useAsync(
-    async () => (isGlobalQueue(props) ? undefined : findExamLeftForToday(props.knowledgeBaseId, scopeKey)),
-    [props, scopeKey],
-  );
+  const examLeft = useAsync(async () => {
+    if (isGlobalQueue(props)) return undefined;
+    return findExamLeftForToday(await getUpcomingExamDecks(props.knowledgeBaseId), props.knowledgeBaseId, scopeKey);
+  }, [props, scopeKey]);
   const stretch = stretchTargets.findLast((target) => target <= studiedToday);
   useEffect(() => trackSignificantEvent("HIT_DAILY_TARGET"), []);
   return (
@@ -279,18 +279,19 @@ function useOutlook({ props, queue }: Practice): Outlook | undefined {
 
 async function outlookFor({ cardIds, knowledgeBaseId, subQueueId }: QueueProps): Promise<Outlook> {
   const graph = await getTinyGraphAsync(knowledgeBaseId);
+  const exams = await getUpcomingExamDecks(knowledgeBaseId);
   const deck = subQueueId && (await getZibCollection(knowledgeBaseId).findOneAsync(subQueueId));
   if (!deck) {
-    const nextPracticeTime = cardIds ? undefined : graph.globalNextPracticeTime(0);
-    const toLearn = cardIds ? undefined : await nextExamToLearnFor(knowledgeBaseId);
-    const examLeft = cardIds ? await findExamLeftForToday(knowledgeBaseId) : undefined;
-    const exams = cardIds ? [] : await getUpcomingExamDecks(knowledgeBaseId);
-    const beforeExam = await findCardsToPractiseBeforeExam(exams);
     const hasCards = graph.hasNonzeroPresentCards();
-    return { hasCards, nextPracticeTime, unlearnedCardIds: [], toLearn, examLeft, beforeExam };
+    if (cardIds) {
+      return { hasCards, unlearnedCardIds: [], examLeft: await findExamLeftForToday(exams, knowledgeBaseId) };
+    }
+    const nextPracticeTime = graph.globalNextPracticeTime(0);
+    const [toLearn, beforeExam] = await Promise.all([nextExamToLearnFor(exams), findCardsToPractiseBeforeExam(exams)]);
+    return { hasCards, nextPracticeTime, unlearnedCardIds: [], toLearn, beforeExam };
   }
   const [examLeft, beforeExam, numCards, nextPracticeTime, unlearnedCardIds] = await Promise.all([
-    findExamLeftForToday(knowledgeBaseId, deck._id),
+    findExamLeftForToday(exams, knowledgeBaseId, deck._id),
     findCardsToPractiseBeforeExam([deck]),
     deck.countOfActiveCardsInDeckFromTinyGraphIncludePausedCards(),
     deck.deckNextPracticeTime(),
