@@ -3,6 +3,7 @@ import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_sto
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { Env } from "#libs/shared/env.ts";
+import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { BackgroundSetting } from "./background/background_setting.tsx";
 import { beautifulQueueBackground } from "./background/page_background.ts";
 import { getBeautifulQueueContent, getQueueDisplayMode, setQueueDisplayMode } from "./display_mode.ts";
@@ -37,6 +38,20 @@ export function practiceLookSettings(): SettingsGroup[] {
             { value: "beautiful", label: translate("Beautiful") },
           ],
         }),
+        {
+          ...choice({
+            title: translate("Pictures of animals"),
+            description: translate("Another one each day, where practice pauses or ends."),
+            keywords: translate("queue gif dog cat"),
+            setting: queueSettings.GIFsInQueue,
+            values: [
+              { value: "none", label: translate("None") },
+              { value: "dogs", label: translate("Dogs") },
+              { value: "cats", label: translate("Cats") },
+            ],
+          }),
+          isShown: () => !!launchFacts.animalPicturesBaseUrl && getQueueDisplayMode() === "compact",
+        },
         {
           kind: "view",
           title: translate("Background of practice"),

@@ -26,6 +26,9 @@ export const queueSettings = {
     validateFn: (value) => value === "none" || value === "fuzzy_match" || value === "ai",
   }),
 
+  /** Whose pictures stand in the messages of the compact practice: several of a kind, such as "dogs", or "none". */
+  GIFsInQueue: createSetting<string>({ key: "GIFsInQueue", syncType, defaultValue: "none" }),
+
   /** Only on the first of April. */
   aprilFoolsAutoTypeAnswer: flag("aprilFoolsAutoTypeAnswer", false),
   aprilFoolsAutoTypeAnswerAcknowledgedPrompt: flag("aprilFoolsAutoTypeAnswerAcknowledgedPrompt", false),

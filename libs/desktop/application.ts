@@ -118,6 +118,7 @@ class Application {
           ...launchFacts,
           desktopSessionId: this.desktopSessionId,
           region: systemRegion(),
+          animalPicturesBaseUrl: process.env.KESSARO_ANIMALS?.replace(/\/+$/, ""),
           hasOldLocalStorage: this.settings.get("fileOriginLocalStorageMigrationData") !== undefined,
           areNotesLost: this.lostNotes.areLost(),
         },

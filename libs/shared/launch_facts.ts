@@ -10,6 +10,8 @@ export interface LaunchFacts {
   clipperExtensions: readonly string[];
   /** The id and the name of the account that counts as inviter of whoever comes by the page of study methods. */
   featuredInviter?: { userId: string; name: string };
+  /** Where the pictures of animals lie that practice can show. Nothing: there are none. */
+  animalPicturesBaseUrl?: string;
   /** Where errors are reported, `https://KEY@HOST/PROJECT`; empty: nowhere. */
   errorReportDsn: string;
   /** A test drives the windows. */

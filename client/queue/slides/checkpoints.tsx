@@ -11,6 +11,7 @@ import { ExtraCheckSlide } from "../lesson_cards/extra_check_slide.tsx";
 import type { SelectTopicItem, SlideItem, WithheldCardsItem } from "../queue_items.ts";
 import { queueSettings } from "../queue_settings.ts";
 import type { Practice } from "../screen/practice.ts";
+import { QueueCardCountPicture } from "./card_count_picture.tsx";
 import { GoalReachedScreen } from "./end_screens.tsx";
 import { ExamWarningsSlide } from "./exam_warnings_slide.tsx";
 import { LeechSlide } from "./leech_slide.tsx";
@@ -76,7 +77,11 @@ function PracticeBuriedCheckpoint({
 }: SlideProps<WithheldCardsItem>): ReactElement {
   return (
     <QueueSlide
-      picture={<SlidePicture of={count} />}
+      picture={
+        <QueueCardCountPicture>
+          <SlidePicture of={count} />
+        </QueueCardCountPicture>
+      }
       title={
         count === 1
           ? translate("One card is left whose answer you have just seen")
@@ -116,7 +121,11 @@ function EndOfPhaseCheckpoint({ practice, title }: { practice: Practice; title: 
   const left = useReactive(() => practice.queue.numRemaining.get(), [practice], "cardsLeft");
   return (
     <QueueSlide
-      picture={<SlidePicture of={CheckIcon} isSuccess />}
+      picture={
+        <QueueCardCountPicture>
+          <SlidePicture of={CheckIcon} isSuccess />
+        </QueueCardCountPicture>
+      }
       title={title}
       text={translate("Practised today: {{done, number}}. Other cards that are due: {{left, number}}.", { done, left })}
       onContinue={{ label: translate("Go on"), run: () => practice.queue.leaveSlide() }}

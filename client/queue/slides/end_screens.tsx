@@ -31,6 +31,7 @@ import { isGlobalQueue, type QueueProps } from "../controller/queue_props.ts";
 import { clearFilteredQueueFollowUp, getFilteredQueueFollowUp } from "../filtered_queue.ts";
 import { learnNewCards, nextExamToLearnFor } from "../home/new_exam_content.tsx";
 import type { Practice } from "../screen/practice.ts";
+import { QueueCardCountPicture } from "./card_count_picture.tsx";
 import { QueueLoadingCardsMessage } from "./loading_slides.tsx";
 import { QueueSlide, type SlideAction, SlidePicture } from "./queue_slide.tsx";
 
@@ -48,7 +49,11 @@ export function GoalReachedScreen({ practice }: { practice: Practice }): ReactEl
   useEffect(() => trackSignificantEvent("HIT_DAILY_TARGET"), []);
   return (
     <QueueSlide
-      picture={<SlidePicture of={TrophyIcon} isSuccess celebration={stretch ? "Stars" : "Firework"} />}
+      picture={
+        <QueueCardCountPicture>
+          <SlidePicture of={TrophyIcon} isSuccess celebration={stretch ? "Stars" : "Firework"} />
+        </QueueCardCountPicture>
+      }
       title={
         stretch
           ? translate("{{count, number}} cards: far beyond today's goal", { count: stretch })
@@ -99,7 +104,11 @@ function QueueEndScreen({ outlook, practice }: { outlook: Outlook; practice: Pra
   };
   return (
     <QueueSlide
-      picture={<SlidePicture of={CheckIcon} isSuccess celebration={numDone > 0 ? "Confetti" : undefined} />}
+      picture={
+        <QueueCardCountPicture>
+          <SlidePicture of={CheckIcon} isSuccess celebration={numDone > 0 ? "Confetti" : undefined} />
+        </QueueCardCountPicture>
+      }
       title={titleFor(numDone, numLeft, props)}
       text={sentences.filter(Boolean).join(" ")}
       onContinue={wayBack(practice)}
