@@ -56,7 +56,7 @@ export const learningScreens = service<{
   ): Promise<void>;
 }>("learningScreens", {});
 
-/** Pages of the MCAT curriculum. */
+/** Pages of the MCAT curriculum. The address of one that is missing says so. */
 export const curriculumScreens = service<{
   MCATScheduleConfigurePage?: ComponentType<{ immediatelyJumpToSection?: string }>;
   /** Those of the page above to which a link can jump. */
@@ -66,8 +66,7 @@ export const curriculumScreens = service<{
   MCATAdminLesson?: ComponentType<{ lessonId: string }>;
   MCATAdminPanelLessonEditor?: ComponentType<{ lessonId: string }>;
   MCATModeratorToolingOverride?: ComponentType<{ pipelineCacheId: string }>;
-  /** What has to be known before it opens, such as a question that a letter has asked, is set when `prepare` runs. Answers whether there is such a lesson. */
-  openLesson?(lessonId: string, prepare: () => void): Promise<boolean>;
+  findLesson?(lessonId: string): Promise<{ open(): Promise<void> } | undefined>;
 }>("curriculumScreens", {});
 
 export interface InstalledPlugin {

@@ -21,12 +21,12 @@ const pages: readonly [name: string, path: string, screen: keyof Screens, isForM
   ["MCATAdmin.Override", "/mcat/admin/override/:pipelineCacheId", "MCATModeratorToolingOverride", true],
 ];
 
-export const routes = makeRouteDefinitionTable()
+export const curriculumRoutes = makeRouteDefinitionTable()
   .route({
     name: "MCATScheduleConfigure",
     path: "/mcat/schedule",
-    disabled: () => !curriculumScreens().MCATScheduleConfigurePage,
-    action(_, { section }) {
+    title: "Curriculum",
+    action(_, { section = "" }) {
       const isKnown = curriculumScreens().scheduleSections?.includes(section);
       show("MCATScheduleConfigurePage", isKnown ? { immediatelyJumpToSection: section } : {});
     },
@@ -34,43 +34,59 @@ export const routes = makeRouteDefinitionTable()
   .route({
     name: "MCATDailyQBankEmail",
     path: "/mcat/daily_question/:lessonId/:questionId/:answerIndex?",
-    disabled: () => !curriculumScreens().openLesson,
     action: openDailyQuestion,
   });
 for (const [name, path, screen, isForModerators] of pages) {
-  routes.route({
+  curriculumRoutes.route({
     name,
     path,
     title: "Curriculum",
-    disabled: () => !curriculumScreens()[screen],
     async action(params) {
       const { context } = router.current();
       const isAllowed = !isForModerators || (await isMcatModeratorAfterLoad());
       if (router.current().context !== context) return;
-      if (isAllowed) show(screen, params);
-      else toast.error(translate("Not allowed"));
+      if (isAllowed) return show(screen, params);
+      toast.error(translate("Not allowed"));
+      stayWhereTheUserWas();
     },
   });
 }
 
 function show(name: keyof Screens, props: object): void {
-  const Screen = curriculumScreens()[name] as ComponentType<any>;
-  showScreen(
-    <Suspense>
-      <Screen {...props} />
-    </Suspense>,
-  );
+  const Screen = curriculumScreens()[name] as ComponentType<any> | undefined;
+  if (Screen) {
+    showScreen(
+      <Suspense>
+        <Screen {...props} />
+      </Suspense>,
+    );
+    return;
+  }
+  toast.error(translate("The curriculum is not on this computer."));
+  stayWhereTheUserWas();
+}
+
+/** Nothing has taken the place of what is on screen: its address comes back. */
+function stayWhereTheUserWas(): void {
+  if (router.canGoBack) router.back();
+  else router.redirect("/");
 }
 
 /** The question of the day, from a letter. Whoever has answered it there finds that answer given. */
-async function openDailyQuestion({ answerIndex, lessonId, questionId }: RouteParams): Promise<void> {
-  const isThere = await curriculumScreens().openLesson!(lessonId, () => {
-    FastSession.forceOpenSpecificQBankQuestionId.set(questionId);
-    const answer = readIndex(answerIndex);
-    if (answer !== 0) FastSession.forceOpenSpecificQBankQuestionAnswerIndex.set(answer);
-    FastSession.openLearningPageTab.set("MCATQBank");
-  });
-  if (isThere) return recordUsage("MCATClickedOnDailyQbankEmail");
-  router.redirect("/");
-  toast.error(translate("Lesson not found"));
+async function openDailyQuestion({ answerIndex, lessonId = "", questionId }: RouteParams): Promise<void> {
+  const { context } = router.current();
+  const lesson = await curriculumScreens().findLesson?.(lessonId);
+  if (router.current().context !== context) return;
+  if (!lesson) {
+    router.redirect("/");
+    toast.error(translate("Lesson not found"));
+    return;
+  }
+  FastSession.forceOpenSpecificQBankQuestionId.set(questionId);
+  const answer = readIndex(answerIndex);
+  if (answer !== 0) FastSession.forceOpenSpecificQBankQuestionAnswerIndex.set(answer);
+  await lesson.open();
+  // Whatever opens as a source shows its PDF first.
+  FastSession.openLearningPageTab.set("MCATQBank");
+  recordUsage("MCATClickedOnDailyQbankEmail");
 }

@@ -10,6 +10,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { Env } from "#libs/shared/env.ts";
 import { learningScreens } from "../needs.ts";
 import { openRightSidebar, RightSidebarTabId } from "../sidebar/right_sidebar_tabs.ts";
+import { curriculumRoutes } from "./curriculum_routes.tsx";
 import { readIndex, readOralExam, readSourceSection } from "./learning_parameters.ts";
 import { switchKBOrShowMissingKBErrorWithLoader } from "./other_knowledge_base.tsx";
 import { router } from "./page_router.ts";
@@ -117,7 +118,7 @@ const screens: readonly LearningRoute[] = [
 export const routes = makeRouteDefinitionTable()
   .route({
     name: "StudyEmailQuestion",
-    path: "/study_question/:learnPdfZibId/:quizId/:questionIndex?/:answerIndex?",
+    path: "/study_question/:learnPdfZibId?/:quizId?/:questionIndex?/:answerIndex?",
     disabled: () => !learningScreens().openStudyEmailQuestionFromEmail,
     action: openStudyEmailQuestion,
   })
@@ -151,6 +152,7 @@ routes.route({
   },
 });
 for (const screen of screens) routes.route(toDefinition(screen));
+routes.merge(curriculumRoutes);
 
 function drawSection(Screen: ComponentType<any>, _: RouteParams, query: RouteParams): ReactElement | undefined {
   const section = readSourceSection(query);

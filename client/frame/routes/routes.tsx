@@ -6,7 +6,6 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { DocumentActions, MultipleWindows } from "../documents/lazy_document_view.tsx";
-import { curriculumScreens } from "../needs.ts";
 import { NotesActions, NotesPage } from "../notes/lazy_notes_page.tsx";
 import { fromWindowString } from "../panes/window_string.ts";
 import { leavesOf } from "../panes/window_tree.ts";
@@ -58,14 +57,12 @@ const workspaceRoutes = makeRouteDefinitionTable()
     action: () => redirectTo(router.has("Flashcards.home") ? "Flashcards.home" : "Flashcards"),
   });
 
-/** Without a backend there are no accounts, and a build may be without some pages: nobody waits for their routes then. */
+/** Without a backend there are no accounts: nobody waits for their routes then. */
 export function loadFurtherRoutes(): Promise<({ routes: RouteDefinitionTable } | "" | false | undefined)[]> {
-  const hasAny = (screens: object) => Object.keys(screens).length > 0;
   return Promise.all([
     backendBaseUrl && import("#client/frame/account/account_routes.ts"),
     import("./learning_routes.tsx"),
     import("./quiz_routes.tsx"),
-    hasAny(curriculumScreens()) && import("./curriculum_routes.tsx"),
     backendBaseUrl && import("./onboarding_routes.tsx"),
   ]);
 }
