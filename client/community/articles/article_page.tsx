@@ -16,6 +16,7 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useCommunityV2PageData } from "#client/ui/hooks/use_server_data.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
 import { askForWord, confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -42,9 +43,10 @@ interface ArticlePageProps {
 /** What a link to a shared document opens. */
 export function ArticlePage({ articleId, courseId }: ArticlePageProps): ReactElement {
   const [loaded, setLoaded] = useState<LoadedArticle | { failure: string }>();
+  const pageData = useCommunityV2PageData("article");
   useEffect(() => {
     let isWanted = true;
-    const loading = loadArticle({ articleId });
+    const loading = loadArticle({ articleId, pageData });
     loading.then(
       (article) => isWanted && setLoaded(article),
       (error) => {
@@ -56,7 +58,7 @@ export function ArticlePage({ articleId, courseId }: ArticlePageProps): ReactEle
       isWanted = false;
       loading.then(({ close }) => close()).catch(() => {});
     };
-  }, [articleId]);
+  }, [articleId, pageData]);
   if (!loaded) return <CenteredSpinner />;
   if ("failure" in loaded)
     return (

@@ -6,15 +6,21 @@ const zib = [
   { _id: "root", parent: null, f: "a0", key: ["Cells"] },
   { _id: "line", parent: "root", f: "a1", key: ["Wall"] },
 ];
+const answer = (title: string) => ({
+  article: { _id: "one", title },
+  articleVersion: { _id: "v1", rootZibId: "root", zib },
+});
 vi.mock("#client/storage/backend/backend_request.ts", async (load) => ({
   ...(await load<object>()),
   callServerApi: async (_path: string, { schema }: { schema: { parse(reply: unknown): unknown } }) =>
-    schema.parse({ article: { _id: "one", title: "Cells" }, articleVersion: { _id: "v1", rootZibId: "root", zib } }),
+    schema.parse(answer("Asked for")),
 }));
 
 let server: TestServer;
 beforeAll(async () => {
   server = await TestServer.start();
+  await openModel(server);
+  (await import("#client/cards/provide_cards.ts")).provideCards();
 });
 afterAll(async () => {
   await closeModels();
@@ -22,12 +28,20 @@ afterAll(async () => {
 });
 
 test("an article stays on the page when it was also read to be saved", async () => {
-  await openModel(server);
-  (await import("#client/cards/provide_cards.ts")).provideCards();
   const { loadArticle, markdownOfArticle } = await import("./open_article.ts");
   const onPage = await loadArticle({ articleId: "one" });
   const toSave = await loadArticle({ articleId: "one" });
   toSave.close();
   expect(await markdownOfArticle(onPage)).toContain("Wall");
   onPage.close();
+});
+
+test.each([
+  ["one", "Came along"],
+  ["another", "Asked for"],
+])("article %s, on a page that the server has drawn for one", async (articleId, title) => {
+  const { loadArticle } = await import("./open_article.ts");
+  const article = await loadArticle({ articleId, pageData: answer("Came along") });
+  expect(article.title).toBe(title);
+  article.close();
 });

@@ -7,7 +7,13 @@ import {
   unloadInMemoryKnowledgeBase,
 } from "#client/storage/documents/in_memory_knowledge_base.ts";
 import { ARTICLE_KNOWLEDGE_BASE_PREFIX } from "#client/storage/ids/knowledge_base_forms.ts";
-import { type Article, fetchArticle, type SharedArticle, titleOf } from "../requests/article_requests.ts";
+import {
+  type Article,
+  fetchArticle,
+  findArticleIn,
+  type SharedArticle,
+  titleOf,
+} from "../requests/article_requests.ts";
 
 export interface LoadedArticle {
   id: string;
@@ -23,9 +29,15 @@ export interface LoadedArticle {
 /** By knowledge base. An article is also read while it is saved: its notes go with the last of those who have it open. */
 const opened = new Map<string, { readers: number; loading: Promise<void> }>();
 
+interface ArticleToLoad {
+  articleId: string;
+  /** What the server has drawn the page with. */
+  pageData?: unknown;
+}
+
 /** What somebody has shared, in memory only, and apart from the user's notes. */
-export async function loadArticle({ articleId }: { articleId: string }): Promise<LoadedArticle> {
-  const found = await fetchArticle(articleId);
+export async function loadArticle({ articleId, pageData }: ArticleToLoad): Promise<LoadedArticle> {
+  const found = findArticleIn(pageData, articleId) ?? (await fetchArticle(articleId));
   if (!found) throw new Error(translate("Failed to load this shared article."));
   const { article, articleVersion } = found;
   const knowledgeBaseId = ARTICLE_KNOWLEDGE_BASE_PREFIX + articleVersion._id;

@@ -85,7 +85,16 @@ export interface SharedArticle {
 /** Nothing when its notes are not sound. */
 export async function fetchArticle(articleId: string): Promise<SharedArticle | undefined> {
   const path = `/api/platform/public/articles/${idInPath(articleId)}`;
-  const { article, articleVersion } = await callServerApi(path, { schema: publicArticle });
+  return sharedArticleOf(await callServerApi(path, { schema: publicArticle }));
+}
+
+/** In what the server has drawn the page with, when it is that of this article. */
+export function findArticleIn(data: unknown, articleId: string): SharedArticle | undefined {
+  const given = publicArticle.safeParse(data).data;
+  return given?.article._id === articleId ? sharedArticleOf(given) : undefined;
+}
+
+function sharedArticleOf({ article, articleVersion }: z.infer<typeof publicArticle>): SharedArticle | undefined {
   const { _id, rootZibId } = articleVersion;
   const zib = notesOfArticle(articleVersion);
   if (zib.length === 0) return undefined;

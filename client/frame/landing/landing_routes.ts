@@ -1,4 +1,5 @@
 import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { loadInviteUserDataPage } from "../account/inviters.ts";
 import { openSignUpPopup } from "../account/ways_in.ts";
@@ -35,6 +36,16 @@ export const landingRoutes = makeRouteDefinitionTable()
     },
   })
   .route({ name: "SubjectPage", path: "/subjects/:subject", action: ({ subject }) => show("subjects", subject) })
+  .route({
+    name: "Team",
+    path: "/team",
+    disabled: () => !backendBaseUrl,
+    async action() {
+      const { context } = router.current();
+      const { TeamPage } = await import("./team_page.tsx");
+      if (router.current().context === context) mount(TeamPage, {});
+    },
+  })
   .route({
     name: "ProductivityBoth",
     path: "/productivity",

@@ -1,17 +1,23 @@
 import { renderToStaticMarkup } from "react-dom/server";
 import { afterEach, expect, test, vi } from "vitest";
-import { type ServerData, ServerDataContext, toScriptSafeJson, useServerData } from "./use_server_data.ts";
+import {
+  type ServerData,
+  ServerDataContext,
+  toScriptSafeJson,
+  useCommunityV2PageData,
+  useServerData,
+} from "./use_server_data.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
-function Reader() {
-  return <>{useServerData().communityV2Page?.kind ?? "nothing"}</>;
+function Reader({ read }: { read(): string }) {
+  return <>{read()}</>;
 }
 
-const draw = (given: ServerData) =>
+const draw = (given: ServerData, read = () => useServerData().communityV2Page?.kind ?? "nothing") =>
   renderToStaticMarkup(
     <ServerDataContext value={given}>
-      <Reader />
+      <Reader read={read} />
     </ServerDataContext>,
   );
 
@@ -26,4 +32,10 @@ test("no text ends the script that it stands in", () => {
   const json = toScriptSafeJson({ text });
   expect(json).not.toMatch(/[<\u2028]/);
   expect(JSON.parse(json)).toEqual({ text });
+});
+
+test("a community page takes the data of its own kind", () => {
+  const given = { communityV2Page: { kind: "article", data: "cells" } };
+  const read = (kind: string) => draw(given, () => String(useCommunityV2PageData(kind)));
+  expect([read("article"), read("class")]).toEqual(["cells", "undefined"]);
 });

@@ -18,6 +18,12 @@ export function useServerData(): ServerData {
   return (window as { __SERVER_DATA__?: ServerData }).__SERVER_DATA__ ?? nothing;
 }
 
+/** What the server has drawn a community page of this kind with. */
+export function useCommunityV2PageData(kind: string): unknown {
+  const { communityV2Page } = useContext(ServerDataContext);
+  return communityV2Page?.kind === kind ? communityV2Page.data : undefined;
+}
+
 /** As JSON that can stand in a script of the document: nothing in it ends that script. */
 export function toScriptSafeJson(value: unknown): string {
   return JSON.stringify(value)
