@@ -23,6 +23,10 @@ try {
     const from = path.join(root, "dist", program);
     cpSync(from, path.join(stage, "program", program), { recursive: true, filter: (file) => !file.endsWith(".map") });
   }
+  for (const { from, to } of common.resources) {
+    const source = path.join(root, from);
+    if (existsSync(source)) cpSync(source, path.join(stage, to), { recursive: true });
+  }
   writeFileSync(path.join(stage, "package.json"), JSON.stringify({ type: "module" }));
   cpSync(process.execPath, path.join(stage, "node"));
   copyPackages();
