@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { buffer } from "node:stream/consumers";
@@ -7,7 +7,7 @@ import Database from "better-sqlite3";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openPromise } from "yauzl";
 import { backUpAfterClosing, backUpDatabase } from "./backup.ts";
-import { deleteOlderBackups, getBackupsToDelete, listBackups } from "./backup_retention.ts";
+import { deleteOlderBackups, getBackupsToDelete, listBackups, missesBackup } from "./backup_retention.ts";
 
 vi.mock("./parent_process.ts", () => ({ reportBackupStage() {} }));
 
@@ -73,6 +73,33 @@ test("the application may close while a backup is on its way", async () => {
   const restored = path.join(root, "restored.db");
   writeFileSync(restored, (await readZip(path.join(backups, `${today}.zip`))).content);
   expect(new Database(restored).prepare("SELECT count(*) FROM quanta").pluck().get()).toBe(2001);
+});
+
+test("a backup never takes the place of a later one that was finished sooner", async () => {
+  const connection = new Database(path.join(folder, "kessaro.db"));
+  connection.exec("CREATE TABLE t(a)");
+  const backup = backUpDatabase(connection, folder, root, {});
+  const file = path.join(backups, `${today}.zip`);
+  writeFileSync(file, "by another server");
+  const later = new Date(Date.now() + 60_000);
+  utimesSync(file, later, later);
+  await backup;
+  connection.close();
+  expect(readFileSync(file, "utf8")).toBe("by another server");
+  expect(readdirSync(backups)).toEqual([`${today}.zip`]);
+});
+
+test("what is written while a backup is packed comes into the next one", async () => {
+  const file = path.join(folder, "kessaro.db");
+  const connection = new Database(file);
+  connection.exec("CREATE TABLE quanta(a)");
+  connection.prepare("INSERT INTO quanta VALUES (?)").run(randomBytes(20_000_000));
+  const backup = backUpDatabase(connection, folder, root, {});
+  await vi.waitUntil(() => readdirSync(backups).length > 0);
+  connection.exec("INSERT INTO quanta VALUES ('late')");
+  connection.close();
+  await backup;
+  expect(missesBackup(file)).toBe(true);
 });
 
 test("a backup that fails leaves no copy that takes the room of the notes", async () => {

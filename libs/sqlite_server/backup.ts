@@ -1,5 +1,5 @@
 import { createWriteStream, existsSync } from "node:fs";
-import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
+import { mkdir, readdir, rename, rm, stat, utimes } from "node:fs/promises";
 import path from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -148,8 +148,11 @@ async function copyDatabase(connection: Database.Database, target: string): Prom
     await rm(target, { force: true });
     pages = (await connection.backup(target, { progress: flushAlong(target) })).totalPages;
   }
+  const { mtime } = await stat(target);
   await checkDatabaseFile(target);
   markAsUnopened(target);
+  // What is written from now on is not in it, and by its time the next look at the backups sees that.
+  await utimes(target, mtime, mtime);
 }
 
 const PAGES_AT_ONCE = 100;
@@ -196,9 +199,13 @@ export async function convertBackupDBsToZip(rootFolder: string): Promise<void> {
   }
 }
 
-/** The archive appears under its name only when it is whole. Until then it lies beside it: the backups may have a disk of their own. */
+/**
+ * The archive appears under its name only when it is whole, with the time of its content. Until then it lies beside it: the backups may
+ * have a disk of their own.
+ */
 async function zipFile(file: string, nameInZip: string, target: string): Promise<void> {
   const unfinished = path.join(path.dirname(target), `${UNFINISHED}.zip`);
+  const { mtime } = await stat(file);
   const zip = new ZipFile();
   const output = zip.outputStream as Readable;
   zip.on("error", (error) => output.destroy(error));
@@ -208,7 +215,10 @@ async function zipFile(file: string, nameInZip: string, target: string): Promise
   try {
     await pipeline(output, createWriteStream(unfinished));
     await flushToDisk(unfinished);
-    await rename(unfinished, target);
+    await utimes(unfinished, mtime, mtime);
+    // The server of an application that was started again at once may have closed meanwhile, and been quicker.
+    const isOutdated = existsSync(target) && (await stat(target)).mtime > mtime;
+    await (isOutdated ? discard(unfinished) : rename(unfinished, target));
   } catch (error) {
     await discard(unfinished);
     throw error;
