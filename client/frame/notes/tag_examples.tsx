@@ -68,8 +68,8 @@ export async function openTagExample(id: string): Promise<boolean> {
   const { name, columns } = examples[id];
   const tag = await writeGuarantee("openCommunityTag", async () => {
     const made = await createTag(name);
-    const present = new Set((await made?.slotsOfThisTagAsync())?.map((column) => column.getKeyAsString()));
     if (!made) return undefined;
+    const present = new Set((await made.slotsOfThisTagAsync()).map((column) => column.getKeyAsString()));
     for (const column of columns) if (!present.has(column.name)) await configureSuggestedColumn(made, column);
     if (present.size === 0) await createTableOfTag(made, 0, made);
     return made;

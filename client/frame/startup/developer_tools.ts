@@ -51,6 +51,7 @@ export function provideDeveloperTools(): void {
       },
       action: { run: openDevToolBox },
     },
+    testRecorder: { action: { run: () => testRecorder.isOpen.set(true, NOT_FOR_UNDO) } },
   });
 }
 
