@@ -2,6 +2,7 @@ import { type ReactElement, type ReactNode, useEffect } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { formatRecordingClock } from "#client/runtime/recording_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -17,7 +18,6 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { phoneScreens, recordingWords } from "../needs.ts";
-import { formatRecordingClock } from "../player/timeline.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
 import {
   estimateRemainingProcessingMinutes,

@@ -1,8 +1,8 @@
 import "./inline_audio.css";
 import { addressOfFile, isFileThere, isFileWithinReach, nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import type { AudioElement } from "#client/records/rich_text.ts";
+import { formatRecordingClock } from "#client/runtime/recording_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { formatRecordingClock } from "./timeline.ts";
 
 /** Only one speaks at a time. */
 let playing: HTMLAudioElement | undefined;

@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
-import { activeMark, formatRecordingClock, placeAt, secondsAtUnixTime } from "./timeline.ts";
+import { formatRecordingClock } from "#client/runtime/recording_clock.ts";
+import { activeMark, placeAt, secondsAtUnixTime } from "./timeline.ts";
 
 const T = 1_000_000_000;
 const files = [

@@ -1,8 +1,8 @@
 import type { ReactElement } from "react";
+import { formatRecordingClock } from "#client/runtime/recording_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PauseThickerIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
-import { formatRecordingClock } from "../player/timeline.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
 import { liveOutline, NO_OUTLINE } from "../transcripts/live_outline.ts";
 import { liveTurns } from "../transcripts/live_turns.ts";

@@ -1,3 +1,4 @@
+import { formatRecordingClock } from "#client/runtime/recording_clock.ts";
 import "./note_times.css";
 import { LineBadges } from "#client/editor/outline/badges/line_badges.ts";
 import { findZib } from "#client/editor/outline/notes/zib_notes.ts";
@@ -6,7 +7,7 @@ import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_nod
 import { type Computation, Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { readCurrentAudioPlayer } from "../player/current_player.ts";
-import { activeMark, formatRecordingClock } from "../player/timeline.ts";
+import { activeMark } from "../player/timeline.ts";
 
 /**
  * Beside each line that was written during the recording which is open: the moment at which it was. A click plays what was said

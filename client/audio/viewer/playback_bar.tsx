@@ -1,11 +1,11 @@
 import type { ReactElement } from "react";
+import { formatRecordingClock } from "#client/runtime/recording_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { Slider } from "#client/ui/controls/slider.tsx";
 import { After15sIcon, Before15sIcon, PauseThickerIcon, PlayFilledIcon } from "#client/ui/icons/icons.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
 import { PlaybackSpeedControl } from "../player/playback_speed.tsx";
-import { formatRecordingClock } from "../player/timeline.ts";
 
 const SKIP_SECONDS = 15;
 

@@ -1,11 +1,11 @@
 import type { CSSProperties, ReactElement } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { formatRecordingClock } from "#client/runtime/recording_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { PlayFilledIcon } from "#client/ui/icons/icons.ts";
 import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
-import { formatRecordingClock } from "../player/timeline.ts";
 import type { TranscriptBlock } from "./transcript_text.ts";
 
 interface BlockProps {

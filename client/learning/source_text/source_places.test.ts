@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { clockAt, momentOfSentence, placesOfArticle, placesOfSpeech, startOfSpokenPlace } from "./source_places.ts";
+import { momentOfSentence, placesOfArticle, placesOfSpeech, startOfSpokenPlace } from "./source_places.ts";
 
 const lines = [
   { seconds: 5, text: "Welcome. Today we look" },
@@ -15,7 +15,7 @@ test("the number of a place in a recording says when it begins", () => {
     { page: 2, text: "at pumps. They move ions.\nThey need energy." },
     { page: 121, text: "Goodbye." },
   ]);
-  expect(places.map(({ page }) => clockAt(startOfSpokenPlace(page)))).toEqual(["0:00", "1:00", "2:00:00"]);
+  expect(places.map(({ page }) => startOfSpokenPlace(page))).toEqual([0, 60_000, 7_200_000]);
 });
 
 test.each([

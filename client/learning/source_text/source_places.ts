@@ -1,6 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { minutesAndSeconds, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
+import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
+import { formatRecordingClock } from "#client/runtime/recording_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { SpokenLine } from "../needs.ts";
 
@@ -57,15 +58,8 @@ export function placesOfArticle(text: string): PageText[] {
 
 export const isSpoken = (source: ZibObject): boolean => source.hasPowerup(AudioRecording) || source.hasPowerup(Video);
 
-/** "4:00" for a recording. Nothing for a source with pages, or with neither. */
+/** "04:00" for a recording. Nothing for a source with pages, or with neither. */
 export function nameOfPlace(source: ZibObject, page: number): string | undefined {
-  if (isSpoken(source)) return clockAt(startOfSpokenPlace(page));
+  if (isSpoken(source)) return formatRecordingClock(startOfSpokenPlace(page) / 1000);
   return source.hasPowerup(Link) ? translate("Part {{page, number}}", { page }) : undefined;
-}
-
-/** "61:05" would be read as a time of day. */
-export function clockAt(ms: number): string {
-  const hours = Math.floor(ms / ONE_HOUR_MS);
-  const rest = minutesAndSeconds(Math.floor((ms % ONE_HOUR_MS) / 1000));
-  return hours > 0 ? `${hours}:${rest.padStart(5, "0")}` : rest;
 }

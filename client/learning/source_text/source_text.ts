@@ -3,11 +3,12 @@ import { nameOfStoredFile, readStoredFile } from "#client/model/files/stored_fil
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { formatRecordingClock } from "#client/runtime/recording_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { type ReadablePdf, type SpokenLine, sourceReading } from "../needs.ts";
 import { buildLearnPdfFilteredOutlineFromSections, learnPdfPageGetSectionsInOrder } from "../state/sections.ts";
-import { clockAt, type PageText, placesOfArticle, placesOfSpeech } from "./source_places.ts";
+import { type PageText, placesOfArticle, placesOfSpeech } from "./source_places.ts";
 import { transcriptOfVideo } from "./video_transcript.ts";
 import { textOfWebPage } from "./web_text.ts";
 
@@ -58,7 +59,7 @@ export async function getFileTextForSourceFile(source: ZibObject, options: FileT
   if (source.hasPowerup(AudioRecording) || source.hasPowerup(Video)) {
     const lines = await readSpeech(source);
     if (!options.includeAudioTimestamps) return joinPlaces(placesOfSpeech(lines), options);
-    return lines.map(({ seconds, text }) => `[${clockAt(1000 * seconds)}] ${text}`).join("\n");
+    return lines.map(({ seconds, text }) => `[${formatRecordingClock(seconds)}] ${text}`).join("\n");
   }
   if (source.hasPowerup(Link)) {
     return joinPlaces(placesOfArticle(textOfWebPage(await getLinkSourceHtml(source, options))), options);
