@@ -1,13 +1,29 @@
 import { randomUUID } from "node:crypto";
-import type { Answers } from "./answers.ts";
+import type { Answers, Call } from "./answers.ts";
 import type { TestBackend } from "./test_backend.ts";
+
+const classPicture = `data:image/svg+xml,${encodeURIComponent(
+  '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 9"><rect width="16" height="9" fill="teal"/></svg>',
+)}`;
+
+/** What only administrators get, whatever their device says of them. */
+function forAdministrators(answers: Record<string, (call: Call) => unknown>): Answers {
+  const guarded = Object.entries(answers).map(([path, answer]): [string, Answers[string]] => [
+    path,
+    (call) =>
+      call.user?.rights?.some((right) => right.startsWith("ADMIN_"))
+        ? { body: { data: answer(call) ?? null } }
+        : { refuse: "FORBIDDEN", message: "Your account may not do this." },
+  ]);
+  return Object.fromEntries(guarded);
+}
 
 /** Schools, and the classes that people attend together. Other answers come with `backend.reply` under the path. */
 export function classAnswers(backend: TestBackend): Answers {
-  const schools = [{ _id: "school1", name: "Example College" }];
-  const classes = [{ _id: "class1", institutionId: "school1", className: "Biology", courseCode: "BIO 1" }];
+  let schools = [{ _id: "school1", name: "Example College" }];
+  let classes = [{ _id: "class1", institutionId: "school1", className: "Biology", courseCode: "BIO 1" }];
   const base = "/api/platform/classes";
-  const lecturesByClass = new Map<string, object[]>();
+  const lecturesByClass = new Map<string, { items: { itemId: string }[] }[]>();
   const outlines = new Map<string, object>();
   const lecturesOf = (classId: string) => {
     const lectures = lecturesByClass.get(classId) ?? [];
@@ -69,8 +85,8 @@ export function classAnswers(backend: TestBackend): Answers {
       return found ? { body: { data: { ...found, lectures: lecturesOf(found._id) } } } : { refuse: "NOT_FOUND" };
     },
     [`${base}/:id/articles/:itemId`]({ params }) {
-      const lecture = { _id: randomUUID(), title: "Cells", date: null, items: [] as object[] };
-      lecture.items.push({ itemType: "article", itemId: params.itemId, title: "Shared notes" });
+      const items = [{ itemType: "article", itemId: params.itemId!, title: "Shared notes" }];
+      const lecture = { _id: randomUUID(), title: "Cells", date: null, items };
       lecturesOf(params.id!).push(lecture);
       return { body: { data: { _id: lecture._id } } };
     },
@@ -78,6 +94,25 @@ export function classAnswers(backend: TestBackend): Answers {
     [`DELETE ${base}/:id/articles/:itemId`]: () => ({ body: { data: null } }),
     [`${base}/:id/membership`]: () => ({ body: { data: null } }),
     [`DELETE ${base}/:id/membership`]: () => ({ body: { data: null } }),
+    ...forAdministrators({
+      [`${base}/admin/classes/:id/generate_image`]: () => ({ url: classPicture }),
+      [`${base}/admin/classes/:id/hide`]({ params }) {
+        classes = classes.filter(({ _id }) => _id !== params.id);
+      },
+      "/api/platform/institutions/admin/:id/hide"({ params }) {
+        schools = schools.filter(({ _id }) => _id !== params.id);
+        classes = classes.filter(({ institutionId }) => institutionId !== params.id);
+      },
+      [`DELETE ${base}/admin/items/:type/:itemId`]({ params }) {
+        for (const lectures of lecturesByClass.values())
+          for (const lecture of lectures)
+            lecture.items = lecture.items.filter(({ itemId }) => itemId !== params.itemId);
+      },
+      [`${base}/admin/items/:type/:itemId/notification_email_preview`]: ({ body: { message, subject } }) => ({
+        html: `<h1>${subject}</h1><p>${message}</p>`,
+      }),
+      [`${base}/items/:type/:itemId/notification_email`]: () => ({ sentCount: 2 }),
+    }),
   };
   return Object.fromEntries(
     Object.entries(answers).map(([path, answer]) => [

@@ -55,3 +55,36 @@ test("what classmates have shared is looked through before it goes to the notes,
   await button("Open in my notes").waitFor();
   expect(application.pageErrors).toEqual([]);
 });
+
+test("an administrator sees a mail about what was shared before it goes to the class, and takes things away for everybody", async () => {
+  const { token } = backend.addAccount("userA", { rights: ["ADMIN_CONTENT_SHARING"] });
+  const signIn = JSON.stringify({ user: { _id: "userA", rights: ["ADMIN_CONTENT_SHARING"] }, token });
+  await page.evaluate((newValue) => {
+    localStorage.setItem("signIn", newValue);
+    // As when another window has got a new token.
+    dispatchEvent(new StorageEvent("storage", { key: "signIn", newValue }));
+  }, signIn);
+  await page.locator("aside").getByText("Courses").click();
+  await main().getByRole("button", { name: "Biology", exact: true }).click();
+  await main().getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Make a picture for the class…" }).click();
+  await page.getByRole("img", { name: "The new picture" }).waitFor();
+  await button("Done").click();
+
+  await main().getByRole("button", { name: "Shared notes" }).click();
+  await button("Write").click();
+  await page.getByRole("textbox", { name: "Message" }).fill("Look at the wall of the cell.");
+  await button("Preview").click();
+  await page.frameLocator("iframe").getByText("Look at the wall of the cell.").waitFor();
+  expect(backend.calls().filter(({ path }) => path.endsWith("/notification_email"))).toEqual([]);
+  await button("Send to the whole class").click();
+  await page.getByText("The mail is on its way to the class").waitFor();
+  const [sent] = backend.calls().filter(({ path }) => path.endsWith("/notification_email"));
+  expect(sent!.body).toEqual({ subject: "Shared notes", message: "Look at the wall of the cell." });
+
+  await main().getByRole("button", { name: "Shared notes" }).click();
+  await button("Delete").click();
+  await button("OK").click();
+  await main().getByRole("button", { name: "Shared notes" }).waitFor({ state: "detached" });
+  expect(application.pageErrors).toEqual([]);
+});

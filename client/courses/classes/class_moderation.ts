@@ -12,11 +12,15 @@ import {
   type SharedClassItem,
 } from "./class_platform.ts";
 
-/** What administrators can take away from everybody. Nothing for others. Reactive. */
+/** What administrators can do for everybody, or take away. Nothing for others. Reactive. */
 export function moderationOfClass(classId: string): MenuEntry[] {
   if (!isAdministrator()) return [];
   const hideSchool = async () => hideInstitutionAsAdmin((await getClass(classId)).institutionId);
   return [
+    {
+      label: translate("Make a picture for the class…"),
+      action: async () => (await import("./class_administration.tsx")).makeClassPicture(classId),
+    },
     {
       label: translate("Hide the class from everybody…"),
       isDangerous: true,

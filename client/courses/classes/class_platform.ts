@@ -199,8 +199,27 @@ export const hideClassAsAdmin = (classId: string) =>
   ask(`${BASE}/admin/classes/${idInPath(classId)}/hide`, anything, "POST", {});
 export const hideInstitutionAsAdmin = (institutionId: string) =>
   ask(`${INSTITUTIONS}/admin/${idInPath(institutionId)}/hide`, anything, "POST", {});
-export const deleteClassItemAsAdmin = ({ itemId, itemType }: SharedClassItem) =>
-  ask(`${BASE}/admin/items/${idInPath(itemType)}/${idInPath(itemId)}`, anything, "DELETE", {});
+const itemInPath = ({ itemId, itemType }: SharedClassItem) => `items/${idInPath(itemType)}/${idInPath(itemId)}`;
+export const deleteClassItemAsAdmin = (item: SharedClassItem) =>
+  ask(`${BASE}/admin/${itemInPath(item)}`, anything, "DELETE", {});
+
+/** Takes the place of the picture that the class had. Answers its address. */
+export const generateClassImageAsAdmin = async (classId: string): Promise<string> =>
+  (await ask(`${BASE}/admin/classes/${idInPath(classId)}/generate_image`, z.object({ url: z.url() }), "POST", {})).url;
+
+/** What an administrator writes to the members of a class about something that was shared there. */
+export interface ItemMail {
+  subject: string;
+  message: string;
+}
+
+/** The whole mail, as its readers would see it. */
+export const previewItemNotificationEmail = async (item: SharedClassItem, content: ItemMail): Promise<string> => {
+  const path = `${BASE}/admin/${itemInPath(item)}/notification_email_preview`;
+  return (await ask(path, z.object({ html: z.string() }), "POST", content)).html;
+};
+export const sendItemNotificationEmail = (item: SharedClassItem, content: ItemMail) =>
+  ask(`${BASE}/${itemInPath(item)}/notification_email`, anything, "POST", content);
 
 export const searchInstitutions = (name: string): Promise<Institution[]> =>
   ask(`${INSTITUTIONS}?${new URLSearchParams({ s: name })}`, z.array(institution));

@@ -139,6 +139,7 @@ function CommunityUnlockDialog({ course, item, items, onDeleted }: SharedItemPro
     await closePopup();
     await addLectureFiles(course, files, items.lectures);
   };
+  const writeMail = async () => (await import("../classes/class_administration.tsx")).openItemMail(item);
   const remove = async () => {
     await closePopup();
     if (await deleteForEverybody(item)) onDeleted();
@@ -166,12 +167,20 @@ function CommunityUnlockDialog({ course, item, items, onDeleted }: SharedItemPro
         onClick={() => input.current!.click()}
       />
       {isAdministrator() && (
-        <CommunityUnlockRow
-          title={translate("Does it not belong here?")}
-          detail={translate("The whole class loses it.")}
-          action={translate("Delete")}
-          onClick={() => void remove()}
-        />
+        <>
+          <CommunityUnlockRow
+            title={translate("Should the class know of it?")}
+            detail={translate("You write a mail, and see it before it goes out.")}
+            action={translate("Write")}
+            onClick={() => void writeMail()}
+          />
+          <CommunityUnlockRow
+            title={translate("Does it not belong here?")}
+            detail={translate("The whole class loses it.")}
+            action={translate("Delete")}
+            onClick={() => void remove()}
+          />
+        </>
       )}
       <FileInput ref={input} onFiles={(files) => void addFiles(files)} />
     </div>
