@@ -78,14 +78,14 @@ export interface AnswerFieldInUse {
 
 /** The whiteboard, for a tutor that draws on it by itself. */
 export interface BoardInUse {
-  /** Rejects when it cannot be drawn. */
-  draw(action: WhiteboardAction): Promise<void>;
+  /** Answers false when what the action is about is not there. Rejects when it cannot be drawn. */
+  draw(action: WhiteboardAction): Promise<boolean>;
   /** What stands on the present column. */
   items(): readonly WhiteboardItemSummary[];
   /** All columns, for the model. */
   describe(): string;
-  /** Counted from 1. Without a number the camera follows the tutor. */
-  lookAt(column?: number): void;
+  /** Counted from 1. Without a number the camera follows the tutor. Answers false when there is no such column. */
+  lookAt(column?: number): boolean;
 }
 
 /** What a slide does with the bars around it. */

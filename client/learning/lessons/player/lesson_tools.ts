@@ -39,14 +39,21 @@ export function lessonTools(lesson: () => LessonAtHand): Readonly<Record<string,
     return { result: { ok: true, slide: number, title: slides[number - 1].title } };
   };
   const next = () => Math.min(lesson().index + 2, lesson().slides.length);
-  const onBoard = async (use: (board: BoardInUse) => unknown): Promise<AIAgentToolOutcome> => {
+  /** `use` answers false when something is missing. */
+  const onBoard = async (use: (board: BoardInUse) => unknown, missing = ""): Promise<AIAgentToolOutcome> => {
     const { board } = lesson();
     if (!board) return makeToolErrorResult("The lesson is not on the whiteboard now.");
-    return { result: { ok: true, ...((await use(board)) as object | undefined) } };
+    const result = await use(board);
+    if (result === false) return makeToolErrorResult(missing);
+    return { result: { ok: true, ...(typeof result === "object" && result) } };
   };
-  const drawing = <Args>(args: z.ZodType<Args>, toAction: (args: Args) => WhiteboardAction): AIAgentToolHandler => ({
+  const drawing = <Args>(
+    args: z.ZodType<Args>,
+    toAction: (args: Args) => WhiteboardAction,
+    missing = "This page is still being written: nothing can be drawn on it yet.",
+  ): AIAgentToolHandler => ({
     args,
-    execute: (given) => onBoard((board) => board.draw(toAction(given))),
+    execute: (given) => onBoard((board) => board.draw(toAction(given)), missing),
   });
   const clock = (use: (clock: NarrationClock) => void): AIAgentToolHandler => ({
     args: nothing,
@@ -122,7 +129,7 @@ export function lessonTools(lesson: () => LessonAtHand): Readonly<Record<string,
     },
     lesson_whiteboard_camera: {
       args: z.object({ column: slideNumber.optional() }),
-      execute: ({ column }) => onBoard((board) => board.lookAt(column)),
+      execute: ({ column }) => onBoard((board) => board.lookAt(column), `There is no column ${column} on the board.`),
     },
     lesson_whiteboard_write: drawing(z.object({ text: z.string().trim().min(1) }), ({ text }) => ({
       type: "write",
@@ -132,13 +139,15 @@ export function lessonTools(lesson: () => LessonAtHand): Readonly<Record<string,
       z.object({ svg: z.string(), size: z.enum(["small", "medium", "large"]).optional() }),
       ({ svg, size }) => ({ type: "sketch", markup: svg, size }),
     ),
-    lesson_whiteboard_add_picture: drawing(z.object({ name: z.string().trim().min(1) }), ({ name }) => ({
-      type: "picture",
-      name,
-    })),
+    lesson_whiteboard_add_picture: drawing(
+      z.object({ name: z.string().trim().min(1) }),
+      ({ name }) => ({ type: "picture", name }),
+      "The pages of this lesson have no such picture.",
+    ),
     lesson_whiteboard_mark: drawing(
       z.object({ id: z.string(), style: z.enum(["mark", "circle", "underline"]).optional() }),
       ({ id, style = "mark" }) => ({ type: "annotate", id, style }),
+      "Nothing on the board has this id.",
     ),
     lesson_whiteboard_pause: clock((each) => each.pause()),
     lesson_whiteboard_resume: clock((each) => each.play()),

@@ -71,7 +71,11 @@ export function BoardColumn(props: BoardColumnProps): ReactElement {
   }, [clock, script, slide.svg, slide.svgPending]);
   useEffect(() => {
     drawn.current!.setSpeed(speed);
-    if (drawnRef) drawnRef.current = drawn.current;
+    if (!drawnRef) return;
+    drawnRef.current = drawn.current;
+    return () => {
+      drawnRef.current = undefined;
+    };
   });
   // A question comes into view, also when it grows.
   const card = useRef<HTMLDivElement>(null);

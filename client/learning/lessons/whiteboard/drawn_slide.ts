@@ -3,11 +3,10 @@ import type { WhiteboardAction } from "#client/records/lessons/whiteboard_script
 import { failures } from "#client/runtime/needs.ts";
 import type { LessonInPlay } from "../player/lesson_in_play.tsx";
 import { LessonWhiteboard, type WhiteboardOptions } from "./lesson_whiteboard.ts";
-import type { ScheduledWhiteboardAction } from "./narration.ts";
+import { type ScheduledWhiteboardAction, SPOKEN_MS_PER_CHARACTER } from "./narration.ts";
 
 /** So far behind the words nobody watches it being drawn any more. */
 const LATE = 40;
-const SPOKEN_MS_PER_CHARACTER = 65;
 
 /** What the board of a slide is made of. */
 export const boardOptionsOf = (slide: LessonSlide, { pages, source }: LessonInPlay): WhiteboardOptions => ({
@@ -55,11 +54,12 @@ export class DrawnSlide {
     this.inTurn(async (board) => board.revealRest(isWatched), "revealRest");
   }
 
-  /** Something that the tutor adds by itself. Rejects when it cannot be drawn. */
-  async add(action: WhiteboardAction): Promise<void> {
+  /** Something that the tutor adds by itself. Answers false when there is no such thing, and rejects when it cannot be drawn. */
+  async add(action: WhiteboardAction): Promise<boolean> {
     await this.last;
-    await this.board.apply(action, true);
-    this.onDrawn(this.board, action);
+    const isThere = await this.board.apply(action, true);
+    if (isThere) this.onDrawn(this.board, action);
+    return isThere;
   }
 
   setSpeed(speed: number): void {

@@ -70,8 +70,11 @@ export class LessonWhiteboard {
     root.replaceChildren(this.flow, this.marks);
   }
 
-  /** `fitWithinMs`: after so long the next note is to be written. */
-  async apply(action: WhiteboardAction, animate = true, fitWithinMs?: number): Promise<void> {
+  /**
+   * `fitWithinMs`: after so long the next note is to be written. Answers false for a picture that the source lacks, or a mark on
+   * nothing.
+   */
+  async apply(action: WhiteboardAction, animate = true, fitWithinMs?: number): Promise<boolean> {
     const { type, id, ids = id ? [id] : [], style = "" } = action;
     const motion = animate ? this.motion : undefined;
     if (type === "hide") for (const each of ids) this.hiddenIds.add(each);
@@ -79,8 +82,8 @@ export class LessonWhiteboard {
     if (type === "write") this.write(action, animate, fitWithinMs);
     else if (type === "figure") this.placeFigure();
     else if (type === "sketch") this.sketch(action, animate);
-    else if (type === "picture") await this.picture(action.name ?? "");
-    else if (type === "annotate" && id) this.annotate(id, style, animate);
+    else if (type === "picture") return this.picture(action.name ?? "");
+    else if (type === "annotate" && id) return this.annotate(id, style, animate);
     else if (type === "highlight") for (const each of ids) this.highlight(each, animate);
     else if (type === "mention") this.mention(action.text ?? "", animate);
     else if (type === "hide" || type === "show") {
@@ -90,6 +93,7 @@ export class LessonWhiteboard {
         else if (host) hideFigureParts(host, [each]);
       }
     }
+    return true;
   }
 
   /** What the tutor has not come to: at the end of a slide all of its figure is there. */
@@ -169,20 +173,21 @@ export class LessonWhiteboard {
     for (const shape of shapes) drawStroke(shape, this.motion, durationMs);
   }
 
-  private async picture(name: string): Promise<void> {
+  private async picture(name: string): Promise<boolean> {
     const address = await this.options.loadPicture?.(name);
-    if (!address) return;
+    if (!address) return false;
     const image = new Image();
     image.alt = name;
     image.src = address;
     image.className = "max-w-full rounded-md border";
     await image.decode();
     this.addItem(image, "picture", this.nextId("picture"), name);
+    return true;
   }
 
-  private annotate(id: string, style: string, animate: boolean): void {
+  private annotate(id: string, style: string, animate: boolean): boolean {
     const rect = this.getRect(id);
-    if (!rect) return;
+    if (!rect) return false;
     const svg = document.createElementNS("http://www.w3.org/2000/svg", "svg");
     const attributes = { viewBox: "0 0 100 100", preserveAspectRatio: "none", "data-whiteboard-mark": style };
     for (const [name, value] of Object.entries(attributes)) svg.setAttribute(name, value);
@@ -201,9 +206,10 @@ export class LessonWhiteboard {
       height: `${height}px`,
     });
     this.marks.append(svg);
-    if (!animate) return;
+    if (!animate) return true;
     if (style === "mark") this.motion.animate(svg, { clipPath: ["inset(0 100% 0 0)", "inset(0)"] }, { duration: 500 });
     else drawStroke(path, this.motion, 700);
+    return true;
   }
 
   private highlight(id: string, animate: boolean): void {

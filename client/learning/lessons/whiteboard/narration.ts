@@ -12,6 +12,9 @@ export interface ScheduledWhiteboardAction {
   source: string;
 }
 
+/** How quickly the tutor speaks, and people read along where nothing is heard. */
+export const SPOKEN_MS_PER_CHARACTER = 1000 / 15;
+
 const lengthOf = (text: string) => [...text].length;
 
 /** Finds the words of an anchor, or the longest part of them that the text has. Whole words first: "ion" is not meant in "concentration". */

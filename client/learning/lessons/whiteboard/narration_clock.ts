@@ -1,6 +1,6 @@
 import type { WhiteboardBeat } from "#client/records/lessons/whiteboard_script.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { type NarrationPhrase, splitNarrationPhrases } from "./narration.ts";
+import { type NarrationPhrase, SPOKEN_MS_PER_CHARACTER, splitNarrationPhrases } from "./narration.ts";
 
 /** A voice that says one text. Places are those of `String`. */
 export interface SpokenText {
@@ -24,8 +24,6 @@ export type Speak = (
   },
 ) => SpokenText;
 
-/** How quickly people read along where nothing is heard. */
-const MS_PER_CHARACTER = 1000 / 15;
 const SENTENCE_PAUSE_MS = 300;
 /** Not by frames: a hidden window has none. */
 const TICK_MS = 50;
@@ -70,7 +68,7 @@ export class NarrationClock {
     let time = 0;
     this.timesMs = [...beats.map(({ say }) => say).join("")].map((character) => {
       const at = time;
-      time += MS_PER_CHARACTER + (/[.!?]/.test(character) ? SENTENCE_PAUSE_MS : 0);
+      time += SPOKEN_MS_PER_CHARACTER + (/[.!?]/.test(character) ? SENTENCE_PAUSE_MS : 0);
       return at;
     });
     this.state = new ReactiveVar<NarrationState>(
@@ -170,7 +168,7 @@ export class NarrationClock {
   }
 
   private moveTo(place: number): void {
-    this.elapsedMs = this.timesMs[place] ?? (this.timesMs.at(-1) ?? 0) + MS_PER_CHARACTER;
+    this.elapsedMs = this.timesMs[place] ?? (this.timesMs.at(-1) ?? 0) + SPOKEN_MS_PER_CHARACTER;
   }
 
   private tick(): void {

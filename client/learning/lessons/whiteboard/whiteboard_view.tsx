@@ -80,7 +80,7 @@ export function LessonWhiteboardView({
   useEffect(() => {
     if (!boardInUse) return;
     boardInUse.current = {
-      draw: async (action) => drawn.current?.add(action),
+      draw: async (action) => (await drawn.current?.add(action)) ?? false,
       items: () => drawn.current?.board.listItems() ?? [],
       describe() {
         const { first, heads } = columns.current;
@@ -92,9 +92,13 @@ export function LessonWhiteboardView({
       },
       lookAt(column) {
         const { first, heads } = columns.current;
-        const head = column === undefined ? undefined : heads[column - first];
+        if (column === undefined) {
+          camera.current?.follow();
+          return true;
+        }
+        const head = heads[column - first];
         if (head) camera.current?.lookAt(getLessonSlideKey(head));
-        else camera.current?.follow();
+        return head !== undefined;
       },
     };
     return () => {
