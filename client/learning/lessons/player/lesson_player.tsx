@@ -116,6 +116,11 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     if (isWhole) setProgress((before) => ({ ...before, position: { slideId: key } }));
     page.current?.scrollTo({ top: 0 });
   };
+  /** Around the slide on screen. */
+  const showWhole = () => {
+    setShownKey(slide && getLessonSlideKey(slide));
+    lessonFocus.set(undefined);
+  };
   const finish = () => {
     if (isFinishing.current) return;
     if (progress.ended || !isWhole) return onClose();
@@ -256,7 +261,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
           <Banner
             text={translate("This lesson shows only the slides on the topics you missed.")}
             action={
-              <Button size="small" onClick={() => lessonFocus.set(undefined)}>
+              <Button size="small" onClick={showWhole}>
                 {translate("Show the whole lesson")}
               </Button>
             }
