@@ -6,10 +6,10 @@ import { areCardsBeingWritten, runLearnPdfFlashcardsForSection } from "#client/l
 import { SectionActions } from "#client/learning/sections/section_actions.ts";
 import { learnPdfPageGetSectionById } from "#client/learning/state/sections.ts";
 import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "#client/learning/state/source_state.ts";
-import { getLearningContentReactive, type StoredExam } from "#client/model/payloads/learning_content.ts";
+import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
-import type { PracticeExamQuestion } from "#client/records/practice_exam.ts";
+import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -81,10 +81,8 @@ export function StudyPreviews({ onBegin, study: { isSaved, source } }: StudyPrev
 }
 
 /** Of its last quiz. */
-const questionsOn = ({ sectionId }: LearnPdfSection, exams: readonly StoredExam[]): readonly string[] =>
-  (exams.findLast((exam) => exam.learnPdfSectionId === sectionId)?.questions ?? []).map(
-    ({ question }: PracticeExamQuestion) => question,
-  );
+const questionsOn = ({ sectionId }: LearnPdfSection, exams: readonly PracticeExam[]): readonly string[] =>
+  (exams.findLast((exam) => exam.learnPdfSectionId === sectionId)?.questions ?? []).map(({ question }) => question);
 
 function PreviewSectionHeader({ action, title }: { title: string; action: ReactNode }): ReactElement {
   return (

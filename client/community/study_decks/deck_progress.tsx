@@ -25,8 +25,8 @@ export function useDeckProgress(savedZib: ZibObject | undefined, sectionId: stri
   const { quiz, section } = useReactive(
     () => {
       const content = savedZib && getLearningContentReactive(savedZib);
-      const exams = Object.fromEntries(content?.exams ?? []) as Parameters<typeof examProgressBySection>[0];
-      return { section: content?.sections.get(sectionId), quiz: examProgressBySection(exams).get(sectionId) };
+      const quizzes = examProgressBySection(Object.fromEntries(content?.exams ?? []));
+      return { section: content?.sections.get(sectionId), quiz: quizzes.get(sectionId) };
     },
     [savedZib, sectionId],
     "deckProgress",

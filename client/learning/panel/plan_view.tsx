@@ -35,7 +35,7 @@ interface PlanViewProps {
 /** The sections of a source, with how far one has come. The one that is next is open. */
 export function PlanView({ source, state, sections, exams, canUseAi, run }: PlanViewProps): ReactElement {
   const quizzes = examProgressBySection(
-    Object.fromEntries(exams) as Parameters<typeof examProgressBySection>[0],
+    Object.fromEntries(exams),
     (id, exam) =>
       quizTopicsOf(
         sections.find(({ sectionId }) => sectionId === id),

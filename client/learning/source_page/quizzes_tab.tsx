@@ -31,9 +31,7 @@ function QuizzesOfSource({ source }: { source: ZibObject }): ReactElement {
       const zib = source.reactOnUpdates() ?? source;
       const content = getLearningContentReactive(zib);
       return {
-        exams: [...content.exams]
-          .map(([id, exam]) => [id, exam as PracticeExam] as const)
-          .sort(([, a], [, b]) => b.updatedAt - a.updatedAt),
+        exams: [...content.exams].sort(([, a], [, b]) => b.updatedAt - a.updatedAt),
         sections: getLearnPdfSectionsInDocumentOrder(mergeLearnPdfState(zib._id, zib), content.sections),
         documents: quizDocumentsOf(zib),
         canWrite: mayUseAi([zib], AiFeature.QuizQuestionGeneration),

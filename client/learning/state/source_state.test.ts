@@ -3,6 +3,7 @@ import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { setCurrentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import {
   changeSection,
@@ -71,7 +72,7 @@ test("more of a source adds sections and leaves those that are there", async () 
 test("a new plan keeps what was mastered of the same bullets, and no old section or quiz", async () => {
   const source = await openSource();
   await learnPdfPageSetGeneratedContent("pdf", plan("a"));
-  await source.changeLearningContent(({ exams }) => exams.set("quiz", { questions: [1] }));
+  await source.changeLearningContent(({ exams }) => exams.set("quiz", {} as PracticeExam));
   await changeSection("pdf", "a", (old) => ({
     ...old,
     topicProgressTree: changeTopics(topicTreeOf(old), (topic) =>

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
@@ -10,6 +11,7 @@ import type { ZibObject } from "../zib/zib_object.ts";
 beforeEach(() => registerBuiltInPowerups([]));
 
 const section = (sectionId: string, more = {}) => ({ sectionId, title: sectionId, ...more }) as LearnPdfSection;
+const emptyExam = { questions: [] as unknown[] } as PracticeExam;
 const titlesOf = async (source: ZibObject) =>
   [...(await source.getLearningContent()).sections].map(([id, { title }]) => `${id}: ${title}`).sort();
 
@@ -36,11 +38,11 @@ test("each quiz has a holder of its own, which the next one takes over, and sect
   const outlineText = ["x".repeat(100_000)];
   await source.changeLearningContent(({ sections, exams }) => {
     for (const id of ["1", "2", "3"]) sections.set(id, section(id, { outlineText }));
-    for (const id of ["a", "b"]) exams.set(id, { questions: [] });
+    for (const id of ["a", "b"]) exams.set(id, emptyExam);
   });
   expect(holders().map((holder) => Object.keys(holder.learn_pdf_sections ?? {}).length)).toEqual([0, 0, 2, 1]);
   await source.changeLearningContent(({ exams }) => exams.delete("a"));
-  await source.changeLearningContent(({ exams }) => exams.set("c", { questions: [] }));
+  await source.changeLearningContent(({ exams }) => exams.set("c", emptyExam));
   expect(holders()).toHaveLength(4);
   expect([...(await source.getLearningContent()).exams.keys()].sort()).toEqual(["b", "c"]);
 });
@@ -77,7 +79,7 @@ test("undo passes by what is learnt, and a source comes back from the trash with
     await source.update({ key: ["new"] });
     await source.changeLearningContent(({ exams, sections }) => {
       sections.set("a", section("a"));
-      exams.set("quiz", { questions: [] });
+      exams.set("quiz", emptyExam);
     });
     await undoHistory.undo();
     expect([source.key, await titlesOf(source)]).toEqual([["old"], ["a: a"]]);

@@ -5,6 +5,7 @@ import {
   type LearnPdfSection,
   movedLearnPdfSectionKey,
 } from "#client/records/learning_source.ts";
+import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
@@ -16,13 +17,10 @@ import { fieldPath } from "../zib/field_path.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
-/** A quiz as it is stored. `client/records/practice_exam.ts` says what stands in it. */
-export type StoredExam = Record<string, any>;
-
 /** All sections and quizzes of a source, by id. Their records are shared: make new ones instead of changing them. */
 export interface LearningContent {
   sections: Map<string, LearnPdfSection>;
-  exams: Map<string, StoredExam>;
+  exams: Map<string, PracticeExam>;
 }
 
 export interface LearningContentDraft extends LearningContent {
@@ -120,12 +118,13 @@ interface Kind<Record> {
   read(key: string, entry: unknown): { records: Map<string, Record>; isInPlace: boolean };
 }
 
-const examKind: Kind<StoredExam> = {
+const examKind: Kind<PracticeExam> = {
   field: EXAMS,
   keyOf: (id) => id,
   read(id, entry) {
     const exam = recordIn(entry);
-    const records = new Map(exam && [[id, { learnPdfSectionId: "", questions: [], ...exam }]]);
+    const whole = { learnPdfSectionId: "", questions: [], ...exam } as Partial<PracticeExam> as PracticeExam;
+    const records = new Map(exam && [[id, whole]]);
     return { records, isInPlace: true };
   },
 };

@@ -25,15 +25,15 @@ export const examStore: ExamStore = {
   read: async (examId, sourceId) => (await examStore.readAll(sourceId))[examId],
   readReactive(examId, sourceId) {
     const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(sourceId);
-    return source && (getLearningContentReactive(source).exams.get(examId) as PracticeExam | undefined);
+    return source && getLearningContentReactive(source).exams.get(examId);
   },
   async readAll(sourceId) {
     const content = await (await findSource(sourceId))?.getLearningContent();
-    return Object.fromEntries(content?.exams ?? []) as Record<string, PracticeExam>;
+    return Object.fromEntries(content?.exams ?? []);
   },
   async change(examId, sourceId, change) {
     await (await findSource(sourceId))?.changeLearningContent((draft) => {
-      const exam = draft.exams.get(examId) as PracticeExam | undefined;
+      const exam = draft.exams.get(examId);
       if (exam) draft.exams.set(examId, change(exam, draft));
     });
   },
