@@ -31,7 +31,7 @@ test("a kill in the middle of practice leaves whole answers, and each of them co
   let page = await application.window();
   await page.locator("aside").waitFor();
   await writeDocument(page, "sums", ...Array.from({ length: NUM_CARDS }, (_, i) => `q${i}>>a`), "");
-  await page.getByRole("button", { name: `Practise ${NUM_CARDS}` }).click();
+  await page.getByRole("button", { name: `Practice ${NUM_CARDS}` }).click();
   const question = page.locator(".queue-card .queue-question");
   for (let i = 0; i < NUM_CARDS - 1; i++) {
     if (i === NUM_CARDS - 5) await expect.poll(() => answeredCards().length).toBe(i);
@@ -67,7 +67,7 @@ test("weeks later all are due in both windows, and a deck that is paused in one 
     await setClockAhead(page, 20 * DAY_MS);
   }
   await open(second, "sums");
-  await second.getByRole("button", { name: `Practise ${NUM_CARDS}` }).waitFor();
+  await second.getByRole("button", { name: `Practice ${NUM_CARDS}` }).waitFor();
   await open(second, "Flashcards");
   await second.locator(".queue-card").waitFor();
 

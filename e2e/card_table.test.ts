@@ -39,7 +39,7 @@ test("the cards of a document are found, sorted, switched off and on again, and 
   await expect.poll(fronts).toHaveLength(3);
 
   await rows.nth(1).click();
-  await button("Practise").click();
+  await button("Practice").click();
   await page.getByText("Show Answer").waitFor();
   expect(await page.locator("main").textContent()).toContain("fiesta");
   expect(application.pageErrors).toEqual([]);

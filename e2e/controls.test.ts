@@ -208,7 +208,7 @@ test("a sheet rests at its stops, is not dragged by a button, and comes back whe
     await page.mouse.up();
   };
   await page.getByRole("button", { name: "With a stop half way" }).click();
-  await dragDown("Practise 6", 250);
+  await dragDown("Practice 6", 250);
   await dragDown("Biology", 180);
   await expect.poll(shownHeight, { timeout: 20_000 }).toBe(200);
   await dragDown("Biology", 150);

@@ -191,7 +191,7 @@ test("a covered part of a page is asked in practice", async () => {
   await page.locator('[data-test="Cover Menu"]').waitFor();
   await page.locator('[data-test="Drawing Tool: occlusion_tape"]').click();
   await draw(page, line(300));
-  await page.getByRole("button", { name: "Practise 2" }).click();
+  await page.getByRole("button", { name: "Practice 2" }).click();
   await page.locator('.is-drawing [data-look="asked"]').waitFor();
   await page.keyboard.press("Space");
   await page.locator('.is-drawing [data-look="shown"]').waitFor();
@@ -267,7 +267,7 @@ test("what is drawn on an image is seen in its line and on its card", async () =
   await draw(page, line(240));
   await page.getByRole("button", { name: "Done" }).click();
   await page.locator(".outline-text .image-ink path").waitFor({ state: "attached" });
-  await page.getByRole("button", { name: "Practise 1" }).click();
+  await page.getByRole("button", { name: "Practice 1" }).click();
   await page.locator(".practised-picture .image-ink path").waitFor({ state: "attached" });
 });
 

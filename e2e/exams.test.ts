@@ -50,7 +50,7 @@ test("an exam is set up question by question, has its part of the day, and is re
     await press(page, "Control+/", "Set Exam Date", "Enter");
   };
   await writeDocument(page, "Biology", ...Array.from({ length: 12 }, (_, index) => `Question ${index}>>Answer`), "");
-  await page.getByRole("button", { name: "Practise 12" }).waitFor();
+  await page.getByRole("button", { name: "Practice 12" }).waitFor();
   // The caret is in an empty line: its document is meant.
   await press(page, "/exam", "Enter");
   await wizard.getByText("Ace your exam.").waitFor();
@@ -97,7 +97,7 @@ test("an exam on some documents of a folder is a deck of its own", async () => {
   await writeDocument(page, "Course", "on genes");
   await press(page, "Enter", "Tab", "What is DNA>>A molecule", "Enter", "Shift+Tab", "on cells", "Enter", "Tab");
   await press(page, "Smallest living thing>>The cell", "Enter");
-  await page.getByRole("button", { name: "Practise 2" }).waitFor();
+  await page.getByRole("button", { name: "Practice 2" }).waitFor();
   await withNotes(page, ["on genes", "on cells"], (...zibs) => Promise.all(zibs.map((zib) => zib.setIsDocument(true))));
   await page.locator(".outline-title").click();
   await press(page, "Control+/", "Set Exam Date", "Enter");

@@ -24,7 +24,7 @@ test("what is typed as a question is practised by keys, and stays answered when 
   await press(page, "Control+n");
   await page.locator(".outline-title[contenteditable]").waitFor();
   await press(page, "my geography", "Enter", "Capital of France>>Paris", "Enter", "Capital of Italy>>Rome", "Enter");
-  await page.getByRole("button", { name: "Practise 2" }).waitFor();
+  await page.getByRole("button", { name: "Practice 2" }).waitFor();
   await openFlashcards(page);
 
   await card(page).getByText("Capital of").waitFor();
@@ -65,7 +65,7 @@ test("a document is practised from its own page, and a card is rewritten on the 
   await press(page, "Control+n");
   await page.locator(".outline-title[contenteditable]").waitFor();
   await press(page, "my biology", "Enter", "Powerhouse of the cell>>Mitochondria", "Enter");
-  await page.getByRole("button", { name: "Practise 1" }).click();
+  await page.getByRole("button", { name: "Practice 1" }).click();
   await card(page).getByText("Powerhouse of the cell").waitFor();
   for (const [words, end] of [
     [", mostly", "Control+Enter"],
@@ -123,7 +123,7 @@ test("each kind of card that the editor makes is practised to its end", async ()
   await press(page, "chloroplast", "ArrowDown", "wall", "Enter", "Shift+Tab");
   await insert("phases", "lc", /Numbered-Answer/);
   await press(page, "prophase", "Enter", "metaphase");
-  await page.getByRole("button", { name: "Practise 5" }).click();
+  await page.getByRole("button", { name: "Practice 5" }).click();
 
   const shows = (text: string | RegExp) => expect.poll(() => card(page).innerText()).toMatch(text);
   const hides = async (text: string) => expect(await card(page).innerText()).not.toContain(text);
@@ -182,7 +182,7 @@ test("a card cluster asks its lines in their order on one slide, and covers thos
   await press(page, "my circulation", "Enter", "heart /card cluster");
   await page.getByRole("option", { name: /Card Cluster/ }).click();
   await press(page, "Enter", "Tab", "left side>>arterial", "Enter", "right side>>venous");
-  await page.getByRole("button", { name: "Practise 2" }).click();
+  await page.getByRole("button", { name: "Practice 2" }).click();
   const asked = () => card(page).locator("[data-being-tested]").innerText();
   await expect.poll(asked).toContain("left side");
   expect(await card(page).innerText()).not.toMatch(/arterial|venous/);
@@ -206,7 +206,7 @@ test("a long card is read by keys, a double click answers once, and a card that 
     await page.keyboard.insertText(`${question} ${"of many words ".repeat(300)}`);
     await press(page, ">>yes", "Enter");
   }
-  await page.getByRole("button", { name: "Practise 2" }).click();
+  await page.getByRole("button", { name: "Practice 2" }).click();
   await card(page).waitFor();
   await press(page, "PageDown");
   await expect.poll(() => page.locator("[data-queue-scroller]").evaluate((box) => box.scrollTop)).toBeGreaterThan(100);
@@ -230,7 +230,7 @@ test("a finger scrolls a long card without answering it, and takes it to the sid
   await page.locator(".outline-text:focus").waitFor();
   await page.keyboard.insertText(`asked ${"of many words ".repeat(300)}`);
   await press(page, ">>yes", "Enter");
-  await page.getByRole("button", { name: "Practise 1" }).click();
+  await page.getByRole("button", { name: "Practice 1" }).click();
   await card(page).waitFor();
   await press(page, "Space");
   const scrolled = () => page.locator("[data-queue-scroller]").evaluate((box) => box.scrollTop);
@@ -259,7 +259,7 @@ test("a card that another window deletes while it is rewritten comes back with a
   await press(page, "Control+n");
   await page.locator(".outline-title[contenteditable]").waitFor();
   await press(page, "my chemistry", "Enter", "Sign of gold>>Au", "Enter");
-  await page.getByRole("button", { name: "Practise 1" }).click();
+  await page.getByRole("button", { name: "Practice 1" }).click();
   await card(page).waitFor();
   await press(page, "e");
   await page.locator(".queue-edited-line[contenteditable]").waitFor();

@@ -71,7 +71,7 @@ test("a covered part of a page is asked in practice, on the page", async () => {
   await page.locator("[data-test='Reading Tool: occlusion_box']").click();
   await drag([200, 3], [300, 6]);
   await page.locator("[data-test='Cover Menu']").waitFor();
-  await page.getByRole("button", { name: /^Practise \d/ }).click();
+  await page.getByRole("button", { name: /^Practice \d/ }).click();
   await page.locator(".is-drawing [data-look='asked']").waitFor();
   const pageBehind = page.locator(".is-drawing img").first();
   await expect.poll(() => pageBehind.evaluate((image) => (image as HTMLImageElement).naturalWidth)).toBe(1200);

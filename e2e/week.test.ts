@@ -70,7 +70,7 @@ test("day 1: forty lines with ten cards", async () => {
   await page.getByText("and write").waitFor();
   await press(page, "Biology of the cell", "Enter");
   await writeOutline(lecture);
-  await page.getByRole("button", { name: "Practise 10" }).waitFor();
+  await page.getByRole("button", { name: "Practice 10" }).waitFor();
   const texts = (selector: string) => page.locator(selector).allTextContents();
   expect(await texts(".outline-text .mark-bold")).toEqual(["viruses"]);
   expect(await texts(".outline-tag")).toEqual(["school"]);
@@ -104,7 +104,7 @@ test("day 1: lines find another order in two windows, and twenty steps are undon
 });
 
 test("day 1: the cards are practised, two of them after a wrong answer", async () => {
-  await page.getByRole("button", { name: "Practise 10" }).click();
+  await page.getByRole("button", { name: "Practice 10" }).click();
   await practise(["1", "1"]);
   await page.getByRole("heading", { name: "Done: 9 cards" }).waitFor();
   // The other direction of a card whose answer was just seen.

@@ -15,7 +15,7 @@ export interface ExplainingPageProps {
 export function PracticeExplainerPage(props: ExplainingPageProps): ReactElement {
   return (
     <StepPage
-      title={translate("What you practise stays")}
+      title={translate("What you practice stays")}
       subtitle={translate("A card comes back right before you would forget it. Each time the pause gets longer.")}
       {...props}
     >

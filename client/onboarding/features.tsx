@@ -62,7 +62,7 @@ export function FeatureList(): ReactElement {
     },
     {
       icon: SidebarFlashcardIcon,
-      label: translate("Practise"),
+      label: translate("Practice"),
       description: translate("Any line becomes a flashcard, and comes back in time"),
       hue: "green",
     },

@@ -44,13 +44,13 @@ export const deckPriorities = (): DeckPriority[] => [
   {
     status: DeckStatus.Paused,
     name: translate("Paused"),
-    description: translate("Its cards are not practised"),
+    description: translate("Its cards are not practiced"),
     icon: PauseOutlineIcon,
   },
   {
     status: DeckStatus.NoPriority,
     name: translate("No Priority"),
-    description: translate("Practised like cards of no deck"),
+    description: translate("Practiced like cards of no deck"),
     icon: CircleIcon,
   },
 ];

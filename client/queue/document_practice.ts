@@ -16,8 +16,8 @@ export async function practiseDocument(zib: ZibObject, cards: "due" | "all"): Pr
 /** Without its paused cards a paused document would have nothing to ask. */
 export async function practiceGate(zib: ZibObject): Promise<{ allow: boolean; paused: boolean }> {
   if (zib.getDeckActiveStatusRecursiveSlow() !== DeckActiveStatus.OnlyInPaused) return { allow: true, paused: false };
-  const allow = await confirmUser(translate("These cards are paused. Practise them all the same?"), {
-    acceptButtonLabel: translate("Practise"),
+  const allow = await confirmUser(translate("These cards are paused. Practice them all the same?"), {
+    acceptButtonLabel: translate("Practice"),
   });
   return { allow, paused: true };
 }

@@ -215,7 +215,7 @@ export function practiceSettings(): SettingsGroup[] {
         {
           kind: "switch",
           title: translate("Flashcards"),
-          description: translate("Make cards of your notes and practise them."),
+          description: translate("Make cards of your notes and practice them."),
           keywords: translate("disable spaced repetition"),
           setting: editingSettings.enableFlashcardFeatures,
         },

@@ -144,10 +144,10 @@ function ConnectionChecks({ hasConnection, onSynced, onNext }: ConnectionChecksP
     onSynced();
     try {
       await serverSync().syncAll(currentKnowledgeBaseId(), false, "support");
-      toast.success(translate("All notes are synchronised."));
+      toast.success(translate("All notes are synced."));
     } catch (error) {
       console.warn("A forced sync has failed", error);
-      toast.error(translate("The notes could not be synchronised."));
+      toast.error(translate("The notes could not be synced."));
     }
   });
   const Sign = hasConnection ? CheckIcon : CloseIcon;
@@ -158,11 +158,11 @@ function ConnectionChecks({ hasConnection, onSynced, onNext }: ConnectionChecksP
         {hasConnection ? translate("Kessaro reaches its server.") : translate("Kessaro does not reach its server.")}
       </p>
       <p className="text-ui zq-clr-content-secondary">
-        {translate("Images come with the notes. Synchronise on the device that has them, then look again here.")}
+        {translate("Images come with the notes. Sync on the device that has them, then look again here.")}
       </p>
       <div className="mt-2 flex justify-between">
         <Button isLoading={isLoading} disabled={!hasConnection} onClick={() => void run()}>
-          {translate("Synchronise now")}
+          {translate("Sync now")}
         </Button>
         <Button kind="primary" onClick={onNext}>
           {translate("They are still missing")}

@@ -70,7 +70,7 @@ export function SupportReportForm({ report, onSent, onBack }: SupportReportFormP
       toast.error(translate("Your message could not be sent. Please try again."));
       return;
     }
-    toast.success(translate("Your message was sent. The answer comes by e-mail."));
+    toast.success(translate("Your message was sent. The answer comes by email."));
     onSent();
   });
   if (prepared === undefined) return <CenteredSpinner />;

@@ -92,7 +92,7 @@ test("of a user without devices none are shown, also after one who has some", as
   await openPanel("Find a user");
   const devices = page.getByRole("region", { name: "Devices" });
   const lookUp = async (query: string) => {
-    await page.getByLabel("User id or e-mail").fill(query);
+    await page.getByLabel("User id or email").fill(query);
     await page.getByRole("button", { name: "Look up" }).click();
   };
   await lookUp("grace@example.org");

@@ -201,7 +201,7 @@ test("selected words are explained beside them, with what the notes say of the c
 test("known terms are underlined on cards, and explained to whoever points at them", async () => {
   await press(page, "Control+n", "On walls", "Enter", "What is around the membrane?>>A wall");
   await line("A wall").waitFor();
-  await page.getByRole("button", { name: "Practise 1" }).click();
+  await page.getByRole("button", { name: "Practice 1" }).click();
   await page.locator(".queue-card").waitFor();
   const pointAtTerm = async () => {
     const place = await page.evaluate(() => {

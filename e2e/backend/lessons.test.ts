@@ -52,7 +52,7 @@ test("a lesson is written once, learnt to its end, and leaves its question in th
   await next();
   await title("Done");
   await next();
-  await page.getByRole("button", { name: "Practise the flashcards" }).click();
+  await page.getByRole("button", { name: "Practice the flashcards" }).click();
   await page.getByText("What holds the DNA?").waitFor();
   expect(application.pageErrors).toEqual([]);
 });
@@ -152,7 +152,7 @@ test("another lesson takes the place of the first; what was said in it becomes n
   await next();
   await title("Done");
   await next();
-  await page.getByRole("button", { name: "Practise the flashcards" }).click();
+  await page.getByRole("button", { name: "Practice the flashcards" }).click();
   await page.getByText(/^0\s*of 3$/).waitFor();
   expect(application.pageErrors).toEqual([]);
 });

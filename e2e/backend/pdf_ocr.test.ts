@@ -43,7 +43,7 @@ test("the text of a scanned PDF is recognised, also when the application was clo
   backend.reply("pdf_ocr", { resultUrl });
   backend.disturb("/files/download_and_upload_on_server", { kind: "silent" });
   await dropPdf(page, "Scan.pdf", await writtenPdf([], [], []));
-  await page.getByText("Recognising text…").waitFor();
+  await page.getByText("Recognizing text…").waitFor();
   await expect.poll(() => backend.calls("/files/download_and_upload_on_server").length).toBeGreaterThan(0);
   expect(await wordsOnPage()).toBeUndefined();
   await page.waitForTimeout(2500);

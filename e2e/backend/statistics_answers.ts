@@ -13,7 +13,7 @@ const series = (trackable: string, name: string, height: number, more = {}) => {
 
 const usage = {
   keyStatistics: [
-    { name: "Weekly users who practise", format: "percent" },
+    { name: "Weekly users who practice", format: "percent" },
     { name: "Weekly users who come back", format: "percent", isTop: true },
     { name: "Cards per practice", format: "ratio" },
     { name: "Lessons per learner", format: "ratio" },
@@ -93,7 +93,7 @@ const landingPage = (id: string, name: string, views: number) => {
   return { id, name, countsByDevice: { computer: counts(0.7), phone: counts(0.3) } };
 };
 
-const stages = ["Signed up", "Wrote a note", "Practised", "Paid"];
+const stages = ["Signed up", "Wrote a note", "Practiced", "Paid"];
 const answer = (cohortName: string, signups: number) => ({
   cohortName,
   countsByStage: Object.fromEntries(stages.map((stage, i) => [stage, Math.round(signups / 1.8 ** i)])),

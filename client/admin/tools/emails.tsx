@@ -12,7 +12,7 @@ export function Emails(): ReactElement {
     toast.info("Copied to clipboard");
   };
   return (
-    <AdminSection title="E-mail ids">
+    <AdminSection title="Email ids">
       <div className="flex gap-2">
         <EmailIdPicker onSelect={setEmailId} />
         <AdminSectionButton text="Copy id" action={copy} disabled={!emailId} />
@@ -35,5 +35,5 @@ function EmailIdPicker({ onSelect }: { onSelect(emailId: string): void }): React
   const options = loading.data?.length
     ? [{ value: "", label: "No Selection" }, ...loading.data.map((id) => ({ value: id, label: id }))]
     : [{ value: "", label: "Fetching Email IDs..." }];
-  return <Select aria-label="E-mail id" options={options} value={chosen} onChange={choose} />;
+  return <Select aria-label="Email id" options={options} value={chosen} onChange={choose} />;
 }

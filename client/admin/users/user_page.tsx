@@ -30,7 +30,7 @@ export function UserPage({ userId = "" }: AdminScreenProps): ReactElement {
   return (
     <>
       <form className="flex items-end gap-2" onSubmit={lookUp}>
-        <TextField label="User id or e-mail" className="w-80" value={typed} onChange={setTyped} autoFocus />
+        <TextField label="User id or email" className="w-80" value={typed} onChange={setTyped} autoFocus />
         <Button type="submit" kind="primary">
           Look up
         </Button>
@@ -65,7 +65,7 @@ function User({ user, reload }: UserProps): ReactElement {
       <div className="grid gap-4 @3xl:grid-cols-2">
         <AdminDetailCard title="Account">
           <AdminDetailRow label="E-mail" value={email ?? "—"} />
-          <AdminDetailRow label="Recovery e-mail" technicalName="recoveryEmail" value={recoveryEmail || "—"} />
+          <AdminDetailRow label="Recovery email" technicalName="recoveryEmail" value={recoveryEmail || "—"} />
           <AdminDetailRow label="User id" technicalName="_id" value={_id} />
           <AdminDetailRow
             label="Signed up"
@@ -160,7 +160,7 @@ function AccountActions({ user, reload }: Pick<UserProps, "user" | "reload">): R
     <AdminSection title="Change the account">
       <div className="flex flex-wrap gap-2">
         <AdminSectionButton text="Toggle MCAT e-mails" action={() => toggleMcatEmails(user, reload)} />
-        <AdminSectionButton text="Change to recovery e-mail" action={() => changeToRecoveryEmail(user, reload)} />
+        <AdminSectionButton text="Change to recovery email" action={() => changeToRecoveryEmail(user, reload)} />
         {mayDelete && (
           <AdminSectionButton kind="danger" text="Schedule deletion" action={() => scheduleDeletion(user, reload)} />
         )}

@@ -56,7 +56,7 @@ export function EmptyChat({ controller }: { controller: AIAgentController }): Re
 
 function pillsFor(kind: AIAgentContextKind | null, noteKind: NoteKind): Pill[] {
   const asks = { id: "quiz", label: translate("Ask me questions about this") };
-  const summary = { id: "summary", label: translate("Summarise what I have open") };
+  const summary = { id: "summary", label: translate("Summarize what I have open") };
   const search = {
     id: "search",
     label: translate("Find in my notes…"),

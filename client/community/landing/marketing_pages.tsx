@@ -48,7 +48,7 @@ export const marketingAudiences = {
       sentence: "One knowledge base from the first term to the last exam, and for the ward.",
     },
     b: {
-      title: "Learnt in spring, gone in autumn?",
+      title: "Learned in spring, gone in autumn?",
       sentence: "What you write down comes back just before it fades.",
     },
   },
@@ -60,7 +60,7 @@ export const marketingAudiences = {
     },
     b: {
       title: "You can look it up. But can you use it?",
-      sentence: "Practise the steps, not just the result.",
+      sentence: "Practice the steps, not just the result.",
     },
   },
   computerScience: {

@@ -123,7 +123,7 @@ export function StudyPlanOptionPills({
     {
       kind: "flashcards",
       icon: LayersIcon,
-      title: translate("Practise what is due"),
+      title: translate("Practice what is due"),
       open: () => pages().open("Flashcards", {}),
     },
     ...(lesson ? [{ kind: "learn" as const, icon: ExplainAiTutorIcon, ...lesson }] : []),

@@ -81,7 +81,7 @@ export const learningArticles = (): readonly Article[] => [
         heading: translate("Work where it is hard"),
         paragraphs: [
           translate(
-            "It is pleasant to solve what one can solve already, and it teaches little. Look for the step at which you hesitate, and practise just that one: the sign in the equation, the order of the phases, the word that never comes to mind.",
+            "It is pleasant to solve what one can solve already, and it teaches little. Look for the step at which you hesitate, and practice just that one: the sign in the equation, the order of the phases, the word that never comes to mind.",
           ),
         ],
       },
@@ -97,7 +97,7 @@ export const learningArticles = (): readonly Article[] => [
         heading: translate("Mix the kinds"),
         paragraphs: [
           translate(
-            "Ten exercises of one kind train the calculation, but not the choice of the method. In an exam nobody tells you which chapter a question comes from: practise them shuffled.",
+            "Ten exercises of one kind train the calculation, but not the choice of the method. In an exam nobody tells you which chapter a question comes from: practice them shuffled.",
           ),
         ],
       },

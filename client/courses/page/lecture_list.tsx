@@ -171,7 +171,7 @@ function FileRow({ course, file, lecture, lectures }: FileRowProps): ReactElemen
         <ProgressBar
           percentage={learnt}
           color={learnt === 100 ? "success" : "accent"}
-          aria-label={translate("Practised")}
+          aria-label={translate("Practiced")}
           className="!w-14 shrink-0"
         />
       )}

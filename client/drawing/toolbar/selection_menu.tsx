@@ -126,10 +126,10 @@ function sizeOf(item: DrawingItem): number {
 function ColourButton({ color, isOpen, onClick }: { color: string | number; isOpen: boolean; onClick(): void }) {
   const isDark = useIsInkDark();
   return (
-    <Tooltip label={translate("Colour")}>
+    <Tooltip label={translate("Color")}>
       <button
         type="button"
-        aria-label={translate("Colour")}
+        aria-label={translate("Color")}
         aria-expanded={isOpen}
         className="grid size-[30px] place-items-center rounded-sm hover:zq-clr-background-tertiary"
         onClick={onClick}

@@ -404,7 +404,7 @@ export function ColourChoice({ colours, value, onSelect }: ColourChoiceProps): R
   const isDark = useIsInkDark();
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset brings a look of its own
-    <div role="group" aria-label={translate("Colour")} className="grid grid-cols-5 justify-items-center gap-y-3">
+    <div role="group" aria-label={translate("Color")} className="grid grid-cols-5 justify-items-center gap-y-3">
       {colours.map((color) => (
         <button
           key={color}

@@ -125,9 +125,9 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
   },
   Flashcards: {
     ClozeText: "Cloze (second key)",
-    PracticeWithSRS: "Practise What Is Due in the Document",
-    PracticeAll: "Practise the Whole Document",
-    PracticeInOrder: "Practise the Document in Order",
+    PracticeWithSRS: "Practice What Is Due in the Document",
+    PracticeAll: "Practice the Whole Document",
+    PracticeInOrder: "Practice the Document in Order",
   },
   "Practice Queue": {
     QueueDontKnowIt: "Again",
@@ -151,7 +151,7 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     QueueViewMetadata: "Information",
     QueueViewAncestors: "Where It Stands",
     QueuePracticeBackwards: "Ask Backwards Too",
-    QueuePractice: "Don't Practise This Card",
+    QueuePractice: "Don't Practice This Card",
     QueueRevealMultipleChoiceAnswer: "Give Up a Choice",
     QueueCheckMultipleChoiceAnswer: "Check a Choice",
     QueueHighlightKeyInformation: "Hint for a Choice",

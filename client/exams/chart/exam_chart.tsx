@@ -52,7 +52,7 @@ export function ExamChart({
     <div
       ref={element}
       role="group"
-      aria-label={translate("Cards to practise each day until the exam")}
+      aria-label={translate("Cards to practice each day until the exam")}
       className="relative w-full text-left text-xs zq-clr-content-tertiary"
       style={{ paddingLeft: AXIS_WIDTH, maxWidth: size.width + AXIS_WIDTH }}
     >
@@ -126,14 +126,14 @@ function Bar({ bar, isMissed, onToggle, width }: BarProps): ReactElement {
   const lines = practiceLinesOf(parts).map(practiceWords);
   const missed = isMissed ? [translate("missed")] : [];
   const words = change ? [changeWords(change)] : [...missed, ...lines];
-  const label = `${date.format(day)}: ${words.join(", ") || translate("nothing to practise")}`;
+  const label = `${date.format(day)}: ${words.join(", ") || translate("nothing to practice")}`;
   return (
     <Tooltip
       openDelay={0}
       label={
         <div>
           <div className="font-semibold">{date.format(day)}</div>
-          {(words.length > 0 ? words : [translate("nothing to practise")]).map((line) => (
+          {(words.length > 0 ? words : [translate("nothing to practice")]).map((line) => (
             <div key={line}>{line}</div>
           ))}
         </div>

@@ -177,13 +177,13 @@ function Today({ content, exam, reviews }: TodayProps): ReactElement {
         done={studied > 0 ? translate("Done for today") : translate("Nothing is due now")}
         more={
           studied > 0
-            ? translate("{{studied, number}} practised today, {{available, number}} in all", { studied, available })
+            ? translate("{{studied, number}} practiced today, {{available, number}} in all", { studied, available })
             : available > 0 && translate("{{available, number}} in all", { available })
         }
         action={
           remaining > 0 && (
             <Button kind="primary" startEnhancer={LayersIcon} onClick={() => exam.practiceWithSRS()}>
-              {translate("Practise {{count, number}}", { count: remaining })}
+              {translate("Practice {{count, number}}", { count: remaining })}
             </Button>
           )
         }
@@ -192,7 +192,7 @@ function Today({ content, exam, reviews }: TodayProps): ReactElement {
         <Summary
           title={translate("New content")}
           count={progress.remainingCardCount}
-          done={translate("All of it is learnt")}
+          done={translate("All of it is learned")}
           more={<LearnedCardsProgressBar progress={progress} className="my-1.5 max-w-48" />}
           action={
             newToday > 0 && (

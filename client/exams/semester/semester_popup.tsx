@@ -253,7 +253,7 @@ function OlderFolder({ areTimesKnown, folder, onChoose, practisedAt, status }: O
       <FolderOneIcon size={16} className="shrink-0 zq-clr-content-secondary" />
       <span className="min-w-0 flex-1">
         <span className="block truncate font-medium">{name}</span>
-        <span className="block text-sm zq-clr-content-tertiary">{translate("Last practised: {{time}}", { time })}</span>
+        <span className="block text-sm zq-clr-content-tertiary">{translate("Last practiced: {{time}}", { time })}</span>
       </span>
       <Select
         aria-label={translate("Priority of {{name}}", { name })}

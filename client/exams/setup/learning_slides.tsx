@@ -108,7 +108,7 @@ function AmountSlide({ answers: { learning }, changeLearning, next }: SlideProps
 function ExistingCardsSlide({ answers: { learning }, changeLearning, found, next }: SlideProps): ReactElement {
   return (
     <SlideFrame
-      title={translate("What about the cards that you have not practised yet?")}
+      title={translate("What about the cards that you have not practiced yet?")}
       subtitle={translate("There are {{cards}} without an answer so far.", {
         cards: formatRoundedCardCount(found.newCards),
       })}
@@ -116,7 +116,7 @@ function ExistingCardsSlide({ answers: { learning }, changeLearning, found, next
     >
       <OptionCard
         title={translate("I know their content")}
-        description={translate("They are practised from today on.")}
+        description={translate("They are practiced from today on.")}
         isChosen={!learning.relearnsNewCards}
         onChoose={() => changeLearning({ relearnsNewCards: false })}
       />

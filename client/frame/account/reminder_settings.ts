@@ -28,7 +28,7 @@ export function reminderSettings(): SettingsGroup[] {
       options: [
         {
           kind: "switch",
-          title: translate("Remind me to practise"),
+          title: translate("Remind me to practice"),
           description: translate("On your phone, once a day."),
           keywords: translate("notification streak push"),
           setting: studyReminders.isOn,

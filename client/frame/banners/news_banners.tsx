@@ -77,7 +77,7 @@ export function UpdateBanner(): ReactElement | null {
   return (
     <NewsBanner
       icon={ConfettiIcon}
-      text={translate("Kessaro has learnt something new.")}
+      text={translate("Kessaro has learned something new.")}
       action={
         <Button size="small" onClick={read}>
           {translate("See what is new")}

@@ -61,7 +61,7 @@ function PractiseButton({ zib }: { zib: ZibObject }): ReactElement | null {
   const { due } = useCardCounts(zib);
   const hasCards = editingSettings.enableFlashcardFeatures.useHook();
   if (due === 0 || !hasCards) return null;
-  const label = translate("Practise {{count, number}}", { count: due });
+  const label = translate("Practice {{count, number}}", { count: due });
   return (
     <Button startEnhancer={LayersIcon} aria-label={label} title={label} onClick={() => practiseDocument(zib, "due")}>
       <span className="@max-[600px]:hidden">{label}</span>

@@ -34,7 +34,7 @@ export function documentMenu(
   positions: readonly MenuEntry[] = [],
 ): MenuEntry[] {
   const practice: MenuEntry = {
-    label: translate("Practise all cards"),
+    label: translate("Practice all cards"),
     artwork: LayersIcon,
     action: () => void practiseDocument(zib, "all"),
   };

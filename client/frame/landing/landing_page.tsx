@@ -10,7 +10,7 @@ export function LandingPage({ title, sentence }: LandingText): ReactElement {
   const points = [
     { icon: NotesIcon, text: translate("Write outlines, quickly and without a mouse.") },
     { icon: LinkV2Icon, text: translate("Connect what belongs together.") },
-    { icon: LayersIcon, text: translate("Practise a few minutes a day, and keep it.") },
+    { icon: LayersIcon, text: translate("Practice a few minutes a day, and keep it.") },
   ];
   return (
     <main className="h-full overflow-y-auto px-6">

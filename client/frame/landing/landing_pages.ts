@@ -90,7 +90,7 @@ const features: Texts = {
   "ai-quiz-maker": ["AI quiz maker", "Questions on your own material, with explanations."],
   "ppt-annotation": ["Slides with notes", "Write beside each slide while the lecture goes on."],
   "ai-study-tool": ["An assistant for studying", "Ask about your notes, and get answers with their source."],
-  "trap-method": ["Study with a method", "Take notes, review, ask yourself, and practise."],
+  "trap-method": ["Study with a method", "Take notes, review, ask yourself, and practice."],
   "pdf-summarizer": ["PDF summarizer", "The main points of a long text, with the way back to each page."],
 };
 

@@ -62,7 +62,7 @@ export async function learnFirst({ documentId, examId, order }: RouteParams, car
   const { path } = router.current();
   rememberFilteredQueueFollowUp({
     label: translate("Learn more"),
-    description: translate("Today's new cards are learnt."),
+    description: translate("Today's new cards are learned."),
     run: () => router.redirect(path),
   });
 }

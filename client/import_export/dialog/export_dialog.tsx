@@ -13,7 +13,7 @@ import { exportZib, FormatterName } from "../export/export_zib.ts";
 const formats: readonly { name: FormatterName; label: string; hint: string }[] = [
   { name: FormatterName.JSON, label: "Backup", hint: "All notes, cards and pictures, to be imported again anywhere" },
   { name: FormatterName.MARKDOWN, label: "Markdown", hint: "Files that most programs for notes can read" },
-  { name: FormatterName.ANKI, label: "Anki package", hint: "The cards, with their pictures, to be practised there" },
+  { name: FormatterName.ANKI, label: "Anki package", hint: "The cards, with their pictures, to be practiced there" },
   { name: FormatterName.DOCX, label: "Word documents", hint: "For word processors, with pictures" },
   { name: FormatterName.HTML, label: "Web pages", hint: "To be read in a browser, or printed" },
   { name: FormatterName.TEXT, label: "Plain text", hint: "Words alone" },

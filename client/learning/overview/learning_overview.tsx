@@ -38,7 +38,7 @@ export function LearningOverview(props: { source: ZibObject; sections: readonly 
           )}
           {hasCards && (
             <Button isLoading={practice.isLoading} onClick={() => void practice.run()}>
-              {translate("Practise all sections")}
+              {translate("Practice all sections")}
             </Button>
           )}
         </div>

@@ -65,7 +65,7 @@ export function GuidedReading({ canUseAi, section, source }: GuidedReadingProps)
       <h2 className="mb-3 font-semibold text-lg">{title}</h2>
       {!isIntroduced && (
         <div className="mb-4 flex flex-col items-start gap-2 rounded-md p-3 text-ui zq-clr-background-secondary">
-          {translate("Read these pages first. Then practise what they say with flashcards.")}
+          {translate("Read these pages first. Then practice what they say with flashcards.")}
           <Button size="small" onClick={() => void preferences.setNested(DISMISSED_KEY, "true")}>
             {translate("Got it")}
           </Button>

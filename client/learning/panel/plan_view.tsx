@@ -138,7 +138,7 @@ function OwnQuestions({ source }: { source: ZibObject }): ReactElement {
         {translate("This {{sourceType}} has questions of its own.", { sourceType: nameOfSourceKind(source) })}
       </p>
       <Button isLoading={practise.isLoading} onClick={() => void practise.run()}>
-        {translate("Practise them")}
+        {translate("Practice them")}
       </Button>
     </section>
   );

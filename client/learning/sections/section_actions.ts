@@ -82,7 +82,7 @@ export class SectionActions {
     this.run(undefined, async () => {
       const { removeUnpracticedClassicFlashcards } = await import("../overview/section_cards.ts");
       const count = await removeUnpracticedClassicFlashcards(this.source, this.section);
-      if (count === 0) toast.info(translate("All flashcards of this section have been practised."));
+      if (count === 0) toast.info(translate("All flashcards of this section have been practiced."));
       else toast.success(translate("Removed {{count, number}} flashcards.", { count }));
     });
 

@@ -145,7 +145,7 @@ function OpenSection({ source, section, number, quiz, canUseAi, onToggle }: Sect
             ...(counts?.total
               ? [
                   {
-                    label: translate("Remove Unpractised Flashcards"),
+                    label: translate("Remove Unpracticed Flashcards"),
                     action: () => void actions.removeUnpractisedCards(),
                   },
                 ]

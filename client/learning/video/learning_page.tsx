@@ -320,7 +320,7 @@ function Pause({ controller, range }: { controller: VideoLearningPageController;
               )
             }
           >
-            {translate("Practise {{count, number}}", { count: cards.length })}
+            {translate("Practice {{count, number}}", { count: cards.length })}
           </Button>
         )}
       </div>

@@ -262,7 +262,7 @@ function Closing({ flow, state }: PageProps): ReactElement {
       subtitle={
         skipDemo
           ? translate("That was all I wanted to know.")
-          : translate("What you practise comes back right before you would forget it.")
+          : translate("What you practice comes back right before you would forget it.")
       }
       onContinue={() => flow.goOn()}
     />
@@ -273,7 +273,7 @@ function NextFeatures({ flow, isBusy, state }: PageProps): ReactElement {
   return (
     <StepPage
       title={translate("Everything begins in your notes")}
-      subtitle={translate("Write, ask and practise in one place. The page “Tutorials” shows how, whenever you like.")}
+      subtitle={translate("Write, ask and practice in one place. The page “Tutorials” shows how, whenever you like.")}
       isBusy={isBusy}
       continueLabel={
         flow.demoFirst ? undefined : state.uploaded ? translate("Open my PDF") : translate("Open my notes")

@@ -43,7 +43,7 @@ export const tutorials = (): readonly Tutorial[] => [
       translate(
         "When you have seen the answer, say how well you remembered it. What you forgot comes back soon, what you knew easily comes back much later.",
       ),
-      translate("Be honest rather than kind: a card that comes back too late has to be learnt again."),
+      translate("Be honest rather than kind: a card that comes back too late has to be learned again."),
     ],
     keys: [
       { label: translate("Again"), action: "QueueDontKnowIt" },
@@ -94,7 +94,7 @@ export const tutorials = (): readonly Tutorial[] => [
     title: translate("Highlight a line"),
     paragraphs: [
       translate(
-        "A colour marks the line, or all lines that you have selected. The menu of commands has more colours: type the name of one.",
+        "A color marks the line, or all lines that you have selected. The menu of commands has more colors: type the name of one.",
       ),
     ],
     keys: [{ label: translate("Yellow"), action: "HighlightLevelYellow" }],

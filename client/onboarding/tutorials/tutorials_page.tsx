@@ -67,7 +67,7 @@ function CardKinds(): ReactElement {
       <h2 className="font-semibold text-lg">{translate("One card of each kind")}</h2>
       <p className="mt-1 text-base zq-clr-content-secondary">
         {translate(
-          "Clozes, lists, choices, covered pictures: see how they look in a document, change them and practise them. The document is yours, and you can delete it at any time.",
+          "Clozes, lists, choices, covered pictures: see how they look in a document, change them and practice them. The document is yours, and you can delete it at any time.",
         )}
       </p>
       <Button kind="outline" className="mt-4" isLoading={isBusy} onClick={() => void open()}>

@@ -136,7 +136,7 @@ async function fire({ queue }: Practice): Promise<void> {
   queue.moveCurrentCardToBackOfQueue({ score: RepetitionScore.TOO_EARLY }, { countAsPracticedCard: false });
   setPopupContent(
     <div className="text-base">
-      <p className="mb-3 font-semibold">{translate("Thank you for practising with Hoppy!")}</p>
+      <p className="mb-3 font-semibold">{translate("Thank you for practicing with Hoppy!")}</p>
       <p>
         {translate(
           "Nobody can learn for you. But you can type your answers, and have them graded by AI: open the “...” menu at the top right of the queue and enable “Type in Answer”.",

@@ -98,7 +98,7 @@ function Colors({ custom, onChange }: CustomProps): ReactElement {
     const [first, second] = colors.with(at, color);
     onChange({ ...custom, colors: [first!, second!] });
   };
-  const labels = type === "solid" ? [translate("Colour")] : [translate("From"), translate("To")];
+  const labels = type === "solid" ? [translate("Color")] : [translate("From"), translate("To")];
   return (
     <>
       <div className="flex gap-2">

@@ -30,7 +30,7 @@ export function setCurrentZibForget(item: CardItem, queue: QueueController): Pro
   const disabledBefore = q[DISABLED_CLOZE_IDS] ?? null;
   const clozeIds = clozeIdentifiersInText(q.getText());
   return takeOutOfPractice(item, queue, {
-    message: translate("This line is no longer practised."),
+    message: translate("This line is no longer practiced."),
     write: () => q.update({ [FORGET]: true, ...(clozeIds.length > 0 && { [DISABLED_CLOZE_IDS]: clozeIds }) }),
     undo: () => q.update({ [FORGET]: false, [DISABLED_CLOZE_IDS]: disabledBefore }),
   });
@@ -41,7 +41,7 @@ export async function tagAsEditLater(item: CardItem, queue: QueueController, mes
   const { q } = item;
   if (!(await q.setEditLater(true))) return;
   await takeOutOfPractice(item, queue, {
-    message: translate("Marked “Edit Later”. It is not practised until that mark is removed."),
+    message: translate("Marked “Edit Later”. It is not practiced until that mark is removed."),
     async write() {
       if (!message) return;
       await q.setPowerupProperty(BuiltInPowerupCode.EditLater, PowerupSlotCodes.EditLater.Message, [message]);

@@ -27,7 +27,7 @@ export async function toggleTableCardPractice(
   const forget = () => Promise.all(cellsAround.map((cell) => cell.update({ [FORGET]: true })));
   if (part === "cell" || part === "row") {
     const message =
-      part === "cell" ? translate("This cell is no longer practised.") : translate("This row is no longer practised.");
+      part === "cell" ? translate("This cell is no longer practiced.") : translate("This row is no longer practiced.");
     await takeOutOfPractice(item, queue, { message, others, write: guarded(forget), undo: guarded(restoreCells) });
     return;
   }
@@ -42,8 +42,8 @@ export async function toggleTableCardPractice(
     others,
     message:
       part === "column"
-        ? translate("This column is no longer practised.")
-        : translate("This table is no longer practised."),
+        ? translate("This column is no longer practiced.")
+        : translate("This table is no longer practiced."),
     write: guarded(async () => {
       for (const { column } of before) await column.setColumnGenerateCardsDirection(undefined);
       if (part === "table") await root.setTableTestShowEntireTable("none");

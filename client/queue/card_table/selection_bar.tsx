@@ -51,7 +51,7 @@ export function SelectionBar({ knowledgeBaseId, selected, filter, clearSelection
           startEnhancer={LayersIcon}
           onClick={() => void practiseCards(knowledgeBaseId, cards, filter).catch(captureException)}
         >
-          {translate("Practise")}
+          {translate("Practice")}
         </Button>
         <Menu
           placement="top"
@@ -65,7 +65,7 @@ export function SelectionBar({ knowledgeBaseId, selected, filter, clearSelection
             )
           }
         >
-          <IconButton icon={ChevronUpIcon} label={translate("Practise in another way")} />
+          <IconButton icon={ChevronUpIcon} label={translate("Practice in another way")} />
         </Menu>
         {isAnyEnabled && (
           <Button kind="quiet" startEnhancer={DisableFlashcardIcon} onClick={() => change(disableSelectedCards)}>

@@ -63,7 +63,7 @@ function IntroPopup(): ReactElement {
         <GradingButtonsOption fourButtons selected={isFour} />
       </div>
       <Button kind="primary" size="large" autoFocus onClick={() => void closePopup()}>
-        {translate("Start practising")}
+        {translate("Start practicing")}
       </Button>
     </div>
   );

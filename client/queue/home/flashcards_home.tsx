@@ -156,7 +156,7 @@ function Decks({ decks }: { decks: DecksOfHome }): ReactElement {
         </Section>
       )}
       {recent.some((id) => decks.zibs.has(id)) && (
-        <Section title={translate("Practised lately")}>
+        <Section title={translate("Practiced lately")}>
           <FolderLine decks={decks} zibIds={recent} />
         </Section>
       )}

@@ -101,7 +101,7 @@ export async function learnNewCards(exam: ZibObject, count: number): Promise<voi
   if (left.length <= next.length) return;
   rememberFilteredQueueFollowUp({
     label: translate("Learn more"),
-    description: translate("Today's new cards are learnt."),
+    description: translate("Today's new cards are learned."),
     run: () => void learnNewCards(exam, count),
   });
 }

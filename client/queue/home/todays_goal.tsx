@@ -41,7 +41,7 @@ export function TodaysGoal({ studyingDue }: { studyingDue: number }): ReactEleme
               startEnhancer={LayersIcon}
               onClick={() => pages().open("Flashcards", {})}
             >
-              {remaining > 0 ? translate("Practise") : practiceExtraLabel(due, studyingDue)}
+              {remaining > 0 ? translate("Practice") : practiceExtraLabel(due, studyingDue)}
             </Button>
             {remaining > 0 && minutes > 0 && (
               <span className="text-sm zq-clr-content-tertiary">

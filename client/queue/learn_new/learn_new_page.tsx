@@ -75,7 +75,7 @@ function StartPanel({ documents, folder, item }: Content): ReactElement {
           </Button>
         }
       >
-        {translate("All cards have been learnt once. From now on they come with the others that are due.")}
+        {translate("All cards have been learned once. From now on they come with the others that are due.")}
       </EmptyState>
     );
   }

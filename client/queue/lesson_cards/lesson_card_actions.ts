@@ -58,7 +58,7 @@ export async function markLessonQuestionNotUseful(item: CardItem, queue: QueueCo
     return;
   }
   await takeOutOfPractice(item, queue, {
-    message: translate("Marked as not useful. It is no longer practised."),
+    message: translate("Marked as not useful. It is no longer practiced."),
     write: () => q.update({ [AI_JUDGE_TIER]: NOT_USEFUL, [FORGET]: true }),
     undo: () => q.update({ [AI_JUDGE_TIER]: null, [FORGET]: false }),
   });

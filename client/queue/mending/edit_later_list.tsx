@@ -36,7 +36,7 @@ function EditLaterList({ zibs: found, total }: { zibs: readonly ZibObject[]; tot
   if (zibs.length === 0) {
     return (
       <EmptyState title={translate("Nothing is left to edit")}>
-        {translate("Bullets that you mark with “Edit Later”, while writing or practising, wait here.")}
+        {translate("Bullets that you mark with “Edit Later”, while writing or practicing, wait here.")}
       </EmptyState>
     );
   }

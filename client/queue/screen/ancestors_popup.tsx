@@ -24,7 +24,7 @@ function Ancestors({ zib }: { zib: ZibObject }): ReactElement {
   return (
     <>
       <p className="mb-1 text-ui zq-clr-content-secondary">
-        {translate("What is switched off is not practised, with all below it.")}
+        {translate("What is switched off is not practiced, with all below it.")}
       </p>
       <ul className="flex flex-col">
         {ancestors.map((ancestor) => (
@@ -56,7 +56,7 @@ function Ancestor({ ancestor }: { ancestor: ZibObject }): ReactElement {
       <Switch
         checked={isPractised}
         onChange={() => void ancestor.toggleDisableDescendantCards()}
-        aria-label={translate("Practise what is in {{name}}", { name })}
+        aria-label={translate("Practice what is in {{name}}", { name })}
       />
     </li>
   );

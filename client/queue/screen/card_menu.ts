@@ -116,21 +116,21 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
     [
       ...(item.cluster?.table
         ? [
-            action(translate("Don't practise this cell"), DisableFlashcardIcon, "QueuePractice", ofTable("cell")),
-            action(translate("Don't practise this row"), PauseOutlineIcon, undefined, ofTable("row")),
-            action(translate("Don't practise this column"), PauseOutlineIcon, undefined, ofTable("column")),
-            action(translate("Don't practise this table"), TableIcon, undefined, ofTable("table")),
+            action(translate("Don't practice this cell"), DisableFlashcardIcon, "QueuePractice", ofTable("cell")),
+            action(translate("Don't practice this row"), PauseOutlineIcon, undefined, ofTable("row")),
+            action(translate("Don't practice this column"), PauseOutlineIcon, undefined, ofTable("column")),
+            action(translate("Don't practice this table"), TableIcon, undefined, ofTable("table")),
           ]
         : [
-            action(translate("Don't practise this card"), DisableFlashcardIcon, "QueuePractice", () =>
+            action(translate("Don't practice this card"), DisableFlashcardIcon, "QueuePractice", () =>
               toggleCurrentCardPractice(item, queue),
             ),
-            action(translate("Don't practise this line"), PauseOutlineIcon, undefined, () =>
+            action(translate("Don't practice this line"), PauseOutlineIcon, undefined, () =>
               setCurrentZibForget(item, queue),
             ),
           ]),
       !!q.ancestorThatIsADocument() &&
-        action(translate("Don't practise this document…"), FolderOneIcon, undefined, () =>
+        action(translate("Don't practice this document…"), FolderOneIcon, undefined, () =>
           disableDescendantCards(item, queue),
         ),
     ],

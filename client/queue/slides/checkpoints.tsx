@@ -45,7 +45,7 @@ export function Slide({ item, practice }: SlideProps): ReactElement {
           title={translate("Offline Mode")}
           text={translate("Your cards with images will become available when you reconnect.")}
           onContinue={leaveForLater(practice)}
-          onStop={{ label: translate("Practise all the same"), run: () => queue.practiceWithheldCards() }}
+          onStop={{ label: translate("Practice all the same"), run: () => queue.practiceWithheldCards() }}
           escapeStopsLearning={false}
         />
       );
@@ -89,7 +89,7 @@ function PracticeBuriedCheckpoint({
       }
       text={translate("Remembering helps more after a while: later today or tomorrow.")}
       onContinue={leaveForLater(practice)}
-      onStop={{ label: translate("Practise now"), run: () => practice.queue.practiceBuriedCards() }}
+      onStop={{ label: translate("Practice now"), run: () => practice.queue.practiceBuriedCards() }}
       escapeStopsLearning={false}
     />
   );
@@ -108,9 +108,9 @@ function PrivateCardsCheckpoint({ item: { numCards: count }, practice }: SlidePr
           ? translate("One private card is left")
           : translate("{{count, number}} private cards are left", { count })
       }
-      text={translate("To practise them, this window shows private notes until it is closed.")}
+      text={translate("To practice them, this window shows private notes until it is closed.")}
       onContinue={leaveForLater(practice)}
-      onStop={{ label: translate("Show and practise"), run: showPrivateContent }}
+      onStop={{ label: translate("Show and practice"), run: showPrivateContent }}
       escapeStopsLearning={false}
     />
   );
@@ -127,7 +127,7 @@ function EndOfPhaseCheckpoint({ practice, title }: { practice: Practice; title: 
         </QueueCardCountPicture>
       }
       title={title}
-      text={translate("Practised today: {{done, number}}. Other cards that are due: {{left, number}}.", { done, left })}
+      text={translate("Practiced today: {{done, number}}. Other cards that are due: {{left, number}}.", { done, left })}
       onContinue={{ label: translate("Go on"), run: () => practice.queue.leaveSlide() }}
       onStop={{ label: translate("Enough for today"), run: () => practice.handleExitQueue() }}
     />
@@ -140,7 +140,7 @@ function SelectTopicCheckpoint({ item: { topics }, practice }: SlideProps<Select
   return (
     <QueueSlide
       picture={<SlidePicture of={TargetIcon} />}
-      title={translate("What would you like to practise next?")}
+      title={translate("What would you like to practice next?")}
       onStop={{ label: translate("Anything"), run: () => queue.leaveSlide() }}
     >
       <div className="mt-6 grid w-full grid-cols-2 gap-2.5">

@@ -142,12 +142,12 @@ function waysToGoOn(practice: Practice, outlook: Outlook, numLeft: number): Slid
   const { knowledgeBaseId, subQueueAllMode, subQueueId } = practice.props;
   if (numLeft > 0) return [{ label: translate("Go on"), run: () => void practice.queue.goOn() }];
   const unlearned = {
-    label: translate("Learn the cards not yet learnt ({{count, number}})", { count: unlearnedCardIds.length }),
+    label: translate("Learn the cards not yet learned ({{count, number}})", { count: unlearnedCardIds.length }),
     run: () => openFilteredQueue(unlearnedCardIds, knowledgeBaseId, { all: true }),
   };
-  const again = { label: translate("Practise again"), run: () => void practice.startOver() };
+  const again = { label: translate("Practice again"), run: () => void practice.startOver() };
   const everything = {
-    label: translate("Practise everything here"),
+    label: translate("Practice everything here"),
     run: () => pages().open("Flashcards.subQueueFull", { id: subQueueId }),
   };
   return [
@@ -170,7 +170,7 @@ function wayToLearn({ count, exam }: CardsOfExam): SlideAction {
 
 function wayToExam({ count, exam }: CardsOfExam): SlideAction {
   return {
-    label: translate("Practise for {{examName}}: {{count, number}} left today", { count, examName: nameOfExam(exam) }),
+    label: translate("Practice for {{examName}}: {{count, number}} left today", { count, examName: nameOfExam(exam) }),
     run: () => exam.practiceWithSRS(),
   };
 }
@@ -180,8 +180,8 @@ function wayToPractiseEarly({ count, exam }: CardsOfExam): SlideAction {
   return {
     label:
       count === 1
-        ? translate("Practise tomorrow's card for {{examName}} now", { examName })
-        : translate("Practise tomorrow's {{count, number}} cards for {{examName}} now", { count, examName }),
+        ? translate("Practice tomorrow's card for {{examName}} now", { examName })
+        : translate("Practice tomorrow's {{count, number}} cards for {{examName}} now", { count, examName }),
     run: () => void exam.practiceCardsDueBy(endOfNextDay()),
   };
 }

@@ -28,7 +28,7 @@ export function LeechSlide({ item: { card }, practice }: { item: LeechItem; prac
       onContinue={{ label: translate("Go on"), run: () => queue.leaveSlide() }}
       others={[
         { label: translate("Edit card"), run: () => practice.editCard(card) },
-        { label: translate("Don't practise this card"), run: stopPractising },
+        { label: translate("Don't practice this card"), run: stopPractising },
         {
           label: translate("Change when this appears"),
           run: () => settingsPage().open("Queue", undefined, "leech"),

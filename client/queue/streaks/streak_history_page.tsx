@@ -49,7 +49,7 @@ async function reportWrongNumbers(): Promise<void> {
   };
   await issueReports().open!({
     anchor: "streak",
-    enclosed: [translate("Your streak, and how much you practised in the last days")],
+    enclosed: [translate("Your streak, and how much you practiced in the last days")],
     prepare: () => Tracker.nonreactive(describe),
   });
 }

@@ -208,7 +208,7 @@ function refuseWhereNotPossible(): void {
 }
 
 function reasonForRefusal(): { message: string; options?: Parameters<typeof toast.error>[1] } {
-  if (!backendBaseUrl) return { message: translate("Recognising text needs a server, and none is set up.") };
+  if (!backendBaseUrl) return { message: translate("Recognizing text needs a server, and none is set up.") };
   if (isSignedOut()) return { message: translate("Log in to use OCR") };
   if (enableAIFeatures(AiFeature.PDFOCR)) {
     return { message: translate("No internet connection. Please check your connection and try again.") };

@@ -30,7 +30,7 @@ export function OcrNotice({ tools }: { tools: PdfReadingTools }): ReactElement |
   }, [tools, url]);
 
   if (status !== "started" && status !== "reuploading" && status !== "failed") return null;
-  const label = status === "failed" ? translate("The text was not recognised") : translate("Recognising text…");
+  const label = status === "failed" ? translate("The text was not recognized") : translate("Recognizing text…");
   return (
     <div
       role="status"

@@ -51,7 +51,7 @@ export function pdfMenuEntries(tools: PdfReadingTools, controller: DrawingCanvas
         action: () => void autoHighlightPDFs.set(!marksAtOnce, NOT_FOR_UNDO),
       },
       "divider",
-      { label: translate("Recognise text"), action: () => void recogniseAll(tools) },
+      { label: translate("Recognize text"), action: () => void recogniseAll(tools) },
       ...(hasOriginalBeforeOcr(pdfZib)
         ? [{ label: translate("Restore the original file"), action: () => void restoreOriginalPdf(pdfZib) }]
         : []),

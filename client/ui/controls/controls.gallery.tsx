@@ -29,7 +29,7 @@ export default {
           <Button kind="primary" startEnhancer={PlusIcon}>
             New document
           </Button>
-          <Button startEnhancer={LayersIcon}>Practise 6</Button>
+          <Button startEnhancer={LayersIcon}>Practice 6</Button>
           <Button kind="quiet">Not now</Button>
           <Button kind="danger" startEnhancer={TrashIcon}>
             Delete 12 notes

@@ -82,7 +82,7 @@ export default {
       ),
     },
     {
-      name: "Colours that data names",
+      name: "Colors that data names",
       show: () => (
         <div className="flex flex-wrap gap-1 *:size-5 *:rounded-xs">
           <span

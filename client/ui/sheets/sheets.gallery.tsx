@@ -30,7 +30,7 @@ function Sheets() {
         header={() => <h2 className="font-semibold">Biology</h2>}
       >
         <p className="mb-3 text-ui zq-clr-content-secondary">Drag it down and up again.</p>
-        <Button>Practise 6</Button>
+        <Button>Practice 6</Button>
       </BottomSheet>
       <BottomSheet
         open={shown === "draft"}

@@ -26,8 +26,8 @@ export function formatEntries(block: TableBlock, kind: "row" | "column", zibs: r
     [RichTextMark.UNDERLINE, translate("Underlined")],
   ] as const;
   return [
-    { label: translate("Cell colour"), options: colorEntries((color) => set(fields.fill, color)) },
-    { label: translate("Text colour"), options: colorEntries((color) => set(fields.color, color)) },
+    { label: translate("Cell color"), options: colorEntries((color) => set(fields.fill, color)) },
+    { label: translate("Text color"), options: colorEntries((color) => set(fields.color, color)) },
     { label: translate("Highlight"), options: colorEntries((color) => set(fields.highlight, color)) },
     ...names.map(([mark, label]) => ({
       label,
@@ -58,9 +58,9 @@ export function cellFormatEntries(block: TableBlock): MenuEntry[] {
     forEach("alignCells", (cell) => cell.update({ [SIMPLE_TABLE_CELL_TEXT_ALIGNMENT]: value }));
   const current = places[0] && notes.cellZib(places[0])?.[SIMPLE_TABLE_CELL_TEXT_ALIGNMENT];
   return [
-    { label: translate("Cell colour"), options: colorEntries(fill) },
+    { label: translate("Cell color"), options: colorEntries(fill) },
     {
-      label: translate("Text colour"),
+      label: translate("Text color"),
       options: colorEntries((color) => () => void edits.setMark(RichTextMark.TEXT_COLOR, color)),
     },
     alignment(align, current ?? undefined),
@@ -75,7 +75,7 @@ export function cellFormatEntries(block: TableBlock): MenuEntry[] {
 function alignment(set: (align: TextAlignment | undefined) => () => void, current?: TextAlignment): MenuEntry {
   const names = [
     [TextAlignment.LEFT, translate("Left")],
-    [TextAlignment.CENTER, translate("Centre")],
+    [TextAlignment.CENTER, translate("Center")],
     [TextAlignment.RIGHT, translate("Right")],
   ] as const;
   return {

@@ -29,7 +29,7 @@ export function showOptionMenu(block: TableBlock, option: ZibObject, anchor: Ele
   showMenu(anchor, [
     { label: translate("Rename"), action: () => setTimeout(() => void rename()) },
     {
-      label: translate("Colour"),
+      label: translate("Color"),
       options: colorEntries((color) => () => {
         write("colorOption", () => option.setHighlightColor(color && HighlightColorNumbers[color]));
       }),

@@ -193,7 +193,7 @@ function StatusBar({ deck, children }: { deck: ZibObject; children: ReactNode })
   );
   const options = (): MenuEntry[] => [
     ...practiceMenu(deck, counts),
-    { label: translate("Practise in order"), action: () => deck.practiceAllInOrder() },
+    { label: translate("Practice in order"), action: () => deck.practiceAllInOrder() },
     {
       label: translate("Learn new cards"),
       action: () => void learnNew(deck),
@@ -213,7 +213,7 @@ function StatusBar({ deck, children }: { deck: ZibObject; children: ReactNode })
       <div className="flex items-center gap-2">
         {displayCount > 0 && (
           <Button kind="primary" startEnhancer={LayersIcon} onClick={() => practiseDocument(deck, "due")}>
-            {translate("Practise {{count, number}}", { count: displayCount })}
+            {translate("Practice {{count, number}}", { count: displayCount })}
           </Button>
         )}
         <Menu options={options} placement="bottom-end">

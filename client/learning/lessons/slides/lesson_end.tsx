@@ -43,7 +43,7 @@ export function LessonEnd(): ReactElement {
         <div className="flex flex-wrap gap-2">
           {deck && cardCount > 0 && (
             <Button startEnhancer={FlashcardFilledIcon} onClick={() => deck.practiceAll()}>
-              {translate("Practise the flashcards")}
+              {translate("Practice the flashcards")}
             </Button>
           )}
           {nextSection && (

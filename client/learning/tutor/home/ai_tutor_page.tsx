@@ -82,7 +82,7 @@ export function AiTutorPage(): ReactElement {
           </Button>
           {due.length > 0 && (
             <Button kind="primary" onClick={() => openFilteredQueue(due)}>
-              {translate("Practise {{count, number}}", { count: due.length })}
+              {translate("Practice {{count, number}}", { count: due.length })}
             </Button>
           )}
         </div>
