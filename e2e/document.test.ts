@@ -33,7 +33,7 @@ test("a folder makes documents in itself, and tells of the exams in it", async (
     await exam.setDeckStatus("Exam");
     await exam.setPowerupProperty("de", "e", [inThreeDays]);
   });
-  await page.getByRole("navigation", { name: "Where it stands" }).getByText("Biology").click();
+  await page.getByRole("navigation", { name: "Where it is" }).getByText("Biology").click();
   await page.getByText("finals in 3 days").waitFor();
   await expect.poll(lines).toEqual(["finals"]);
 });

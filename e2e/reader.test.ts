@@ -161,7 +161,7 @@ test("an article is read without its site, and nothing in it runs", async () => 
 
   // The mark follows its words to where the site has them by now.
   news = "<p>Lately, somebody has written more.</p>";
-  await page.getByRole("button", { name: "Read the page anew" }).click();
+  await page.getByRole("button", { name: "Read the page again" }).click();
   await article.getByText("Lately").waitFor();
   const topOf = (all: typeof mark) => all.evaluate((element) => element.getBoundingClientRect().top);
   await expect.poll(async () => Math.abs((await topOf(mark)) - (await topOf(passage)))).toBeLessThan(10);

@@ -57,5 +57,5 @@ test("a slide that is dark already stays so in the dark, also above a light stri
 test("a file that cannot be read says why", async () => {
   const whole = await writtenPdf(["Here"]);
   await dropPdf(page, "Half.pdf", whole.subarray(0, whole.length / 2));
-  await page.getByText("The file is damaged, or no PDF.").waitFor();
+  await page.getByText("The file is damaged, or not a PDF.").waitFor();
 });

@@ -17,7 +17,7 @@ export const drawingSettings = (): SettingsGroup[] => [
       {
         kind: "switch",
         title: translate("Undo with two fingers"),
-        description: translate("Two quick taps with two fingers undo on a canvas, with three they redo."),
+        description: translate("Two quick taps with two fingers undo in a drawing, with three they redo."),
         keywords: translate("touch gesture redo tablet handwriting"),
         setting: enableDrawingUndoRedoWithTwoOrThreeFingers,
       },

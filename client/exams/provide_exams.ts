@@ -12,7 +12,7 @@ export function provideExams(): void {
   addCommands({
     newExam: {
       row: {
-        name: "New exam",
+        name: "New Exam",
         category: "Document",
         quickCode: "",
         when: "cards",

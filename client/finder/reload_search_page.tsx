@@ -28,11 +28,11 @@ export function ReloadSearchCache(): ReactElement {
         title={translate("Does search miss a note?")}
         action={
           <Button kind="primary" isLoading={isBusy} onClick={reload}>
-            {translate("Prepare search anew")}
+            {translate("Prepare search again")}
           </Button>
         }
       >
-        {translate("It can be prepared anew from all of your notes. You can go on working meanwhile.")}
+        {translate("It can be prepared again from all of your notes. You can go on working meanwhile.")}
       </EmptyState>
       <IndexProgress />
     </div>

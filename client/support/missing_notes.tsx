@@ -86,7 +86,7 @@ export function MissingNotesGuide({ onWrite }: { onWrite(text: string): void }):
           </RecoveryStepCard>
           <RecoveryStepCard
             number={5}
-            title={translate("Look among what was edited last")}
+            title={translate("Look through what was edited last")}
             {...stepOf("recently edited")}
           >
             <OpenPage route="Notes">{translate("Open all notes")}</OpenPage>

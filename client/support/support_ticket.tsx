@@ -22,7 +22,7 @@ export function RunSupportTicket({ ticketId }: { ticketId: string }): ReactEleme
       await ipcRunSupportScript(js);
       setOutcome({ text: translate("Done. Please tell support that it has run."), hasFailed: false });
     } catch (error) {
-      setOutcome({ text: translate("It has failed: {{reason}}", { reason: messageOf(error) }), hasFailed: true });
+      setOutcome({ text: translate("It failed: {{reason}}", { reason: messageOf(error) }), hasFailed: true });
     }
   });
   return (

@@ -54,7 +54,7 @@ test("who has worked alone makes an account, and keeps the notes and settings", 
   await page.keyboard.press("Escape");
 
   await openSignIn();
-  await page.getByRole("button", { name: "Make an account" }).click();
+  await page.getByRole("button", { name: "Create an account" }).click();
   await page.getByLabel("Email").pressSequentially("ada@example.org");
   await page.getByLabel("Name").pressSequentially("Ada");
   await page.getByLabel("Password").pressSequentially("a long secret");
@@ -81,7 +81,7 @@ test("a further knowledge base of the account gets another name and its end, and
   await whileItLoads(() => page.keyboard.press("Enter"));
   await page.locator("aside").getByText("Physics").waitFor();
   await choose("Settings of this knowledge base…");
-  await page.getByText("Made it").waitFor();
+  await page.getByText("Owner").waitFor();
   await page.getByLabel("Name", { exact: true }).fill("Mechanics");
   await page.keyboard.press("Enter");
   await expect.poll(() => current.textContent()).toContain("Mechanics");

@@ -148,7 +148,7 @@ test("staff see a script whole before it becomes a ticket, and a user can run it
     backend.fixTickets.set(label, { _id: label, js });
     await page.getByLabel("Ticket ID").fill(label);
     await run.click();
-    await page.getByText(/^Done. Please tell support|^It has failed/).waitFor();
-    expect(await page.getByText("It has failed").allTextContents()).toEqual([]);
+    await page.getByText(/^Done. Please tell support|^It failed/).waitFor();
+    expect(await page.getByText("It failed").allTextContents()).toEqual([]);
   }
 });

@@ -178,7 +178,7 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
           </div>
           {state.step === "failed" && (
             <p role="alert" className="px-2 pt-2 zq-clr-content-secondary">
-              {translate("The answer did not arrive whole. Your lines are as they were.")}
+              {translate("Only a part of the answer arrived. Your lines are as they were.")}
             </p>
           )}
           {state.step === "written" && !isWhole && (

@@ -48,7 +48,7 @@ export function aiSettings(): SettingsGroup[] {
           options: [
             box(translate("In notes"), UserDataStore.showConceptUnderlinesInEditor),
             box(translate("On flashcards"), UserDataStore.showConceptUnderlinesInQueue),
-            box(translate("In the AI chat"), UserDataStore.showConceptUnderlinesInAITutor),
+            box(translate("In the AI Tutor"), UserDataStore.showConceptUnderlinesInAITutor),
           ],
         },
         {

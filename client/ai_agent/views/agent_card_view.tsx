@@ -184,7 +184,7 @@ function Heading({ card }: { card: AgentCard & WrittenProposal }): ReactNode {
       );
     case "user_name":
       return isPending
-        ? translate("Shall the tutor call you {{name}}?", { name: card.name })
+        ? translate("Should the tutor call you {{name}}?", { name: card.name })
         : translate("The tutor calls you {{name}} now.", { name: card.name });
     case "simple_table":
     case "tag_table":

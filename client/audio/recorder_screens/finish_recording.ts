@@ -17,7 +17,7 @@ export async function openSaveSheet(from: "paused" | "stop"): Promise<void> {
     from === "paused"
       ? { label: translate("Resume recording"), action: () => void controller.unpauseRecording() }
       : { label: translate("Continue recording"), action() {} };
-  const isOver = await confirmUser(translate("You find it among the sources of your notes."), {
+  const isOver = await confirmUser(translate("You'll find it among the sources of your notes."), {
     title: translate("Save this recording?"),
     acceptButtonLabel: translate("Save and finish"),
     hasCancelButton: false,

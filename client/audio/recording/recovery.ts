@@ -14,9 +14,9 @@ export async function recoverAndTell(): Promise<void> {
   const last = (await recoverRecordings()).at(-1);
   // Who sees the page load anew in a lecture has other things to do than to listen.
   if (interruptedId) {
-    toast.warning(translate("The page had to load anew, and your recording has ended. It is safe."), {
+    toast.warning(translate("The page had to reload, and your recording has ended. It is safe."), {
       ...NOTICE,
-      action: { label: translate("Record on"), run: () => void recordOn(interruptedId) },
+      action: { label: translate("Keep recording"), run: () => void recordOn(interruptedId) },
     });
   } else if (last?.audioRecordingDocumentId) {
     toast.info(translate("Your last recording was cut off. It is safe until its last second."), {

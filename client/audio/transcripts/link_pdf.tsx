@@ -34,7 +34,7 @@ function LinkPdf({ recording, outline }: LinkPdfProps): ReactElement {
     setProblem(undefined);
     try {
       if (await linkIfMatching(recording, pdf, outline)) await closePopup(false);
-      else setProblem(translate("The lecture was about something else than this PDF."));
+      else setProblem(translate("The lecture was not about this PDF."));
     } catch (error) {
       console.error("Failed to link PDF to recording:", error);
       setProblem(getStandardAiErrorMessage(toAiCallError(error)));

@@ -19,7 +19,7 @@ import { matchFileToLecture } from "./lecture_match.ts";
  */
 export async function uploadToCourse(course: ZibObject, file: File): Promise<ZibObject | undefined> {
   const kind = importedFileKinds.of(file);
-  if (!kind) throw new Error(translate("“{{name}}” is of no kind that can be read here.", { name: file.name }));
+  if (!kind) throw new Error(translate("Files like “{{name}}” can't be read here.", { name: file.name }));
   const source = await kind.makeSource(file, course.owner);
   if (!source) return undefined;
   await source.setIsDocument(true);

@@ -28,7 +28,7 @@ function NewCourseItem({ course, kind }: { course: ZibObject; kind: "lecture" | 
   return (
     <form onSubmit={make} className="flex flex-col gap-4">
       <TextField
-        label={kind === "lecture" ? translate("Topic") : translate("What is to be done")}
+        label={kind === "lecture" ? translate("Topic") : translate("What needs to be done")}
         value={title}
         onChange={setTitle}
         autoFocus

@@ -112,7 +112,7 @@ function CourseSessionMaterialOption(props: {
         onChange={onChoose}
         className="min-w-0 flex-1"
         label={<span className="line-clamp-1">{material.getKeyAsString() || translate("Untitled")}</span>}
-        hint={isBlocked && translate("Its words have to be written down first.")}
+        hint={isBlocked && translate("It has to be transcribed first.")}
       />
       <span className="rounded-full px-2 py-0.5 text-xs zq-clr-background-tertiary zq-clr-content-secondary">
         {translate(kind)}

@@ -204,7 +204,7 @@ function CoverMenu({ controller, zib, selected, isOff }: CoverMenuProps): ReactE
         type="button"
         className={look}
         onClick={() =>
-          void ask("frontLabel", translate("Front label"), translate("Stands on the box while it is asked."))
+          void ask("frontLabel", translate("Front label"), translate("It shows on the box while you are asked."))
         }
       >
         {translate("Front label")}
@@ -212,7 +212,7 @@ function CoverMenu({ controller, zib, selected, isOff }: CoverMenuProps): ReactE
       <button
         type="button"
         className={look}
-        onClick={() => void ask("label", translate("Back label"), translate("Stands there with the answer."))}
+        onClick={() => void ask("label", translate("Back label"), translate("It shows there with the answer."))}
       >
         {translate("Back label")}
       </button>

@@ -309,8 +309,8 @@ const commands = {
   export: windowCommand("Export", ImportExport, "", always, {
     keywords: "anki package markdown html word opml backup save download",
   }),
-  aiChat: windowCommand("AI Chat", AiTools, "ai", always, { keycode: "ToggleAiChat", keywords: "ask tutor agent" }),
-  newAiChat: windowCommand("New AI Chat", AiTools, "nai", always, {
+  aiChat: windowCommand("AI Tutor", AiTools, "ai", always, { keycode: "ToggleAiChat", keywords: "ask tutor agent" }),
+  newAiChat: windowCommand("New AI Tutor Chat", AiTools, "nai", always, {
     keycode: "NewAiChat",
     keywords: "ask tutor agent",
   }),
@@ -322,7 +322,7 @@ const commands = {
     keycode: "CopyDebugInfo",
     keywords: "support diagnostics",
   }),
-  reloadSearchCache: windowCommand("Prepare Search Anew", Debug, "psa", always, {
+  reloadSearchCache: windowCommand("Prepare Search Again", Debug, "psa", always, {
     keywords: "reload rebuild search cache index missing notes",
   }),
   disableCustomCss: windowCommand("Toggle Custom CSS", Debug, "css", always, {

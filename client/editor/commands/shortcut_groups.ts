@@ -149,7 +149,7 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     QueueGoToZib: "Open in Its Document",
     QueuePreview: "Look at Its Document",
     QueueViewMetadata: "Information",
-    QueueViewAncestors: "Where It Stands",
+    QueueViewAncestors: "Where It Is",
     QueuePracticeBackwards: "Ask Backwards Too",
     QueuePractice: "Don't Practice This Card",
     QueueRevealMultipleChoiceAnswer: "Give Up a Choice",

@@ -91,7 +91,7 @@ function searchCommand(query: string, searchNotes: (query: string) => unknown): 
   return {
     id: "search",
     name: translate("Search your notes for “{{query}}”", { query }),
-    description: translate("No command is called like that."),
+    description: translate("No command has that name."),
     category: "Navigate",
     quickCode: "",
     keywords: "",

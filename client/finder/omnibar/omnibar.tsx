@@ -187,7 +187,7 @@ function NoResults({ request, hasQuery, isSearching, hasFailed }: NoResultsProps
       />
     );
   if (hasFailed) {
-    return <EmptyState title={translate("Search did not answer")}>{translate("Type on to try again.")}</EmptyState>;
+    return <EmptyState title={translate("Search did not answer")}>{translate("Keep typing to try again.")}</EmptyState>;
   }
   const { title, description } = emptyTexts(request, hasQuery);
   return (

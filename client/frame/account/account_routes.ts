@@ -16,7 +16,7 @@ const ofAccounts: RouteDefinition[] = [
   {
     name: "SignUp",
     path: "/sign-up/:email?",
-    title: "Make an account",
+    title: "Create an account",
     action: async (params, query) => (await pages()).showSignUp(params, query),
   },
   {

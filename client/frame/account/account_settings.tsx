@@ -58,7 +58,7 @@ export function accountSettings(): SettingsGroup[] {
         {
           kind: "buttons",
           title: translate("Verify your Email"),
-          description: translate("A link in our letter confirms your new address."),
+          description: translate("A link in our email confirms your new address."),
           isShown: () => Boolean(userNow()?.new_email_pending_verification),
           buttons: [{ settingButtonName: translate("Send it again"), action: telling(sendVerification) }],
         },
@@ -80,7 +80,7 @@ export function accountSettings(): SettingsGroup[] {
         {
           kind: "buttons",
           title: translate("Invite a friend"),
-          description: translate("They get a letter with a link."),
+          description: translate("They get an email with a link."),
           keywords: translate("share email"),
           buttons: [{ settingButtonName: translate("Invite…"), action: inviteFriend }],
         },

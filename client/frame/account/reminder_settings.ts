@@ -24,7 +24,7 @@ export function reminderSettings(): SettingsGroup[] {
   return [
     {
       key: "reminders",
-      title: translate("What you hear of"),
+      title: translate("Reminders and privacy"),
       options: [
         {
           kind: "switch",

@@ -99,7 +99,7 @@ function SignUpLink(): ReactElement {
       }}
       onClick={go}
     >
-      {translate("Make an account")}
+      {translate("Create an account")}
     </button>
   );
 }

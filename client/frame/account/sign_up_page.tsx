@@ -40,7 +40,7 @@ export function SignUpPage({
   };
   const inviterName = nameOfInviter();
   return (
-    <AccountPage title={translate("Make an account")}>
+    <AccountPage title={translate("Create an account")}>
       <p className="text-ui zq-clr-content-secondary">
         {redirectedFromSignInOfMissingEmail
           ? translate("Nobody has an account with this address yet. You can make one now.")
@@ -68,7 +68,7 @@ export function SignUpPage({
         />
         <FormError>{error}</FormError>
         <Button kind="primary" size="large" type="submit" isLoading={isLoading} disabled={!canSubmit}>
-          {translate("Make an account")}
+          {translate("Create an account")}
         </Button>
       </form>
       <p className="text-ui">

@@ -220,7 +220,7 @@ function Members({ users, invitedEmails }: KnowledgeBaseMembers): ReactElement {
       <span className="text-sm zq-clr-content-tertiary">{role}</span>
     </div>
   );
-  const roleName = (role: string) => (role === "admin" ? translate("Made it") : translate("May write"));
+  const roleName = (role: string) => (role === "admin" ? translate("Owner") : translate("Can edit"));
   return (
     <SettingGroup title={translate("Members")}>
       {users.map(({ name, role, userId }) => row(userId, name ?? userId, roleName(role)))}

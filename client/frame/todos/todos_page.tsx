@@ -132,7 +132,7 @@ export function TodosPage(): ReactElement {
 function NewTodoButton(): ReactElement {
   const ask = async (anchor: DOMRect) => {
     const title = (
-      await askForText({ anchor, label: translate("What is to be done?"), icon: SquareCheckIcon })
+      await askForText({ anchor, label: translate("What needs to be done?"), icon: SquareCheckIcon })
     )?.trim();
     if (title) await createTodoZib(title, { parent: await getTodaysDocument() });
   };

@@ -43,7 +43,7 @@ export function LostNotes(): ReactElement {
       </p>
       <p className="mt-6">{translate("If your notes are gone for good, you can begin with an empty folder.")}</p>
       <Button kind="quiet" size="small" className="mt-2" onClick={beginAnew}>
-        {translate("Begin anew")}
+        {translate("Begin with an empty folder")}
       </Button>
     </FullWindow>
   );

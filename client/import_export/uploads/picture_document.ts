@@ -10,7 +10,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 /** A document that shows the picture, with room for notes below it. */
 export async function makePictureDocument(file: File, knowledgeBaseId?: string): Promise<ZibObject> {
   const { name } = file;
-  if (!isSupportedImage(file)) throw new Error(translate("“{{name}}” is no picture.", { name }));
+  if (!isSupportedImage(file)) throw new Error(translate("“{{name}}” is not a picture.", { name }));
   const url = await saveImage(file, knowledgeBaseId);
   return writeGuarantee("makePictureDocument", async () => {
     const document = await createDocument(knowledgeBaseId, {

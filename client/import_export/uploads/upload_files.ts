@@ -75,7 +75,7 @@ async function makeSource(file: File, knowledgeBaseId: string): Promise<ZibObjec
 export function reasonAgainst({ name }: File): string {
   const text = officeFile.test(name)
     ? "“{{name}}” can be read here as a PDF. Save it as one in the program that it comes from, and add that."
-    : "“{{name}}” is of no kind that can be imported.";
+    : "Files like “{{name}}” can't be imported.";
   return translate(text, { name });
 }
 

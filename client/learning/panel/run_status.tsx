@@ -36,7 +36,7 @@ function wordsOf({ type }: Exclude<PlanRunState, { type: "asking_language" | "er
     case "organizing_sections":
       return translate("Organizing sections…");
     case "regenerating":
-      return translate("Writing the study guide anew…");
+      return translate("Writing the study guide again…");
     case "elsewhere":
       return translate("The study plan is being made in another window…");
   }

@@ -87,10 +87,10 @@ export function RecordingWithoutWords({ recording, zibId, onWords, onKeep }: Rec
   return (
     <EmptyState
       icon={RecordLectureIcon}
-      title={failure?.message ?? translate("Nobody has written down this recording yet")}
+      title={failure?.message ?? translate("This recording has no transcript yet")}
       action={
         <Button kind="primary" size="large" onClick={() => void transcribe()}>
-          {failure ? translate("Try Again") : translate("Write it down")}
+          {failure ? translate("Try Again") : translate("Transcribe it")}
         </Button>
       }
     >

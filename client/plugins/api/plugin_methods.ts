@@ -74,7 +74,7 @@ function registering<Signature extends z.ZodObject<{ id: typeof id }>>(
         // Whoever has chosen it sees that nothing came of it.
         const { name } = args as { name: string };
         const failure = messageOf(error);
-        toast.error(translate("“{{name}}” has failed: {{failure}}", { name, failure }), { id: "PluginActionFailed" });
+        toast.error(translate("“{{name}}” failed: {{failure}}", { name, failure }), { id: "PluginActionFailed" });
       }
       if (event) emitPluginEvent(AppEvents[event], id);
     };

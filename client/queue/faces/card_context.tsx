@@ -19,7 +19,7 @@ export function Places({ places }: { places: readonly ZibObject[] }): ReactEleme
   const names = useReactive(() => places.map(nameOf), [places], "placesOfCard");
   const shown = names.length <= SHOWN_PLACES ? names : [names[0]!, "…", ...names.slice(2 - SHOWN_PLACES)];
   return (
-    <nav aria-label={translate("Where it stands")} className="flex min-w-0 flex-wrap items-center gap-x-[5px]">
+    <nav aria-label={translate("Where it is")} className="flex min-w-0 flex-wrap items-center gap-x-[5px]">
       {shown.map((name, i) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the steps of one way
         <span key={i} className="flex min-w-0 items-center gap-[5px]">

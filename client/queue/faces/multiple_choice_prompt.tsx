@@ -103,7 +103,7 @@ function WayToHelp({ card }: { card: MultipleChoiceCard }): ReactElement | null 
       shortcut={keyHintOf("QueueHighlightKeyInformation")}
       onClick={() => void help.askForHint()}
     >
-      {hint ? translate("No hint came. Try again") : translate("Hint")}
+      {hint ? translate("No hint arrived. Try again") : translate("Hint")}
     </Button>
   );
 }

@@ -108,7 +108,7 @@ export function PhaseFields({ scheduler, save }: FieldsProps): ReactElement {
 /** Answers what is wrong with the text. */
 function numberIn(text: string, save: (number: number) => unknown): string | undefined {
   const number = text.trim() === "" ? Number.NaN : Number(text.replace(",", "."));
-  if (!Number.isFinite(number) || number < 0) return translate("This is no number.");
+  if (!Number.isFinite(number) || number < 0) return translate("This is not a number.");
   void save(number);
   return undefined;
 }

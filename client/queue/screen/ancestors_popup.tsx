@@ -12,7 +12,7 @@ import { nameOf } from "../faces/card_context.tsx";
 export function viewOrDisableAncestors(zib: ZibObject): Promise<void> {
   return new Promise((resolve) => {
     setPopupContent(<Ancestors zib={zib} />, {
-      title: translate("Where it stands"),
+      title: translate("Where it is"),
       size: "sm",
       onClose: () => resolve(),
     });

@@ -109,7 +109,7 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
     [
       action(translate("Look at its document"), EyeOpenIcon, "QueuePreview", () => q.goToZibInPopup()),
       action(translate("Open in its document"), OpenInEditorIcon, "QueueGoToZib", () => q.goToZib()),
-      !!q.parent && action(translate("Where it stands…"), ListIcon, "QueueViewAncestors", viewAncestors),
+      !!q.parent && action(translate("Where it is…"), ListIcon, "QueueViewAncestors", viewAncestors),
       action(translate("Information"), InfoIcon, "QueueViewMetadata", () => q.viewZibMetadata()),
       !!curriculumCardOf(q) && action(translate("Report an issue with this card"), FlagIcon, undefined, report),
     ],

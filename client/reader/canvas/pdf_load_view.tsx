@@ -67,7 +67,7 @@ function reasonOf(error: unknown): string {
     case "PasswordException":
       return translate("The file is locked with a password. Save a copy without one, and add that.");
     case "InvalidPDFException":
-      return translate("The file is damaged, or no PDF.");
+      return translate("The file is damaged, or not a PDF.");
     case "MissingPDFException":
       return translate("The file is not there any more.");
     default:

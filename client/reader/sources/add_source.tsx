@@ -37,7 +37,7 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
   };
   const addAddress = (address: string) => {
     const url = asWebAddress(address);
-    if (!url) return translate("This is no address of a web page.");
+    if (!url) return translate("This is not the address of a web page.");
     void sourceAt(url, document.owner).then(add);
   };
 

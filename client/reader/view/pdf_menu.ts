@@ -55,7 +55,7 @@ export function pdfMenuEntries(tools: PdfReadingTools, controller: DrawingCanvas
       ...(hasOriginalBeforeOcr(pdfZib)
         ? [{ label: translate("Restore the original file"), action: () => void restoreOriginalPdf(pdfZib) }]
         : []),
-      { label: translate("Store the file anew"), action: () => void reuploadPDF(pdfZib) },
+      { label: translate("Store the file again"), action: () => void reuploadPDF(pdfZib) },
       ...studyPlans().menuEntries(pdfZib),
       "divider",
       ...canvasMenuEntries(controller),

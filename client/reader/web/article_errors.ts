@@ -49,7 +49,7 @@ export const getProtectedWebPageMessage = (): string =>
 /** What to tell, and what can be done about it. */
 export function messageOfFailure(kind: ArticleErrorKind): string {
   const messages: Record<Exclude<ArticleErrorKind, "Unsupported">, string> = {
-    NotUrl: translate("This is no address of a web page."),
+    NotUrl: translate("This is not the address of a web page."),
     NotHttp: translate("Only addresses that begin with “http” or “https” can be read."),
     NotFound: translate("There is no page at this address any more."),
     NoContent: translate("There is no article on this page."),

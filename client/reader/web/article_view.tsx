@@ -104,7 +104,7 @@ function LoadedSource({ paneId, source }: { paneId: string; source: ZibObject })
             <IconButton
               icon={RefreshIcon}
               size="small"
-              label={translate("Read the page anew")}
+              label={translate("Read the page again")}
               onClick={() => void show(refreshArticle)}
             />
           </div>
@@ -158,7 +158,7 @@ function ArticleFailure({ kind, address, onRetry, onRefresh }: ArticleFailurePro
           <Button onClick={onRetry}>{translate("Try again")}</Button>
           {kind === "Elsewhere" && (
             <Button kind="quiet" onClick={onRefresh}>
-              {translate("Read the page anew")}
+              {translate("Read the page again")}
             </Button>
           )}
           {address && link}

@@ -41,7 +41,7 @@ function PlacesAbove({ zibId }: { zibId: string }): ReactElement | null {
   );
   if (places.length === 0) return null;
   return (
-    <nav aria-label={translate("Where it stands")} className="flex min-w-0 items-center gap-1">
+    <nav aria-label={translate("Where it is")} className="flex min-w-0 items-center gap-1">
       {places.map((zib, i) => (
         <span key={zib._id} className="flex min-w-0 items-center gap-1">
           {i > 0 && <ChevronRightIcon size={12} />}

@@ -21,7 +21,7 @@ export function helpSettings(): SettingsGroup[] {
           keywords: translate("debug information log report problem search index"),
           buttons: [
             { settingButtonName: translate("Copy debug information"), action: copyDebugInformation },
-            { settingButtonName: translate("Build the search index anew"), action: rebuildSearchIndex },
+            { settingButtonName: translate("Prepare search again"), action: rebuildSearchIndex },
             ...(isSupportOffered()
               ? [
                   { settingButtonName: translate("Contact support"), action: contactSupport },
