@@ -1,5 +1,6 @@
 import { type ReactElement, Suspense } from "react";
 import { storesLoadState } from "#client/storage/documents/settings_stores.ts";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { PageHeading } from "#client/ui/display/text.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -35,7 +36,9 @@ export function AdminPage({ panel, userId, runId }: AdminPageProps): ReactElemen
             </div>
           </div>
         ) : (
-          <p>Access denied.</p>
+          <EmptyState className="pt-16" title="Access denied.">
+            These pages are for people who run Kessaro.
+          </EmptyState>
         )}
       </div>
     </div>

@@ -99,7 +99,7 @@ export function StepPage({
       className="flex w-[520px] max-w-full flex-col items-center text-center"
     >
       {picture && <div className="mb-5">{picture}</div>}
-      {title && <h1 className="text-balance font-semibold text-2xl tracking-[-.012em]">{title}</h1>}
+      {title && <h1 className="text-balance font-[650] text-2xl tracking-[-.012em]">{title}</h1>}
       {subtitle && <p className="mt-2 max-w-[440px] text-balance text-base zq-clr-content-secondary">{subtitle}</p>}
       {children && <div className="mt-7 flex w-full flex-col items-center">{children}</div>}
       {onContinue && (

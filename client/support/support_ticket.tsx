@@ -6,6 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { PageHeading } from "#client/ui/display/text.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 
 const fixTicket = z.object({ _id: z.string(), js: z.string() });
@@ -33,7 +34,7 @@ export function RunSupportTicket({ ticketId }: { ticketId: string }): ReactEleme
         void run();
       }}
     >
-      <h1 className="font-bold text-xl">{translate("Run Support Ticket")}</h1>
+      <PageHeading>{translate("Run Support Ticket")}</PageHeading>
       <p className="zq-clr-content-secondary">
         {translate("Our support has prepared a repair for your notes. Run it only when they have asked you to.")}
       </p>

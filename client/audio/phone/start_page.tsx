@@ -45,13 +45,15 @@ export function MobileStartRecordingPage({ folderId }: { folderId?: string }): R
   }
   if (!isKnown) return null;
   return (
-    <div className="h-full overflow-y-auto p-5">
-      <RecordingStartForm
-        initialFolder={folder}
-        onStart={(chosen) =>
-          void createAudioRecordingInFolder(chosen, undefined, { openUserNotesDocumentInCurrentPane: true })
-        }
-      />
+    <div className="h-full overflow-y-auto">
+      <div className="mx-auto max-w-[460px] p-5 sm:pt-12">
+        <RecordingStartForm
+          initialFolder={folder}
+          onStart={(chosen) =>
+            void createAudioRecordingInFolder(chosen, undefined, { openUserNotesDocumentInCurrentPane: true })
+          }
+        />
+      </div>
     </div>
   );
 }

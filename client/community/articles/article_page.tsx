@@ -135,7 +135,7 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
     <div ref={scroller} className="h-full overflow-y-auto px-6 pt-11 pb-20 [container-type:size]">
       <div className="mx-auto max-w-[720px]">
         <header className="mb-5 flex items-start gap-3">
-          <h1 className="min-w-0 flex-1 font-bold text-2xl">{article.title}</h1>
+          <h1 className="min-w-0 flex-1 font-[650] text-2xl">{article.title}</h1>
           {canUnlist && article.article.publishingLevel === PublishingLevel.PUBLIC && (
             <Button kind="quiet" onClick={() => void unlist(article.article)}>
               {translate("Unlist")}

@@ -37,7 +37,7 @@ export function SharedTextView({ zibId }: SourceViewProps): ReactElement {
   return (
     <article className="h-full overflow-y-auto px-6 pt-11 pb-20">
       <div className="mx-auto max-w-[720px] select-text">
-        <h1 className="mb-5 font-bold text-2xl">{title || translate("Untitled")}</h1>
+        <h1 className="mb-5 font-[650] text-2xl">{title || translate("Untitled")}</h1>
         {/* A plan needs no pictures: those that a stranger put into it would tell their host who reads it. */}
         <SanitizedMarkdownView contentSource={text ? "authored" : "ai"}>{text || outline}</SanitizedMarkdownView>
       </div>

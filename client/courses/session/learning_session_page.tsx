@@ -61,7 +61,7 @@ function HomeworkView({ session, todo }: { session: LearningSession; todo: ZibOb
       pose="writing"
       data-test="Learning Session Homework"
     >
-      <h1 className="text-center font-bold text-2xl">{title}</h1>
+      <h1 className="text-center font-[650] text-2xl">{title}</h1>
       <div className="flex justify-center gap-2">
         <Button onClick={() => courseTools().open(todo)}>{translate("Open its notes")}</Button>
         <Button kind="primary" onClick={learningSession.finish}>

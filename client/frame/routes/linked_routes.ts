@@ -62,6 +62,7 @@ export const linkedRoutes = makeRouteDefinitionTable()
   .route({
     name: "RunSupportTicket",
     path: "/support_ticket/:ticketId?",
+    title: "Support ticket",
     disabled: withoutBackend,
     async action({ ticketId = "" }) {
       const { RunSupportTicket } = await import("#client/support/support_ticket.tsx");

@@ -5,8 +5,8 @@ import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { SettingGroup } from "#client/ui/controls/setting_row.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { SectionHeading } from "#client/ui/display/text.tsx";
-import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useElementSize } from "#client/ui/hooks/use_resize_observer.ts";
 import { ArrowLeftIcon, CloseIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { OptionRow } from "./option_row.tsx";
@@ -24,6 +24,9 @@ export interface SettingsPageProps {
   onOpenPane?(pane: string): void;
 }
 
+/** Narrower than this, the list and a pane take turns. */
+const NARROW = 560;
+
 /** More groups than these are worth a way to each. */
 const GROUPS_WITHOUT_TABS = 2;
 
@@ -35,12 +38,13 @@ export function SettingsPage({
   onClose,
   onOpenPane,
 }: SettingsPageProps): ReactElement {
-  const isNarrow = useMediaQuery(`(width < ${BreakpointWidths.sm})`);
+  const [frame, { width }] = useElementSize<HTMLDivElement>();
+  const isNarrow = width > 0 && width < NARROW;
   const loaded = useSettingsGroups();
   const panes = useReactive(() => settingsPanes(loaded), [loaded], "settingsPanes");
   const [openKey, setOpenKey] = useState(initialPane ?? null);
   const [searchQuery, setSearchQuery] = useState(search);
-  // A narrow window begins with the list.
+  // A narrow one begins with the list.
   const open = panes.find(({ key }) => key === openKey) ?? (isNarrow ? undefined : panes[0]);
   const isSearching = searchQuery.trim() !== "";
 
@@ -89,11 +93,11 @@ export function SettingsPage({
       )}
     </nav>
   );
-  if (isNarrow && (!open || isSearching)) return list;
+  const showsListAlone = isNarrow && (!open || isSearching);
   return (
-    <div className="flex h-full">
-      {!isNarrow && list}
-      {isSearching ? (
+    <div ref={frame} className="flex h-full">
+      {(!isNarrow || showsListAlone) && list}
+      {showsListAlone ? null : isSearching ? (
         <section className="flex min-w-0 flex-1 flex-col">
           <PaneHeader title={translate("Search results")}>{closeButton}</PaneHeader>
           <div className="min-h-0 flex-1 overflow-y-auto ps-6 pe-3.5 pb-6 [scrollbar-gutter:stable]">

@@ -98,7 +98,7 @@ function StartPanel({ documents, folder, item }: Content): ReactElement {
     <>
       <header>
         <div className="text-ui zq-clr-content-tertiary">{folder.getKeyAsString() || translate("Untitled")}</div>
-        <h1 className="font-semibold text-2xl">{translate("Learn new cards")}</h1>
+        <h1 className="font-[650] text-2xl">{translate("Learn new cards")}</h1>
       </header>
       {item && ofToday === 0 && <GoalCompleteWarning completedGoal={ofWeek === 0 ? "week" : "day"} />}
       <div className="overflow-hidden rounded-md border zq-clr-background-elevated">

@@ -46,7 +46,7 @@ export function QueueSlide(props: QueueSlideProps): ReactElement {
   return (
     <section className="flex animate-appear flex-col items-center pb-6 text-center">
       {picture}
-      <h1 className="text-balance font-semibold text-2xl">{title}</h1>
+      <h1 className="text-balance font-[650] text-2xl">{title}</h1>
       {text && <p className="mt-2 max-w-[460px] text-balance text-base zq-clr-content-secondary">{text}</p>}
       {children}
       <div className="mt-7 flex w-full max-w-[320px] flex-col gap-2.5">

@@ -91,7 +91,7 @@ function LoadedSource({ paneId, source }: { paneId: string; source: ZibObject })
         className="h-full outline-none overflow-y-auto px-6 pt-11 [scrollbar-gutter:stable]"
       >
         <div className="mx-auto max-w-[680px] pb-[40vh]">
-          <h1 className="font-bold text-2xl text-balance">{title}</h1>
+          <h1 className="font-[650] text-2xl text-balance">{title}</h1>
           <div className="mt-1.5 mb-6 flex items-center gap-2 text-ui zq-clr-content-tertiary">
             <WebsiteIcon size={14} />
             <button

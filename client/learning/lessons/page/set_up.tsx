@@ -68,7 +68,7 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart, onCan
     <div className="mx-auto flex max-w-[560px] flex-col gap-8 px-6 py-16" data-test="Interactive Learn Set Up">
       <header>
         <GraduationCapMascot pose="hello" size={72} decorative className="mb-4" />
-        <h1 className="text-balance font-bold text-3xl">{section.title}</h1>
+        <h1 className="text-balance font-[650] text-3xl">{section.title}</h1>
         <p className="mt-2 text-base zq-clr-content-secondary">
           {translate("A lesson with a tutor who draws, asks, and comes back to what you did not get.")}
         </p>

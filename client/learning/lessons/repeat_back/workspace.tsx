@@ -93,7 +93,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
   return (
     <div className="flex flex-1 flex-col gap-5" data-test="Interactive Learn Repeat Back">
       <header className="mb-2 flex items-center gap-2">
-        <h1 className="text-balance font-bold text-2xl">{title}</h1>
+        <h1 className="text-balance font-[650] text-2xl">{title}</h1>
         <FeynmanHelpButton />
         <span className="flex-1" />
         {outline.notes && saved === JSON.stringify(outline.nodes) ? (

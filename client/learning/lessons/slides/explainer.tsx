@@ -18,7 +18,7 @@ export function LessonExplainer({
   return (
     <div className="flex flex-col items-start gap-4">
       <GraduationCapMascot pose={pose} size={72} decorative />
-      <h1 className="text-balance font-bold text-2xl">
+      <h1 className="text-balance font-[650] text-2xl">
         <LessonText inline>{title}</LessonText>
       </h1>
       <LessonText className="text-base [&_li]:list-none [&_li]:before:me-2 [&_li]:before:text-(--success) [&_li]:before:content-['✓'] [&_ul]:ps-0">

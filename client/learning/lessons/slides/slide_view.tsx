@@ -47,7 +47,7 @@ export function LessonSlideView({ slide, isActive }: SlideProps): ReactElement {
       <SkippedTag slide={slide} />
       {!hasOwnTitle.includes(slide.kind) && (
         <header>
-          <h1 className={`text-balance font-bold ${slide.kind === "intro" ? "text-3xl" : "text-2xl"}`}>
+          <h1 className={`text-balance font-[650] ${slide.kind === "intro" ? "text-3xl" : "text-2xl"}`}>
             <LessonText inline>{slide.title}</LessonText>
           </h1>
         </header>

@@ -37,7 +37,7 @@ export function LearnMCQRoundSummary(props: LearnMCQRoundSummaryProps): ReactEle
             <div className="font-medium text-sm uppercase zq-clr-content-secondary">
               {translate("Round {{round,number}} Complete", { round: roundNumber })}
             </div>
-            <h1 className="font-semibold text-2xl">{translate("Reflect on {{title}}", { title })}</h1>
+            <h1 className="font-[650] text-2xl">{translate("Reflect on {{title}}", { title })}</h1>
             <p className="mt-1 text-base zq-clr-content-secondary">
               {translate(
                 "Before moving on, pause for a moment and check whether these answers feel connected or only memorized.",

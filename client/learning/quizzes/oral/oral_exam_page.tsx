@@ -316,7 +316,7 @@ function OralExamResult({ grade, onAgain, questions, setup }: OralExamResultProp
     <div className="h-full overflow-y-auto">
       <div className="mx-auto flex max-w-[720px] flex-col gap-7 px-4 py-10">
         <div>
-          <h1 className="font-bold text-3xl">{bands[grade.band]()}</h1>
+          <h1 className="font-[650] text-3xl">{bands[grade.band]()}</h1>
           <p className="text-base zq-clr-content-secondary">{grade.verdict}</p>
         </div>
         <Part title={translate("Criteria")}>

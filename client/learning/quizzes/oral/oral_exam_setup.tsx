@@ -41,7 +41,7 @@ export function OralExamSetupStep({ initialSetup, onResume, onStart, sections }:
   const start = () => onStart({ ...setup, focusBulletKeys: bulletKeysOfSelection(selection, topics) });
   return (
     <div className="mx-auto flex max-w-[560px] flex-col gap-5 px-4 py-10">
-      <h1 className="font-semibold text-2xl">{translate("Oral exam")}</h1>
+      <h1 className="font-[650] text-2xl">{translate("Oral exam")}</h1>
       <Cards
         label={translate("Mode")}
         options={oralExamModes}

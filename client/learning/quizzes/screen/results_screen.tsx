@@ -64,7 +64,7 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
         <div className="flex items-center gap-8">
           <AccuracyRing percent={score.scorePercent} />
           <div className="min-w-0">
-            <h1 className="font-bold text-3xl">{message.title}</h1>
+            <h1 className="font-[650] text-3xl">{message.title}</h1>
             <p className="text-base zq-clr-content-secondary">{message.subtitle}</p>
             <div className="mt-2 flex flex-wrap gap-4 text-md zq-clr-content-secondary">
               <Stat icon={<CheckIcon size={14} />} label={translate("Correct")}>
