@@ -1,6 +1,6 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { PanelLeftIcon, PanelRightIcon } from "#client/ui/icons/icons.ts";
+import { PanelLeftIcon, PanelRightIcon, SettingsIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry, MenuOption } from "#client/ui/popups/menu.tsx";
 import { getPaneToggleAction, openEditorForSourcesOnSide, runPaneToggleAction } from "../panes/notes_pane.ts";
 import { panes } from "../tabs/window_tabs.ts";
@@ -12,6 +12,7 @@ export function positionEntries(zib: ZibObject): MenuEntry[] {
   const isSource = zib.isDrawing() || zib.isLearningSourceFile();
   const configuration: MenuOption = {
     label: translate("Configure Toolbar"),
+    artwork: SettingsIcon,
     action: async () => (await import("../toolbar/toolbar_configuration.tsx")).openToolbarConfiguration(),
   };
   return [toolbarPositionEntry(), configuration, ...(isSource ? [editorPositionEntry(zib)] : [])];
@@ -26,6 +27,7 @@ function toolbarPositionEntry(): MenuOption {
   ] as const;
   return {
     label: translate("Toolbar Position"),
+    artwork: PanelLeftIcon,
     options: names.map(([position, label]) => ({
       label,
       isSelected: position === current,

@@ -15,7 +15,11 @@ export function lookOfTab({ id, screenPath, windowString, cachedTitle }: Tab): {
   const [, ownerId = ""] = PAGE_OF_NOTE.exec(screenPath ?? "") ?? [];
   const owner = ownerId ? findZib(ownerId) : undefined;
   if (owner) return { title: titleOf(owner), icon: iconOf(owner) };
-  if (screenPath) return screenOf(screenPath);
+  if (screenPath) {
+    const { title, icon } = screenOf(screenPath);
+    // Some routes are known only once somebody goes there.
+    return { title: title || cachedTitle, icon };
+  }
   const leaves = leavesOf(fromWindowString(windowString));
   const shown = leaves[paneInUse(id)] ?? leaves[0];
   const zib = shown && findZib(shown.zibId);

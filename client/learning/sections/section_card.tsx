@@ -263,7 +263,7 @@ interface ActivityRowProps {
 
 function ActivityRow({ icon: Sign, title, detail, isDone, isRecommended, children }: ActivityRowProps): ReactElement {
   return (
-    <div className="flex min-h-[52px] flex-wrap items-center gap-2 py-1">
+    <div className="flex min-h-[52px] flex-wrap items-center gap-2 py-1 @max-[460px]:pb-2.5">
       <span className={`w-6 shrink-0 ${isDone ? "text-(--success)" : "zq-clr-content-secondary"}`}>
         {isDone ? <CheckIcon size={16} /> : <Sign size={16} />}
       </span>
@@ -444,7 +444,11 @@ function ReadRow({ source, section, actions, progress, canUseAi }: RowProps): Re
         </Button>
       )}
       {canUseAi && (
-        <Button kind={isRecommended ? "primary" : "quiet"} onClick={() => void actions.readSummary()}>
+        <Button
+          kind={isRecommended ? "primary" : "quiet"}
+          className={isRecommended ? "@max-[460px]:order-first" : ""}
+          onClick={() => void actions.readSummary()}
+        >
           {translate("Read Summary")}
         </Button>
       )}

@@ -21,7 +21,7 @@ export function StatisticsPageCardFilterBar(): ReactElement {
       <Figure label={translate("Enabled Cards")} count={list.enabled} />
       <Figure label={translate("Disabled Cards")} count={list.disabled} />
       <span className="h-8 border-s max-sm:hidden" />
-      <div className="flex min-w-0 flex-1 flex-wrap gap-1.5">
+      <div className="flex min-w-0 flex-[1_1_240px] flex-wrap gap-1.5">
         <QuickFilterChips
           filter={filter.query ? { ...filter, quickFilter: null } : filter}
           list={list}

@@ -34,7 +34,7 @@ export function FlashcardsHome({ tab }: FlashcardsHomeProps): ReactElement {
     { value: "EXAMS_AND_GOALS" as const, label: translate("Exams and goals") },
   ];
   const header = (
-    <header className="mx-auto flex w-full max-w-[720px] items-center justify-between pt-6">
+    <header className="mx-auto flex w-full max-w-[720px] flex-wrap items-center justify-between gap-x-4 gap-y-3 pt-6">
       <SegmentedControl theme="pill" segments={tabs} value={tab} onSelect={(next) => pages().open(routes[next], {})} />
       <Streak />
     </header>
@@ -65,7 +65,7 @@ function Streak(): ReactElement | null {
   return (
     <button
       type="button"
-      className="flex items-center gap-1.5 font-medium text-ui zq-clr-content-secondary hover:zq-clr-content-primary"
+      className="flex shrink-0 items-center gap-1.5 whitespace-nowrap font-medium text-ui zq-clr-content-secondary hover:zq-clr-content-primary"
       onClick={() => pages().open("Flashcards.statistics", {})}
     >
       <FireStreakIcon size={16} />

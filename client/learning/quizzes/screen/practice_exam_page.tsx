@@ -445,11 +445,13 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
       <>
         <InTopBar place={props.actionsPlace}>
           <Button kind="quiet" startEnhancer={ReplayIcon} onClick={hasRemaining ? resume : () => void startAgain()}>
-            {hasRemaining ? translate("Resume test") : translate("Take test again")}
+            <span className="@max-[640px]:sr-only">
+              {hasRemaining ? translate("Resume test") : translate("Take test again")}
+            </span>
           </Button>
           {section && (
             <Button startEnhancer={ExamPadFilledIcon} onClick={() => void writeNewQuiz()}>
-              {translate("New practice quiz")}
+              <span className="@max-[640px]:sr-only">{translate("New practice quiz")}</span>
             </Button>
           )}
         </InTopBar>

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { normalizeHeaderKey } from "#client/learning/outline/outline_lines.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { type PagePictures, pagePictures } from "../needs.ts";
 import { distinctPages, parsePagesOfHeaders } from "../text/enrichment_replies.ts";
 import { type Asked, useAsked } from "./use_asked.ts";
@@ -38,6 +39,8 @@ export function useSourcePages(
   pagesByHeader: ReadonlyMap<string, readonly number[]> | undefined,
 ): SourcePages | undefined {
   const [pages, setPages] = useState<SourcePages>();
+  // They have the colors of the theme.
+  const isDark = useIsDarkMode();
   useEffect(() => {
     const numbers = distinctPages([...(pagesByHeader?.values() ?? [])].flat());
     if (!pagesByHeader || numbers.length === 0) return;
@@ -57,7 +60,7 @@ export function useSourcePages(
       pictures?.close();
       setPages(undefined);
     };
-  }, [source, pagesByHeader]);
+  }, [source, pagesByHeader, isDark]);
   return pages;
 }
 
