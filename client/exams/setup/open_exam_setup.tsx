@@ -36,6 +36,8 @@ export async function openExamSchedulerForDeck(deck?: ZibObject, options: SetupO
     />,
     {
       "aria-label": translate("Exam setup"),
+      // Its slides differ in height, and the title stays in its place.
+      alignTop: true,
       overrideDimensions: true,
       allowClickOutsideToCancel: true,
       allowCloseButtonToCancel: false,

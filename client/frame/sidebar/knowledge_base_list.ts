@@ -1,10 +1,11 @@
 import type { KeyboardEvent, PointerEvent } from "react";
 import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import type { KnowledgeBaseRecord } from "#client/storage/ids/knowledge_base_forms.ts";
+import { KnowledgeBaseKind, type KnowledgeBaseRecord } from "#client/storage/ids/knowledge_base_forms.ts";
 import type { MenuOption } from "#client/ui/popups/menu.tsx";
 import { knownKnowledgeBases, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
 
@@ -15,13 +16,24 @@ const draggedOrder = new ReactiveVar<string[] | undefined>(undefined, Object.is,
 
 /** Reactive. The first rows of their menu. They are put in order by dragging, or with Alt and an arrow key. */
 export function knowledgeBaseList(): MenuOption[] {
-  return inOrder().map(({ _id, name = _id }) => ({
-    label: name,
-    isSelected: _id === currentKnowledgeBaseId(),
-    action: () => void switchKnowledgeBase(_id),
-    onPointerDown: (event) => pressRow(event, _id),
-    onKeyDown: (event) => moveByKey(event, _id),
-  }));
+  const known = inOrder();
+  const isLocal = ({ type }: KnowledgeBaseRecord) => type === KnowledgeBaseKind.LOCAL_ONLY;
+  const areSomeLocal = new Set(known.map(isLocal)).size > 1;
+  return known.map((record) => {
+    const { _id, name = _id } = record;
+    return {
+      label: name,
+      description: areSomeLocal
+        ? isLocal(record)
+          ? translate("Only on this computer")
+          : translate("In your account")
+        : undefined,
+      isSelected: _id === currentKnowledgeBaseId(),
+      action: () => void switchKnowledgeBase(_id),
+      onPointerDown: (event) => pressRow(event, _id),
+      onKeyDown: (event) => moveByKey(event, _id),
+    };
+  });
 }
 
 /** New ones come last. */

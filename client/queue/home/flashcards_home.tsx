@@ -52,7 +52,7 @@ export function FlashcardsHome({ tab }: FlashcardsHomeProps): ReactElement {
   return (
     <div className="h-full overflow-y-auto px-6 [scrollbar-gutter:stable_both-edges]">
       {header}
-      <div className="mx-auto max-w-[720px] pt-8 pb-10">
+      <div className="@container mx-auto max-w-[720px] pt-8 pb-10">
         {tab === "STATISTICS" ? <Statistics /> : tab === "EXAMS_AND_GOALS" ? <ExamsAndGoals /> : <Home />}
       </div>
     </div>

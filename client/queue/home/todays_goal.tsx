@@ -20,7 +20,7 @@ export function TodaysGoal({ studyingDue }: { studyingDue: number }): ReactEleme
     segments,
   } = useReactive(() => getTodaysGoal(currentKnowledgeBaseId(), due), [due], "FlashcardsHomeProgressWidgetGoal");
   return (
-    <section className="flex gap-8 pb-6 max-sm:flex-col">
+    <section className="flex gap-8 pb-6 @max-[560px]:flex-col">
       <div className="w-[192px] shrink-0">
         <h1 className="flex min-h-[60px] items-baseline gap-2 whitespace-nowrap font-semibold text-lg">
           {remaining > 0 ? (

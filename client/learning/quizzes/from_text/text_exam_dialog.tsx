@@ -69,7 +69,7 @@ function TextExamDialog({ given }: { given?: GivenText }): ReactElement {
   }
   return (
     <div className="flex flex-col gap-4">
-      <h2 className="font-semibold text-lg">{translate("Generate AI Quiz")}</h2>
+      <h2 className="font-semibold text-base">{translate("Generate AI Quiz")}</h2>
       <TextArea
         aria-label={translate("Text")}
         placeholder={translate("Paste your text here to create your cards")}
@@ -78,9 +78,12 @@ function TextExamDialog({ given }: { given?: GivenText }): ReactElement {
         value={text}
         onChange={setText}
       />
-      <div className="flex justify-between gap-2">
-        <Button onClick={() => void paste()}>{translate("Paste from Clipboard")}</Button>
-        <Button kind="primary" size="large" disabled={!text.trim()} onClick={() => setTextGiven(true)}>
+      <div className="flex flex-wrap gap-2">
+        <Button className="me-auto" onClick={() => void paste()}>
+          {translate("Paste from Clipboard")}
+        </Button>
+        <Button onClick={() => closePopup()}>{translate("Cancel")}</Button>
+        <Button kind="primary" disabled={!text.trim()} onClick={() => setTextGiven(true)}>
           {translate("Generate Quiz")}
         </Button>
       </div>

@@ -88,7 +88,7 @@ function ExamStyleQuizSetup({ sections, source, ...props }: ExamStyleQuizSetupPr
 
   return (
     <div className="flex flex-col gap-4">
-      <h2 className="font-semibold text-lg">{translate("New practice quiz")}</h2>
+      <h2 className="font-semibold text-base">{translate("New practice quiz")}</h2>
       <SegmentedControl<QuizSetupSelection["kind"]>
         aria-label={translate("Questions")}
         value={kind}

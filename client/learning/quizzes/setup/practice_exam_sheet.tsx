@@ -132,7 +132,7 @@ export function PracticeExamQuestionStyleSheet(props: PracticeExamSheetProps): R
   return (
     <div className="flex flex-col gap-5">
       <div>
-        <h2 className="font-semibold text-lg">{props.title ?? translate("Practice Exam Questions")}</h2>
+        <h2 className="font-semibold text-base">{props.title ?? translate("Practice Exam Questions")}</h2>
         {props.description && <p className="text-ui zq-clr-content-secondary">{props.description}</p>}
       </div>
       <Group label={fittingQuestionStyles ? translate("Format") : translate("Question Style")}>
