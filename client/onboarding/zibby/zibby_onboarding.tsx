@@ -91,8 +91,11 @@ export function ZibbyOnboarding(): ReactElement {
     });
   const finish = () =>
     run(async () => {
+      const wereOver = firstSteps().areOver();
       // What may fail comes first: after the mark there is no page left to tell of it.
       const { folder, pdf } = await fileFirstSource(subject, pdfId);
+      // Whoever has skipped meanwhile is elsewhere. Another window may have ended them before.
+      if (!wereOver && firstSteps().areOver()) return;
       const opened = pdf ?? folder;
       markAsOver("end");
       void recordUsage(pdf ? "ZibbyOnboardingCompleted" : "ZibbyOnboardingCompletedWithoutUpload");
