@@ -66,7 +66,7 @@ export function ArticlePage({ articleId, courseId }: ArticlePageProps): ReactEle
         {translate("It may not be shared any more.")}
       </EmptyState>
     );
-  return <Article article={loaded} courseId={courseId} />;
+  return <Article key={loaded.id} article={loaded} courseId={courseId} />;
 }
 
 function Article({ article, courseId }: { article: LoadedArticle; courseId?: string }): ReactElement {
@@ -81,6 +81,7 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
     [],
     "readerOfArticle",
   );
+  const [isPublic, setPublic] = useState(article.article.publishingLevel === PublishingLevel.PUBLIC);
   const study = useAsync(async () => {
     if (!canSave) return undefined;
     classSharing().noteStudy({ type: "article", id: article.id }, { viewed: true, saved: false, interacted: false });
@@ -136,8 +137,11 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
       <div className="mx-auto max-w-[720px]">
         <header className="mb-5 flex items-start gap-3">
           <h1 className="min-w-0 flex-1 font-[650] text-2xl">{article.title}</h1>
-          {canUnlist && article.article.publishingLevel === PublishingLevel.PUBLIC && (
-            <Button kind="quiet" onClick={() => void unlist(article.article)}>
+          {canUnlist && isPublic && (
+            <Button
+              kind="quiet"
+              onClick={() => void unlist(article.article).then((isUnlisted) => setPublic(!isUnlisted))}
+            >
               {translate("Unlist")}
             </Button>
           )}
@@ -161,14 +165,17 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
   );
 }
 
-async function unlist(article: Shared): Promise<void> {
+/** Answers whether it is. */
+async function unlist(article: Shared): Promise<boolean> {
   const question = translate("Take this document out of what everybody can find?");
-  if (!(await confirmUser(question, { buttonKind: "danger", acceptButtonLabel: translate("Unlist") }))) return;
+  if (!(await confirmUser(question, { buttonKind: "danger", acceptButtonLabel: translate("Unlist") }))) return false;
   try {
     await unlistArticle(article);
     toast.success(translate("Only who has its link can read it now."));
+    return true;
   } catch (error) {
     toast.error(messageOf(error));
+    return false;
   }
 }
 
