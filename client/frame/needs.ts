@@ -65,7 +65,7 @@ export const curriculumScreens = service<{
   MCATChapterPretestPage?: ComponentType<{ chapterId: string }>;
   MCATAdminLesson?: ComponentType<{ lessonId: string }>;
   MCATAdminPanelLessonEditor?: ComponentType<{ lessonId: string }>;
-  MCATModeratorToolingOverride?: ComponentType<{ pipelineCacheId: string }>;
+  MCATModeratorToolingOverride?: ComponentType<{ pipelineCacheId: string; resourceId?: string }>;
   findLesson?(lessonId: string): Promise<{ open(): Promise<void> } | undefined>;
 }>("curriculumScreens", {});
 

@@ -38,28 +38,34 @@ export function LessonModeration({ lessonId }: { lessonId: string }): ReactEleme
   );
 }
 
+interface RunIds {
+  pipelineCacheId: string;
+  /** For what it was made. Without it, only the latest runs are looked through. */
+  resourceId?: string;
+}
+
 /** A moderator writes what a pipeline should have made. */
-export function RunOverride({ pipelineCacheId }: { pipelineCacheId: string }): ReactElement {
+export function RunOverride(ids: RunIds): ReactElement {
   return (
     <div className={pageLook}>
       <PageHeading>Edit a pipeline run</PageHeading>
-      <FoundRun key={pipelineCacheId} pipelineCacheId={pipelineCacheId} />
+      <FoundRun key={ids.pipelineCacheId} {...ids} />
     </div>
   );
 }
 
-function FoundRun({ pipelineCacheId }: { pipelineCacheId: string }): ReactElement {
-  const found = useAdminLoadOnOpen(() => findRun(pipelineCacheId));
+function FoundRun(ids: RunIds): ReactElement {
+  const found = useAdminLoadOnOpen(() => findRun(ids));
   return <Loaded from={found}>{(run) => <RunEditor run={run} />}</Loaded>;
 }
 
-/** Nearly always it is one of the latest. All that there ever were are many. */
-async function findRun(pipelineCacheId: string): Promise<PipelineRun> {
-  for (const path of ["/mcat_moderator/get_latest_run_for_all", "/mcat_moderator/get_all_for_resource"]) {
-    const run = pipelineRuns.parse(await adminPost(path)).find((each) => each.pipelineCacheId === pipelineCacheId);
-    if (run) return run;
-  }
-  throw new Error("There is no such run.");
+async function findRun({ pipelineCacheId, resourceId }: RunIds): Promise<PipelineRun> {
+  const runs = resourceId
+    ? await adminPost("/mcat_moderator/get_all_for_resource", { resourceId })
+    : await adminPost("/mcat_moderator/get_latest_run_for_all");
+  const run = pipelineRuns.parse(runs).find((each) => each.pipelineCacheId === pipelineCacheId);
+  if (!run) throw new Error("There is no such run.");
+  return run;
 }
 
 function RunEditor({ run }: { run: PipelineRun }): ReactElement {

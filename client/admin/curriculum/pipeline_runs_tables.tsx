@@ -207,7 +207,7 @@ function VerifyControl({ run, allowVerify, reload }: Omit<PipelineRunRowProps, k
 
 function Override({ run }: { run: PipelineRun }): ReactNode {
   const { status, cache, pipelineCacheId } = run;
-  const { pipelineId } = idsOfRun(run);
+  const { resourceId, pipelineId } = idsOfRun(run);
   if (status === "removed") return "Removed";
   if (status === "failure") return "Failed";
   if (pipelineId === "get_cards_for_lesson" || pipelineId === "get_quiz_for_lesson") {
@@ -215,7 +215,11 @@ function Override({ run }: { run: PipelineRun }): ReactNode {
     return cache ? <ArticleButton articleId={articlesOfRun(run)[0].articleId}>View {kind}</ArticleButton> : null;
   }
   return (
-    <Button size="small" kind="primary" onClick={() => pages().open("MCATAdmin.Override", { pipelineCacheId })}>
+    <Button
+      size="small"
+      kind="primary"
+      onClick={() => pages().open("MCATAdmin.Override", { pipelineCacheId }, { resourceId })}
+    >
       Edit & Republish
     </Button>
   );

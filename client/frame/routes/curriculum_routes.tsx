@@ -41,11 +41,11 @@ for (const [name, path, screen, isForModerators] of pages) {
     name,
     path,
     title: "Curriculum",
-    async action(params) {
+    async action(params, { resourceId }) {
       const { context } = router.current();
       const isAllowed = !isForModerators || (await isMcatModeratorAfterLoad());
       if (router.current().context !== context) return;
-      if (isAllowed) return show(screen, params);
+      if (isAllowed) return show(screen, { resourceId, ...params });
       toast.error(translate("Not allowed"));
       stayWhereTheUserWas();
     },
