@@ -20,7 +20,7 @@ export function AiCallsView(): ReactElement {
         Copy all
       </Button>
       {records.map((record) => (
-        <details key={`${record.timestamp} ${record.aiCallId} ${record.aiCallAttempt} ${record.promptName}`}>
+        <details key={record.number}>
           <summary className="cursor-pointer">
             {record.promptName} · <Status record={record} />
           </summary>

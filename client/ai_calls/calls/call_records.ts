@@ -6,6 +6,8 @@ import type { AiCallError } from "./ai_call_error.ts";
 
 /** One call of AI, as developers look into it. */
 export interface AiCallDebugRecord {
+  /** Counts the calls of this page: several may begin at once. */
+  number: number;
   timestamp: number;
   promptName: string;
   model: string;
@@ -25,6 +27,8 @@ const MOST_RECORDS = 50;
 /** The latest of this page, the newest first. There are none before the developer panel is opened. */
 export const aiCallRecords = new ReactiveVar<readonly AiCallDebugRecord[]>([], Object.is, "aiCallRecords");
 
+let recorded = 0;
+
 type NewRecord = Pick<AiCallDebugRecord, "aiCallAttempt" | "aiCallId" | "payload" | "promptName" | "requestType">;
 
 /** Writes a call down. What is answered adds how it has ended. */
@@ -35,6 +39,7 @@ export function recordAiCall(call: NewRecord): (changes: Partial<AiCallDebugReco
     ...begun,
     ...call,
     payload: redactInlineImages(call.payload),
+    number: ++recorded,
     timestamp: currentTimeMs(),
   };
   aiCallRecords.set([record, ...aiCallRecords.getNonReactive()].slice(0, MOST_RECORDS));
