@@ -13,12 +13,15 @@ import { AppVersion } from "#libs/shared/app_version.ts";
 import type { CardOptions } from "./card_options.ts";
 import { type CardPicture, findCardPictures } from "./card_pictures.ts";
 import type { CardRun } from "./card_run.ts";
-import { citedSentence, type GeneratedCardItem, toQuestionAndAnswer } from "./generated_cards.ts";
+import { citedSentence, type GeneratedCard, type GeneratedCardItem, toQuestionAndAnswer } from "./generated_cards.ts";
 import { type CardPlace, saveGeneratedCards } from "./save_cards.ts";
 import { SlowSaveWatch } from "./slow_save.ts";
 import { placed, WrittenCards } from "./written_cards.tsx";
 
 const { AI_GENERATION } = PopupHostId;
+
+/** What was found in each card at which somebody has looked. One that is written again is another. */
+type Checks = ReadonlyMap<GeneratedCard, CardProblem | undefined>;
 
 interface ResultsProps {
   run: CardRun;
@@ -35,7 +38,7 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
   const isCheckedByModel = !isQuiz && options.model === AiModelId.KESSARO_FLASHCARDS;
   const results = run.results.useHook();
   const [leftOut, setLeftOut] = useState<ReadonlySet<string>>(new Set());
-  const [problems, setProblems] = useState<ReadonlyMap<string, CardProblem>>();
+  const [checks, setChecks] = useState<Checks>(new Map());
   const [pictures, setPictures] = useState<ReadonlyMap<string, CardPicture>>(new Map());
   const [isSaving, setSaving] = useState(false);
   const lastPressed = useRef<string>(undefined);
@@ -50,6 +53,8 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
     ),
   );
   const kept = cards.filter(({ id }) => !leftOut.has(id));
+  const problems = new Map(cards.map(({ id, item }) => [id, checks.get(item.card)]));
+  const hasProblems = [...problems.values()].some((problem) => problem);
   const isWriting = results.some(({ status }) => status === "waiting" || status === "writing");
   const hasFailed = results.some(({ status }) => status === "failed");
 
@@ -68,6 +73,8 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
   }, [cards.length, isQuiz, isSaving]);
 
   const press = (id: string, { shiftKey }: MouseEvent) => {
+    // What is saved has been chosen already.
+    if (isSaving) return;
     const ids = cards.map((card) => card.id);
     const from = shiftKey && lastPressed.current ? ids.indexOf(lastPressed.current) : ids.indexOf(id);
     const [first, last] = [from, ids.indexOf(id)].sort((a, b) => a - b) as [number, number];
@@ -103,19 +110,22 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
   const save = async () => {
     setSaving(true);
     try {
-      let found = problems;
-      if (!isQuiz && !isCheckedByModel && !found) {
-        found = await findProblems(kept, results.map(({ section }) => section.text).join("\n"), about);
-        setProblems(found);
+      let allChecks = checks;
+      const unchecked = kept.map(({ item }) => item).filter(({ card }) => !checks.has(card));
+      if (!isQuiz && !isCheckedByModel && unchecked.length > 0) {
+        const found = await checkCards(unchecked, results.map(({ section }) => section.text).join("\n"), about);
+        allChecks = new Map([...checks, ...found]);
+        setChecks(allChecks);
         // They are looked at first. A further press saves them all the same.
-        if (found?.size) return;
+        if ([...found.values()].some((problem) => problem)) return;
       }
-      const isChecked = (id: string) => isCheckedByModel || (found !== undefined && !found.has(id));
+      const isChecked = ({ card }: GeneratedCardItem) =>
+        isCheckedByModel || (allChecks.has(card) && !allChecks.get(card));
       const cards = kept.map(({ id, item, sentence }) => ({
         ...item,
         sentence,
         picture: pictures.get(id),
-        isChecked: isChecked(id),
+        isChecked: isChecked(item),
       }));
       const watch = new SlowSaveWatch(cards.length);
       const saved = await watch.during(
@@ -157,7 +167,7 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
         <span role="status" className="flex-1 zq-clr-content-secondary">
           {isWriting
             ? translate("Writing cards")
-            : problems?.size
+            : hasProblems
               ? translate("Some cards may be wrong. Look at them before you save.")
               : cards.length === 0 && !hasFailed && translate("Nothing in this text makes a card.")}
         </span>
@@ -188,18 +198,17 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
   );
 }
 
-/** Nothing when nobody could look: that is no reason to keep people from their cards. */
-async function findProblems(
-  cards: readonly { id: string; item: GeneratedCardItem }[],
+/** Empty when nobody could look: that is no reason to keep people from their cards. */
+async function checkCards(
+  items: readonly GeneratedCardItem[],
   text: string,
   about: readonly ZibObject[],
-): Promise<Map<string, CardProblem> | undefined> {
+): Promise<Checks> {
   try {
-    const items = cards.map(({ item }) => toQuestionAndAnswer(item));
-    const found = await checkCardsCorrectness(items, text, about);
-    return new Map([...found].map(([index, problem]) => [cards[index]!.id, problem]));
+    const found = await checkCardsCorrectness(items.map(toQuestionAndAnswer), text, about);
+    return new Map(items.map(({ card }, i) => [card, found.get(i)]));
   } catch (error) {
     console.warn("Generated cards were not checked", error);
-    return undefined;
+    return new Map();
   }
 }

@@ -12,7 +12,7 @@ interface WrittenCardsProps {
   results: readonly SectionResult[];
   /** Cards that are not to be saved. */
   leftOut: ReadonlySet<string>;
-  problems?: ReadonlyMap<string, CardProblem>;
+  problems: ReadonlyMap<string, CardProblem | undefined>;
   pictures: ReadonlyMap<string, CardPicture>;
   onRemovePicture(id: string): void;
   onPress(id: string, event: MouseEvent): void;
@@ -36,7 +36,7 @@ export function WrittenCards(props: WrittenCardsProps): ReactElement {
                     card={card}
                     concept={concept}
                     isKept={!leftOut.has(id)}
-                    problem={problems?.get(id)}
+                    problem={problems.get(id)}
                     picture={pictures.get(id)}
                     onRemovePicture={() => onRemovePicture(id)}
                     onPress={(event) => onPress(id, event)}
