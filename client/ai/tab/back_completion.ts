@@ -29,6 +29,8 @@ interface EmptyBack {
 
 /** What was typed last is written by then. */
 const REST_MS = 1200;
+/** Whoever presses Tab once more has not seen yet that the answer has come. It would move the line. */
+const SEEN_MS = 400;
 
 /**
  * While the caret stands in the empty back of a card, in an empty item of it or in an empty cell, a grey text there says which key has it
@@ -40,11 +42,14 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
   if (!zibId || readOnly) return {};
   const find = (id: string) => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(id);
   let running: AbortController | undefined;
+  let writtenAt = Number.NEGATIVE_INFINITY;
   /** What a model was asked to which it knew no answer. */
   let unknown: string | undefined;
   /** The one that people have of the name in front. */
   let same: { front: string; concept?: ZibObject } | undefined;
   let resting: ReturnType<typeof setTimeout> | undefined;
+  /** What is read beside the line. Nobody opens another source with the caret in here. */
+  let beside: { kind: string | undefined } | undefined;
 
   const emptyBack = (): EmptyBack | undefined => {
     const { core } = line;
@@ -85,7 +90,8 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
         : translate("{{key}} to merge with existing concept", { key });
     }
     if (unknown === JSON.stringify(back)) return translate("AI could not find an answer");
-    const kind = back.columnId ? undefined : sourceBeside()?.getLearningSourceFileName();
+    if (!back.columnId) beside ??= { kind: sourceBeside()?.getLearningSourceFileName() };
+    const kind = beside?.kind;
     return kind
       ? translate("{{key}} to AI-write answer from your {{kind}}", { key, kind })
       : translate("{{key}} to AI-write answer", { key });
@@ -103,8 +109,10 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
     const asked = JSON.stringify(back);
     // Somebody who has typed an answer keeps it.
     if (JSON.stringify(emptyBack()) === asked) {
-      if (text) line.commands.insertNodes(richTextToLinearEditorText(richTextOfReply(text)));
-      else if (text === null) unknown = asked;
+      if (text) {
+        line.commands.insertNodes(richTextToLinearEditorText(richTextOfReply(text)));
+        writtenAt = performance.now();
+      } else if (text === null) unknown = asked;
     }
     line.view.drawDecorations();
   }
@@ -142,6 +150,10 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
     onKeyDown(event) {
       const isPlain = !event.shiftKey && !event.ctrlKey && !event.altKey && !event.metaKey;
       if (!isPlain || (event.key !== "Tab" && event.key !== " ")) return false;
+      if (event.key === "Tab" && performance.now() - writtenAt < SEEN_MS) {
+        event.preventDefault();
+        return true;
+      }
       const back = offered();
       if (!back || event.key !== keyFor(back)) return false;
       const concept = sameConcept(back);
@@ -159,6 +171,7 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
       clearTimeout(resting);
       running?.abort();
       running = undefined;
+      beside = undefined;
     },
   };
 }
