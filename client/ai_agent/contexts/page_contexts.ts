@@ -4,7 +4,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type AIAgentContext, captureRegisteredContexts } from "#client/ui/registries/agent_contexts.ts";
 import { type ScreenWithActions, screensWithActions } from "#client/ui/registries/screen_actions.ts";
 import { agentWindow, pdfPages, studySession } from "../needs.ts";
-import { wordsOfSource } from "../tools/source_words.ts";
+import { wordsByPage } from "../tools/source_words.ts";
 import { type AIAgentContextKind, classifyAIAgentContextKind } from "./context_kind.ts";
 import { type AIAgentContextSnapshot, firstWords, MOST_WORDS } from "./context_text.ts";
 
@@ -100,7 +100,7 @@ async function contextOfDocument(
   const isPdf = document.hasPowerup(UploadedFile);
   const { text: notes } = await readSharedOutline(document, MOST_LINES);
   if (!isPdf) {
-    const { text: words, isCut } = firstWords(await wordsOfSource(document), MOST_WORDS_OF_SOURCE);
+    const { text: words, isCut } = firstWords(await wordsByPage(document), MOST_WORDS_OF_SOURCE);
     const said = words && `${words}${isCut ? "\n(find_quotes finds more of it.)" : ""}\nNOTES ON IT:\n`;
     const kind = document.getLearningSourceFileName()?.toUpperCase() ?? "DOCUMENT";
     return { ...kindOfDocument(document), text: `OPEN ${kind}: ${name}\n${said}${notes}` };

@@ -6,7 +6,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { agentWindow } from "../needs.ts";
-import { wordsOfSource } from "../tools/source_words.ts";
+import { wordsByPage } from "../tools/source_words.ts";
 
 const { AIGeneratedFlashcardSection } = BuiltInPowerupCode;
 
@@ -20,7 +20,7 @@ export async function makeCardsOfText(title: string, text: string): Promise<void
 export async function makeCardsOfDocument(document: ZibObject): Promise<void> {
   const title = document.getKeyAsString() || translate("Untitled");
   const notes = await outlineTextOf(await document.childrenZibAsync());
-  openDialog(title, (await wordsOfSource(document)) || notes, document, await findAIFlashcardSection(document));
+  openDialog(title, (await wordsByPage(document)) || notes, document, await findAIFlashcardSection(document));
 }
 
 /** Cards that come later stand with those that were made before. */

@@ -24,7 +24,7 @@ import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
 import { agentWindow, pdfPages } from "../needs.ts";
 import { parseDateBound } from "./date_bounds.ts";
 import { findQuotes } from "./find_quotes.ts";
-import { wordsOfSource } from "./source_words.ts";
+import { wordsByPage } from "./source_words.ts";
 import { type AIAgentToolHandler, makeToolErrorResult, timestampsOf } from "./tool_handler.ts";
 
 const { DailyDocument, UploadedFile } = BuiltInPowerupCode;
@@ -175,7 +175,7 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
     async execute({ id, queries }) {
       const document = await findSharedNote(id);
       if (!document) return makeToolErrorResult("Document not found.");
-      const text = (await wordsOfSource(document)) || (await readSharedOutline(document, MOST_LINES)).text;
+      const text = (await wordsByPage(document)) || (await readSharedOutline(document, MOST_LINES)).text;
       const quotes = findQuotes(text, queries);
       if (quotes === "") return makeToolErrorResult("No passage with these words was found.");
       return { result: { ok: true, ...namesOf(document), search_queries: queries, pdf_text: quotes } };
@@ -302,7 +302,7 @@ async function readAll(zibs: readonly ZibObject[], name: "documents" | "open_doc
     zibs.map(async (zib) => {
       const outline = await readSharedOutline(zib, MOST_LINES);
       // A PDF is read by its pages.
-      const words = zib.hasPowerup(UploadedFile) ? "" : await wordsOfSource(zib);
+      const words = zib.hasPowerup(UploadedFile) ? "" : await wordsByPage(zib);
       const { text: content, isCut } = firstWords(
         words ? `${words}\n\nNOTES ON IT:\n${outline.text}` : outline.text,
         budget,

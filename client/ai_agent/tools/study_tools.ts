@@ -6,7 +6,7 @@ import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { enableOct2026PDFAITutorRightSidebar } from "#client/settings/experiments/feature_switches.ts";
 import { addressesIn } from "../controller/url_sources.ts";
 import { agentWindow, studyPlaces } from "../needs.ts";
-import { wordsOfSource } from "./source_words.ts";
+import { wordsByPage } from "./source_words.ts";
 import { type AIAgentToolHandler, makeToolErrorResult, timestampsOf } from "./tool_handler.ts";
 
 const SHORTEST_SOURCE = 1000;
@@ -181,7 +181,7 @@ const sourceFields = (zib: ZibObject) => ({
 });
 
 async function textOf(zib: ZibObject): Promise<string> {
-  const words = (await wordsOfSource(zib)).trim();
+  const words = (await wordsByPage(zib)).trim();
   if (words) return words;
   const { text } = await readSharedOutline(zib, MOST_LINES);
   return text.replace(/<ZibId>[^<]*<\/ZibId>/g, "").trim();
