@@ -32,7 +32,9 @@ import {
 import { type LoadedArticle, loadArticle } from "./open_article.ts";
 
 const loadStudy = () => import("./article_study.ts");
-const StudyPreviews = lazyComponent(async () => (await import("./study_previews.tsx")).StudyPreviews, null);
+/** The lines below are being read by the time at which it is known what there is to learn. */
+const roomForPreviews = <div className="mb-6 h-14 rounded-md zq-clr-background-secondary" />;
+const StudyPreviews = lazyComponent(async () => (await import("./study_previews.tsx")).StudyPreviews, roomForPreviews);
 
 interface ArticlePageProps {
   articleId: string;
@@ -83,13 +85,14 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
   );
   const [isPublic, setPublic] = useState(article.article.publishingLevel === PublishingLevel.PUBLIC);
   const study = useAsync(async () => {
-    if (!canSave) return undefined;
+    if (!canSave) return null;
     classSharing().noteStudy({ type: "article", id: article.id }, { viewed: true, saved: false, interacted: false });
     try {
       return await (await loadStudy()).prepareArticleStudy(article);
     } catch (error) {
       // It can be read all the same.
-      return void console.warn("A shared article could not be prepared for learning", error);
+      console.warn("A shared article could not be prepared for learning", error);
+      return null;
     }
   }, [article, canSave]);
   useEffect(() => {
@@ -156,7 +159,8 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
             </>
           )}
         </header>
-        {study && canLearn && <StudyPreviews study={study} onBegin={() => saveToNotes({ interacted: true })} />}
+        {canLearn && study === undefined && roomForPreviews}
+        {canLearn && study && <StudyPreviews study={study} onBegin={() => saveToNotes({ interacted: true })} />}
         <div ref={lines} className="outline" />
         {!canSave && <GuestCards article={article} />}
         <MoreOfAuthor article={article.article} />
