@@ -15,6 +15,7 @@ import { AgentConversation, type Submission } from "./agent_conversation.ts";
 import { failureOf } from "./answer_stream.ts";
 import { isGone } from "./conversation_state.ts";
 import { isAIAgentPageVisible } from "./finished_notice.ts";
+import { keptDraft } from "./kept_draft.ts";
 import { withQuote } from "./quotes.ts";
 import { readableText } from "./readable_text.ts";
 import { confirmSupportReviewNoticeIfNeeded } from "./support.ts";
@@ -36,7 +37,6 @@ interface History {
 const MOST_SESSIONS = 200;
 /** A reload shows the same chat. Another knowledge base begins with an empty one. */
 const OPEN_SESSION = "aiAgentSession";
-const COMPOSER = "aiAgentComposer";
 
 export const selectedAgentModel = new DeviceStoredValue<string>({
   key: "aiAgentModel",
@@ -64,7 +64,7 @@ export class AIAgentController {
 
   constructor() {
     this.conversation = new ReactiveVar(this.newConversation(), Object.is, "agentConversation");
-    this.input = new ReactiveVar(sessionStorage.getItem(COMPOSER) ?? "", Object.is, "agentInput");
+    this.input = new ReactiveVar(keptDraft.get(), Object.is, "agentInput");
     const sessionId = sessionStorage.getItem(OPEN_SESSION);
     Tracker.autorun(() => this.rememberOpenSession(), "openAgentSession");
     if (sessionId) {
@@ -90,7 +90,7 @@ export class AIAgentController {
 
   setInput(text: string): void {
     this.input.set(text);
-    sessionStorage.setItem(COMPOSER, text);
+    keptDraft.set(text);
   }
 
   /** The user writes the rest. */
