@@ -93,7 +93,7 @@ function addingEntries({ clipboard, documentEmbeds }: DrawingCanvasController, a
     {
       label: translate("Add image…"),
       action: async (event) => {
-        const chosen = await askForImages(placeOf(event));
+        const chosen = await askForImages(placeOf(event), { hasNoCredits: true });
         if (chosen) await clipboard.insertChosenImages(chosen, at);
       },
     },

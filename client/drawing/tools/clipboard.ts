@@ -92,7 +92,8 @@ export class CanvasClipboard {
 
   async insertChosenImages(chosen: ChosenImages, center: Point): Promise<void> {
     if ("files" in chosen) for (const image of chosen.files) await this.insertImage(image, center);
-    else if (!(await this.insertWebImage(chosen.url, center))) toast.error(translate("The image could not be loaded."));
+    else if (!(await this.insertWebImage(chosen.image.url, center)))
+      toast.error(translate("The image could not be loaded."));
   }
 
   async insertImage(image: Blob, center: Point): Promise<void> {

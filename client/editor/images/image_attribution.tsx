@@ -2,9 +2,10 @@ import type { ReactElement } from "react";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { imageArchive } from "./image_archive.ts";
 
 const archiveNamesByHost = new Map([
-  ["commons.wikimedia.org", "Wikimedia Commons"],
+  [new URL(imageArchive.mainPage).hostname, imageArchive.name],
   ["en.wikipedia.org", "Wikipedia"],
 ]);
 

@@ -14,6 +14,13 @@ export const labsImageToTextMenuOnPaste = createSetting<boolean>({
   syncType: SettingSyncType.Sync,
 });
 
+/** Whether words may be sent to the image archive, to find images there. Asked before the first search. */
+export const enableInternetImageSearch = createSetting<boolean>({
+  key: "enableInternetImageSearch",
+  syncType: SettingSyncType.Sync,
+  defaultValue: false,
+});
+
 /** Where the image of a note stands that is beside its text. */
 export const rightFloatingImageMode = createSetting<"gutter" | "inline">({
   key: "rightFloatingImageMode",

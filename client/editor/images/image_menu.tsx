@@ -48,10 +48,12 @@ export function openImageMenu(image: LineImage, anchor: PopupAnchor): void {
     { label: translate("Download Image"), artwork: DownloadIcon, action: () => void downloadImage(element) },
   ];
   if (!line.inputs.readOnly) entries.push(...changesOf(image));
-  if (URL.canParse(element.attributionUrl ?? ""))
-    entries.push("divider", { heading: <ImageAttribution image={element} /> });
-  showMenu(anchor, entries);
+  showMenu(anchor, [...entries, ...creditOf(element)]);
 }
+
+/** At the end of the menu of any image that has one. */
+export const creditOf = (image: ImageElement): MenuEntry[] =>
+  URL.canParse(image.attributionUrl ?? "") ? ["divider", { heading: <ImageAttribution image={image} /> }] : [];
 
 function changesOf(image: LineImage): MenuEntry[] {
   const { element, line } = image;

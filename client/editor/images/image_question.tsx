@@ -1,26 +1,37 @@
-import { type ReactElement, useRef, useState } from "react";
+import { type ClipboardEvent, type ReactElement, useLayoutEffect, useRef, useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
+import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { Button } from "#client/ui/controls/button.tsx";
+import { FileDrop } from "#client/ui/controls/file_drop.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
-import { ImageTwoIcon, UploadIcon } from "#client/ui/icons/icons.ts";
+import { ImageTwoIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
-import { isImageAddress } from "./image_element.ts";
+import type { FoundImage } from "./image_archive.ts";
+import { imageElement, isImageAddress } from "./image_element.ts";
+import { ImageSearch } from "./image_search.tsx";
+import { UploadPopupTab, UploadTabs, useUploadTab } from "./upload_tabs.tsx";
 
-export type ChosenImages = { files: readonly File[] } | { url: string };
+export type ChosenImages = { files: readonly File[] } | { image: ImageElement };
+
+interface ImageQuestionOptions {
+  /** An image of the archive that is offered once more. */
+  initialWikiImage?: FoundImage;
+  /** Nothing of the archive may go where nobody can be named for it. */
+  hasNoCredits?: boolean;
+}
 
 const WIDTH = 500;
 let root: Root | undefined;
 
-/** Asks for images: by their address, as files, dropped or pasted. Nothing when the user gives up. */
-export function askForImages(anchor: DOMRect): Promise<ChosenImages | undefined> {
+/** Asks for images: as files, by an address, or from the image archive. Nothing when the user gives up. */
+export function askForImages(anchor: DOMRect, options: ImageQuestionOptions = {}): Promise<ChosenImages | undefined> {
   root ??= createRoot(document.createElement("div"));
   return new Promise((resolve) => {
     const answer = (chosen?: ChosenImages) => {
       root!.render(null);
       resolve(chosen);
     };
-    root!.render(<ImageQuestion anchor={anchor} onAnswer={answer} />);
+    root!.render(<ImageQuestion anchor={anchor} options={options} onAnswer={answer} />);
   });
 }
 
@@ -30,64 +41,97 @@ export function imageInsertPlaceholderText(width: number): string {
   return width > 100 ? translate("Insert Image") : "";
 }
 
-function ImageQuestion(props: { anchor: DOMRect; onAnswer(chosen?: ChosenImages): void }): ReactElement {
-  const { anchor, onAnswer } = props;
-  const [text, setText] = useState("");
-  const [problem, setProblem] = useState<string>();
-  const picker = useRef<HTMLInputElement>(null);
+const { Upload, Link, WikimediaCommons } = UploadPopupTab;
+
+interface ImageQuestionProps {
+  anchor: DOMRect;
+  options: ImageQuestionOptions;
+  onAnswer(chosen?: ChosenImages): void;
+}
+
+function ImageQuestion({ anchor, options, onAnswer }: ImageQuestionProps): ReactElement {
+  const { initialWikiImage, hasNoCredits } = options;
+  const offered = hasNoCredits ? [Upload, Link] : [Upload, Link, WikimediaCommons];
+  const [tab, showTab] = useUploadTab(offered, initialWikiImage && WikimediaCommons);
   const width = Math.min(WIDTH, innerWidth - 32);
 
-  const takeFiles = (files: FileList | null, event: { preventDefault(): void }) => {
-    if (!files?.length) return;
-    event.preventDefault();
-    onAnswer({ files: [...files] });
+  const takeFiles = (files: Iterable<File>) => {
+    const taken = [...files];
+    if (taken.length > 0) onAnswer({ files: taken });
+    return taken.length > 0;
   };
-  const confirm = () => {
-    const url = text.trim();
-    if (!url) picker.current!.click();
-    else if (isImageAddress(url)) onAnswer({ url });
-    else setProblem(translate("This is not a web address."));
+  const takeAddress = (text: string) => {
+    const isAddress = isImageAddress(text);
+    if (isAddress) onAnswer({ image: imageElement(text, "") });
+    return isAddress;
+  };
+  const takePasted = (event: ClipboardEvent) => {
+    const isInField = event.target instanceof HTMLInputElement;
+    const text = event.clipboardData.getData("text/plain").trim();
+    if (takeFiles(event.clipboardData.files) || (!isInField && takeAddress(text))) event.preventDefault();
+    else if (!isInField) showTab(Link);
   };
   return (
     <Popup anchor={{ getBoundingClientRect: () => anchor }} onClose={() => onAnswer()} aria-label={translate("Image")}>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the field and the button in it do the same by keys */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: what stands in it does the same by keys */}
       <div
-        className="flex flex-col items-start gap-2 p-2"
+        className="flex flex-col gap-3 p-3"
         style={{ width }}
         onDragOver={(event) => event.preventDefault()}
-        onDrop={(event) => takeFiles(event.dataTransfer.files, event)}
-        onPaste={(event) => takeFiles(event.clipboardData.files, event)}
+        onDrop={(event) => {
+          event.preventDefault();
+          takeFiles(event.dataTransfer.files);
+        }}
+        onPaste={takePasted}
       >
-        <div className="w-full">
-          <TextField
-            icon={ImageTwoIcon}
-            aria-label={translate("Address")}
-            placeholder={imageInsertPlaceholderText(width)}
-            value={text}
-            error={problem}
-            onChange={(typed) => {
-              setText(typed);
-              setProblem(undefined);
-            }}
-            onKeyDown={(event) => {
-              if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
-              event.preventDefault();
-              confirm();
-            }}
+        <UploadTabs offered={offered} shown={tab} onShow={showTab} />
+        {tab === Upload && <ImageFiles onFiles={takeFiles} />}
+        {tab === Link && <ImageLink width={width} onAddress={takeAddress} />}
+        {tab === WikimediaCommons && (
+          <ImageSearch
+            lastFound={initialWikiImage}
+            onImage={(image) => onAnswer({ image })}
+            onSkip={() => showTab(Upload)}
           />
-        </div>
-        <Button size="small" startEnhancer={UploadIcon} onClick={() => picker.current!.click()}>
-          {translate("Choose files")}
-        </Button>
-        <input
-          ref={picker}
-          hidden
-          multiple
-          type="file"
-          accept="image/*"
-          onChange={(event) => takeFiles(event.target.files, event)}
-        />
+        )}
       </div>
     </Popup>
+  );
+}
+
+function ImageFiles({ onFiles }: { onFiles(files: readonly File[]): void }): ReactElement {
+  const place = useRef<HTMLDivElement>(null);
+  // So Enter opens the files, and what is pasted arrives here.
+  useLayoutEffect(() => place.current!.querySelector("button")!.focus({ preventScroll: true }), []);
+  return (
+    <div ref={place} className="flex flex-col">
+      <FileDrop accept="image/*" multiple onFiles={onFiles}>
+        {translate("Choose images, drop them here, or paste them")}
+      </FileDrop>
+    </div>
+  );
+}
+
+function ImageLink({ width, onAddress }: { width: number; onAddress(text: string): boolean }): ReactElement {
+  const [text, setText] = useState("");
+  const [problem, setProblem] = useState<string>();
+  return (
+    <TextField
+      autoFocus
+      icon={ImageTwoIcon}
+      aria-label={translate("Address")}
+      placeholder={imageInsertPlaceholderText(width)}
+      value={text}
+      error={problem}
+      onChange={(typed) => {
+        setText(typed);
+        setProblem(undefined);
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+        event.preventDefault();
+        if (!onAddress(text.trim())) setProblem(translate("This is not a web address."));
+      }}
+    />
   );
 }

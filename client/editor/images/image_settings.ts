@@ -1,6 +1,7 @@
 import { translate } from "#client/runtime/translate.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
-import { rightFloatingImageMode } from "./image_element.ts";
+import { imageArchive } from "./image_archive.ts";
+import { enableInternetImageSearch, rightFloatingImageMode } from "./image_element.ts";
 
 export function imageSettings(): SettingsGroup[] {
   return [
@@ -19,6 +20,15 @@ export function imageSettings(): SettingsGroup[] {
             { value: "gutter", label: translate("In the margin") },
           ],
         }),
+        {
+          kind: "switch",
+          title: translate("Image search"),
+          description: translate("The words that you search for are sent to {{archive}}.", {
+            archive: imageArchive.name,
+          }),
+          keywords: translate("picture web internet online find"),
+          setting: enableInternetImageSearch,
+        },
       ],
     },
   ];

@@ -1,4 +1,3 @@
-import { imageElement } from "#client/editor/images/image_element.ts";
 import { keepImageFiles } from "#client/editor/images/image_files.ts";
 import { askForImages } from "#client/editor/images/image_question.tsx";
 import { pictureEditors } from "#client/editor/images/needs.ts";
@@ -17,7 +16,7 @@ export async function startImageOcclusion(): Promise<void> {
   await openToday();
   const chosen = await askForImages(new DOMRect(innerWidth / 2, innerHeight / 3, 0, 0));
   if (!chosen) return;
-  const [image] = "url" in chosen ? [imageElement(chosen.url, "")] : await keepImageFiles(chosen.files.slice(0, 1));
+  const [image] = "image" in chosen ? [chosen.image] : await keepImageFiles(chosen.files.slice(0, 1));
   const today = image && (await getTodaysDocument());
   if (!today) return;
   const zib = await createChildZib(today, { [ZibFieldKeys.KEY]: [image] });

@@ -1,29 +1,19 @@
 import type { ReactElement } from "react";
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { UploadPopupTab, UploadTabs, useUploadTab } from "#client/editor/images/upload_tabs.tsx";
 import { KeptPlace } from "#client/editor/line/kept_place.ts";
 import { extensionOf } from "#client/model/files/file_types.ts";
 import { saveFile } from "#client/model/files/stored_files.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { createSetting } from "#client/settings/setting_definition.ts";
-import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { AddressForm } from "#client/ui/controls/address_form.tsx";
 import { FileDrop } from "#client/ui/controls/file_drop.tsx";
-import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
-import { RecordLectureIcon, UploadIcon, WebsiteIcon } from "#client/ui/icons/icons.ts";
 import { inlineRecorder } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 
-/** Stored: never change one. */
-const UploadPopupTab = { Upload: 0, Link: 1, Record: 3 } as const;
-type UploadPopupTab = (typeof UploadPopupTab)[keyof typeof UploadPopupTab];
-
-const lastTab = createSetting<UploadPopupTab>({
-  key: "lastUsedFileSelectorNodePopupTab",
-  syncType: SettingSyncType.Sync,
-});
+const { Upload, Record, Link } = UploadPopupTab;
 
 /** Asks for a sound, from a file, a microphone or the web, and puts it where the caret is. */
 export function openSoundPopup({ line, nodes: [node], outline }: CommandLookup): void {
@@ -52,22 +42,15 @@ interface SoundPopupProps {
 }
 
 function SoundPopup({ lineId, knowledgeBaseId, onSound }: SoundPopupProps): ReactElement {
-  const [chosen, setChosen] = lastTab.useAsState();
   const { View: Recorder } = inlineRecorder();
-  const tab = chosen === UploadPopupTab.Record && !Recorder ? UploadPopupTab.Upload : (chosen ?? UploadPopupTab.Upload);
-  const tabs = [
-    { value: UploadPopupTab.Upload, label: translate("Upload"), icon: <UploadIcon size={16} /> },
-    ...(Recorder
-      ? [{ value: UploadPopupTab.Record, label: translate("Record"), icon: <RecordLectureIcon size={16} /> }]
-      : []),
-    { value: UploadPopupTab.Link, label: translate("Embed Link"), icon: <WebsiteIcon size={16} /> },
-  ];
+  const offered = Recorder ? [Upload, Record, Link] : [Upload, Link];
+  const [tab, showTab] = useUploadTab(offered);
   return (
     <div className="flex flex-col gap-4 text-ui">
-      <SegmentedControl value={tab} segments={tabs} onSelect={(next) => void setChosen(next)} />
-      {tab === UploadPopupTab.Upload && <SoundFile knowledgeBaseId={knowledgeBaseId} onSound={onSound} />}
-      {tab === UploadPopupTab.Link && <SoundLink onSound={onSound} />}
-      {tab === UploadPopupTab.Record && Recorder && <Recorder lineId={lineId} onDone={closeSoundPopup} />}
+      <UploadTabs offered={offered} shown={tab} onShow={showTab} />
+      {tab === Upload && <SoundFile knowledgeBaseId={knowledgeBaseId} onSound={onSound} />}
+      {tab === Link && <SoundLink onSound={onSound} />}
+      {tab === Record && Recorder && <Recorder lineId={lineId} onDone={closeSoundPopup} />}
     </div>
   );
 }

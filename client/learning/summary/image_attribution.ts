@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { askImageArchive, imageArchive } from "#client/editor/images/image_archive.ts";
 
 /** Whom the page credits for a picture. */
 export interface ImageAttribution {
@@ -7,15 +8,6 @@ export interface ImageAttribution {
   licenseSource?: string;
   licenseSourcePageURL?: string;
 }
-
-/** The open image archive. */
-const archive = {
-  host: "wikimedia.org",
-  name: "Wikimedia Commons",
-  api: "https://commons.wikimedia.org/w/api.php",
-  pages: "https://commons.wikimedia.org/wiki/",
-  mainPage: "https://commons.wikimedia.org/wiki/Main_Page",
-};
 
 /** What the address alone tells. */
 export function getQuickImageAttribution(url: string): ImageAttribution {
@@ -27,8 +19,8 @@ export function getQuickImageAttribution(url: string): ImageAttribution {
   const title = archiveTitleOf(url);
   return {
     url,
-    licenseSource: archive.name,
-    licenseSourcePageURL: title ? archive.pages + inWikiAddress(title) : archive.mainPage,
+    licenseSource: imageArchive.name,
+    licenseSourcePageURL: title ? imageArchive.pages + inWikiAddress(title) : imageArchive.mainPage,
   };
 }
 
@@ -50,16 +42,13 @@ export async function fetchImageAttribution(url: string): Promise<ImageAttributi
   const quick = getQuickImageAttribution(url);
   const titles = archiveTitleOf(url);
   if (!titles) return quick;
-  const asked = { action: "query", titles, prop: "imageinfo", iiprop: "url|user|canonicaltitle|extmetadata" };
   try {
-    const reply = await fetch(`${archive.api}?${new URLSearchParams({ ...asked, format: "json", origin: "*" })}`, {
-      referrerPolicy: "no-referrer",
-    });
-    const { query } = archiveAnswer.parse(await reply.json());
+    const asked = { titles, prop: "imageinfo", iiprop: "url|user|canonicaltitle|extmetadata" };
+    const { query } = archiveAnswer.parse(await askImageArchive(asked));
     const { user, descriptionshorturl: page } = Object.values(query.pages)[0]?.imageinfo?.[0] ?? {};
     return {
       url,
-      licenseSource: user ? `${user} on ${archive.name}` : quick.licenseSource,
+      licenseSource: user ? `${user} on ${imageArchive.name}` : quick.licenseSource,
       licenseSourcePageURL: page && /^https?:\/\//i.test(page) ? page : quick.licenseSourcePageURL,
     };
   } catch {
@@ -70,7 +59,7 @@ export async function fetchImageAttribution(url: string): Promise<ImageAttributi
 /** What anybody can look up there says nothing about who reads it. */
 export const isOfImageArchive = (url: string): boolean => isOfArchive(URL.parse(url)?.hostname ?? "");
 
-const isOfArchive = (hostname: string) => hostname === archive.host || hostname.endsWith(`.${archive.host}`);
+const isOfArchive = (hostname: string) => hostname === imageArchive.host || hostname.endsWith(`.${imageArchive.host}`);
 
 function archiveTitleOf(url: string): string | undefined {
   const { hostname = "", pathname = "" } = URL.parse(url) ?? {};

@@ -1,18 +1,20 @@
+import { keepWebImage } from "#client/model/files/stored_images.ts";
 import { openLines } from "#client/model/lines/needs.ts";
-import { changePicture, imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
+import { changePicture, imageSlotOfImagePowerup, placeOfImage } from "#client/model/payloads/pictures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { DownloadIcon, ExpandIcon, ImageTwoIcon, TextDocumentIcon, TrashIcon } from "#client/ui/icons/icons.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { CommandLookup } from "../../commands/command_lookup.ts";
 import { LineImage } from "../../images/image_actions.ts";
-import { imageElement } from "../../images/image_element.ts";
 import { keepImageFiles } from "../../images/image_files.ts";
-import { downloadImage, showLarge } from "../../images/image_menu.tsx";
+import { creditOf, downloadImage, showLarge } from "../../images/image_menu.tsx";
 import { askForImages } from "../../images/image_question.tsx";
 import { mayReplaceSideImage, moveToSide } from "../../images/move_to_side.ts";
 import type { LinearItem } from "../../line/items/items.ts";
@@ -41,13 +43,30 @@ export async function chooseSideImage(
   zibId: string,
   anchor: DOMRect,
 ): Promise<void> {
-  const chosen = await askForImages(anchor);
+  const initialWikiImage = FastSession.lastUsedAutoSuggestedWikiImage.getNonReactive() ?? undefined;
+  const chosen = await askForImages(anchor, { initialWikiImage });
   if (!chosen) return;
-  const image = "url" in chosen ? imageElement(chosen.url, "") : (await keepImageFiles(chosen.files.slice(0, 1)))[0];
+  const image = "image" in chosen ? chosen.image : (await keepImageFiles(chosen.files.slice(0, 1)))[0];
   if (!image) return;
   const { percent: _, ...sized } = image;
   await outline.writes.add("setSideImage", async () => {
     await findZib(outline, zibId)?.setPowerupProperty(Image, ImageSlot, [sized]);
+  });
+  if (/^https?:/i.test(image.url)) void keepSideImage(outline, zibId, image);
+}
+
+/** One from the web is shown from there at first. */
+async function keepSideImage(
+  outline: HierarchyEditorTreeController,
+  zibId: string,
+  image: ImageElement,
+): Promise<void> {
+  const url = await keepWebImage(image.url);
+  if (!url) return;
+  await writeGuarantee("keepSideImage", { pauseUndoRedo: true }, async () => {
+    const zib = findZib(outline, zibId);
+    const place = zib && placeOfImage(zib, image);
+    if (place) await changePicture(zib, place, () => ({ url }));
   });
 }
 
@@ -104,6 +123,7 @@ export function showSideImageMenu(
     { label: translate("Open Image in Popup"), artwork: ExpandIcon, action: () => showLarge(image) },
     { label: translate("Download Image"), artwork: DownloadIcon, action: () => void downloadImage(image) },
     ...(outline.readOnly ? [] : changes),
+    ...creditOf(image),
   ]);
 }
 

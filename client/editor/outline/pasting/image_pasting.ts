@@ -2,7 +2,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
-import { imageElement, labsImageToTextMenuOnPaste } from "../../images/image_element.ts";
+import { labsImageToTextMenuOnPaste } from "../../images/image_element.ts";
 import { keepImageFiles } from "../../images/image_files.ts";
 import { convertImagesToText } from "../../images/image_text.ts";
 import { mayAskAi } from "../../line/ai_consent.ts";
@@ -24,7 +24,7 @@ export async function chooseImages(outline: Outline, node: EditorTreeNode, line:
   if (!line.isDisposed) line.focus();
   if (!chosen) return;
   if ("files" in chosen) return pasteImages(outline, node, place, chosen.files);
-  const text = await outline.notes.settle({ key: [imageElement(chosen.url, "")] });
+  const text = await outline.notes.settle({ key: [chosen.image] });
   await place.insert(text.key);
   outline.notes.keepImages(node.zibId, text);
 }

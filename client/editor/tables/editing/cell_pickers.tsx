@@ -1,7 +1,6 @@
 import type { ReactElement } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { imageElement } from "#client/editor/images/image_element.ts";
 import { keepImageFiles } from "#client/editor/images/image_files.ts";
 import { askForImages } from "#client/editor/images/image_question.tsx";
 import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
@@ -59,7 +58,7 @@ async function chooseAnyNote(block: TableBlock, places: readonly CellPlace[], an
 async function chooseImage(block: TableBlock, places: readonly CellPlace[], anchor: HTMLElement): Promise<void> {
   const chosen = await askForImages(anchor.getBoundingClientRect());
   if (!chosen) return;
-  const images = "files" in chosen ? await keepImageFiles(chosen.files) : [imageElement(chosen.url, "")];
+  const images = "files" in chosen ? await keepImageFiles(chosen.files) : [chosen.image];
   for (const place of places) await addImages(block, place, images);
 }
 

@@ -1,0 +1,74 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Application } from "./application.ts";
+import { writeDocument } from "./written_notes.ts";
+
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  application = await Application.start();
+  page = await application.window();
+  await standInForImageArchive();
+});
+afterAll(() => application?.stop());
+
+const asked: string[] = [];
+const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"/>';
+
+async function standInForImageArchive(): Promise<void> {
+  const info = (name: string, width: number) => ({
+    user: "Uploader",
+    width,
+    height: width / 2,
+    mime: "image/png",
+    url: `https://upload.wikimedia.org/wikipedia/commons/a/a1/${name}`,
+    thumburl: `https://upload.wikimedia.org/wikipedia/commons/thumb/a/a1/${name}/330px-${name}`,
+    descriptionurl: `https://commons.wikimedia.org/wiki/File:${name}`,
+    extmetadata: {
+      Artist: { value: '<a href="//commons.wikimedia.org/wiki/User:Ann">Ann</a>' },
+      LicenseShortName: { value: "CC BY 4.0" },
+      LicenseUrl: { value: "https://creativecommons.org/licenses/by/4.0" },
+    },
+  });
+  const pages = {
+    7: { title: "File:Small cell.png", index: 2, imageinfo: [info("Small_cell.png", 400)] },
+    8: { title: "File:Large cell.png", index: 1, imageinfo: [info("Large_cell.png", 6000)] },
+    9: { title: "File:Only a name.png", index: 3 },
+  };
+  const headers = { "access-control-allow-origin": "*" };
+  await page.route("https://upload.wikimedia.org/**", (route) =>
+    route.fulfill({ contentType: "image/svg+xml", body: picture }),
+  );
+  await page.route("https://commons.wikimedia.org/w/api.php?**", (route) => {
+    const words = new URL(route.request().url()).searchParams.get("gsrsearch")!;
+    asked.push(words);
+    // Nothing found is said by saying nothing.
+    return route.fulfill({ headers, json: words.endsWith(" cell") ? { query: { pages } } : { batchcomplete: "" } });
+  });
+}
+
+test("an image found in the archive comes into the line, and its menu names who made it", async () => {
+  await writeDocument(page, "Cells", "look ");
+  await page.keyboard.type("/image");
+  await page.locator(".command-menu, [role=listbox]").getByText("Image", { exact: true }).waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Image Search" }).click();
+  await page.getByRole("button", { name: "Search there" }).click();
+  await page.keyboard.type("xyz");
+  await page.getByText("No images for “xyz”").waitFor();
+  const field = page.getByLabel("Search Images");
+  await field.fill("cell");
+  const found = page.getByRole("dialog").getByRole("img");
+  await expect
+    .poll(() => found.evaluateAll((images) => images.map((image) => (image as HTMLImageElement).alt)))
+    .toEqual(["Large cell", "Small cell"]);
+  expect(asked).toEqual(["filetype:bitmap|drawing xyz", "filetype:bitmap|drawing cell"]);
+
+  await found.first().click();
+  const image = page.locator(".line-image img");
+  await expect
+    .poll(() => image.getAttribute("src"))
+    .toMatch(/\/thumb\/a\/a1\/Large_cell\.png\/1280px-Large_cell\.png$/);
+  await image.click({ button: "right" });
+  await page.getByText("Image sourced from Wikimedia Commons. From Ann under CC BY 4.0").waitFor();
+});
