@@ -3,7 +3,8 @@ import { sendRequest } from "#libs/shared/http_request.ts";
 const ARXIV = "https://arxiv.org/";
 const TIMEOUT_MS = 1000;
 
-const headers = {
+/** Many sites, and the image archive, send nothing to programs that they don't know. */
+export const browserHeaders = {
   "Accept-Language": "en-US,en;q=0.8,fi;q=0.6",
   "User-Agent":
     "Mozilla/5.0 (Macintosh; Intel Mac OS X 13_3_1) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/112.0.0.0 Safari/537.36",
@@ -17,7 +18,7 @@ export async function getTitleAtUrl(urls: string | string[]): Promise<string | s
 }
 
 async function crawl(url: string): Promise<string> {
-  const options = { method: "GET", headers, responseType: "arraybuffer", timeout: TIMEOUT_MS } as const;
+  const options = { method: "GET", headers: browserHeaders, responseType: "arraybuffer", timeout: TIMEOUT_MS } as const;
   const answer = await sendRequest<ArrayBuffer>(remapURL(url), options);
   if (answer.status >= 400) throw new Error(`Status ${answer.status}`);
   const type = answer.headers["content-type"];

@@ -3,6 +3,7 @@ import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { ReadableStream } from "node:stream/web";
 import { MAX_REMOTE_FILE_BYTES, type RemoteFile } from "#libs/shared/ipc_channels.ts";
+import { browserHeaders } from "../url_title.ts";
 
 const MAX_REDIRECTS = 20;
 const HEADERS_TIMEOUT_MS = 1000;
@@ -28,7 +29,7 @@ async function followRedirects(address: URL, signal: AbortSignal): Promise<Respo
   for (let redirects = 0; ; redirects++) {
     if (!/^https?:$/.test(url.protocol)) throw new Error("Remote files must use HTTP or HTTPS.");
     if (redirects > MAX_REDIRECTS) throw new Error("Too many remote file redirects.");
-    const response = await fetch(url, { redirect: "manual", signal });
+    const response = await fetch(url, { headers: browserHeaders, redirect: "manual", signal });
     const target = response.headers.get("location");
     if (response.status < 300 || response.status > 399 || !target) return response;
     await response.body?.cancel();
