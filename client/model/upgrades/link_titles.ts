@@ -1,57 +1,71 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { inBackground } from "#client/storage/documents/in_background.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { textOfItem } from "../rich_text/elements.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { pageTitles } from "./needs.ts";
 import { forEachZibWithPowerup } from "./stored_documents.ts";
-import type { UpgradeAction } from "./upgrade_step.ts";
+import { linksToName, type UpgradeAction } from "./upgrade_step.ts";
 
 const { Link } = BuiltInPowerupCode;
 const { Title, URL: URL_SLOT } = PowerupSlotCodes.Link;
 const PAGES_AT_ONCE = 4;
+/** Each at another start. Such a page is gone for good, and its link stays as it is. */
+const MOST_TRIES = 5;
 
-/**
- * Links that are still called by their address get the title of their page. The upgrade does not wait for the sites: some
- * are gone, and such a link stays as it is.
- */
+/** Links that are still called by their address are to get the title of their page. The upgrade does not wait for the sites. */
 export const migrateYoutubeLinks: UpgradeAction = async (context) => {
-  const addresses = new Map<string, string>();
+  const found: Record<string, number> = {};
   await forEachZibWithPowerup(context, "migrateYoutubeLinks", Link, async (link) => {
-    const address = addressInPlaceOfName(link);
-    if (address) addresses.set(link._id, address);
+    if (addressInPlaceOfName(link)) found[link._id] = 0;
   });
-  inBackground(nameLinks(context.knowledgeBaseId, [...addresses]));
+  await linksToName.set(found, { ...NOT_FOR_UNDO, owner: context.knowledgeBaseId });
 };
 
-/** Nothing for a link with a name of its own. */
+/** Nothing for a link with a name of its own, or with anything that isn't text, such as an image. */
 function addressInPlaceOfName(link: ZibObject): string | undefined {
   const address = link.getPowerupProperty(Link, URL_SLOT)?.trim() ?? "";
-  const name = link.getKeyAsString().trim();
-  return /^https?:/i.test(address) && (name === "" || name === address) ? address : undefined;
+  const texts = (link.key ?? []).map(textOfItem);
+  const name = texts.join("").trim();
+  const isUnnamed = !texts.includes(undefined) && (name === "" || name === address);
+  return /^https?:/i.test(address) && isUnnamed ? address : undefined;
 }
 
-async function nameLinks(owner: string, links: [id: string, address: string][]): Promise<void> {
+/** Runs at each start until all links have their title. Those whose pages are out of reach wait for the next one. */
+export async function nameLinks(owner: string): Promise<void> {
+  if (!navigator.onLine) return;
+  const waiting = { ...linksToName.getNonReactive({ owner }) };
+  const ids = Object.keys(waiting);
   const failed: string[] = [];
   const nameOneByOne = async () => {
-    for (let link = links.pop(); link; link = links.pop()) {
-      const [id, address] = link;
-      await nameLink(owner, id, address).catch(() => failed.push(id));
+    for (let id = ids.pop(); id; id = ids.pop()) {
+      try {
+        await nameLink(owner, id);
+        delete waiting[id];
+      } catch {
+        failed.push(id);
+        if (++waiting[id]! >= MOST_TRIES) delete waiting[id];
+      }
     }
   };
   await Promise.all(Array.from({ length: PAGES_AT_ONCE }, nameOneByOne));
+  await linksToName.set(waiting, { ...NOT_FOR_UNDO, owner });
   if (failed.length === 0) return;
   reportErrorToSentry("migrateYoutubeLinks: some link title updates failed", {
     extra: { numFailures: failed.length, firstZibIds: failed.slice(0, 10) },
   });
 }
 
-async function nameLink(owner: string, id: string, address: string): Promise<void> {
-  const title = await pageTitles().titleOf(address);
+async function nameLink(owner: string, id: string): Promise<void> {
+  const links = getZibCollection(owner);
+  const unnamed = await links.findOneAsync(id);
+  const address = unnamed && addressInPlaceOfName(unnamed);
+  const title = address && (await pageTitles().titleOf(address));
   if (!title) return;
   await writeGuarantee("migrateYoutubeLinks", { pauseUndoRedo: true }, async () => {
-    const link = await getZibCollection(owner).findOneAsync(id);
+    const link = await links.findOneAsync(id);
     // Meanwhile somebody may have named it, or removed it.
     if (!link || addressInPlaceOfName(link) !== address) return;
     await link.setPowerupProperty(Link, Title, [title]);

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { ImageElement, RichText } from "#client/records/rich_text.ts";
 import type { ZibDocument } from "#client/records/zib_fields.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
@@ -268,13 +269,16 @@ test("links that are called by their address get the title of their page, and ot
   const { provide } = await import("#libs/shared/service.ts");
   const { pageTitles } = await import("./needs.ts");
   const { setErrorReporter } = await import("#client/diagnostics/error_reporter.ts");
-  const links: [id: string, name: string[], expected: string[]][] = [
+  const { nameLinks } = await import("./link_titles.ts");
+  const picture: ImageElement = { i: "i", url: "local://a.png" };
+  const links: [id: string, name: RichText, expected: RichText][] = [
     ["film", ["https://site/film"], ["Title of film"]],
     ["unnamed", [], ["Title of unnamed"]],
     ["named", ["My notes on it"], ["My notes on it"]],
     ["renamed", ["https://site/renamed"], ["Named meanwhile"]],
     ["untitled", ["https://site/untitled"], ["https://site/untitled"]],
     ["gone", ["https://site/gone"], ["https://site/gone"]],
+    ["pictured", [picture], [picture]],
   ];
   for (const [_id, key] of links)
     await createZib("links", { _id, key, ...powerups({ b: { u: `https://site/${_id}` } }) });
@@ -293,16 +297,19 @@ test("links that are called by their address get the title of their page, and ot
   const restore = provide(pageTitles, { titleOf });
   const reports = vi.fn();
   setErrorReporter(reports);
-  const run = async (times: number) => {
-    await globalUpgrades.get(49)!.action({ knowledgeBaseId: "links" });
-    await vi.waitFor(() => expect(reports).toHaveBeenCalledTimes(times));
-    expect(links.map(([id]) => nameOf(id))).toEqual(links.map(([, , expected]) => expected));
-  };
-  await run(1);
+  await globalUpgrades.get(49)!.action({ knowledgeBaseId: "links" });
+  vi.stubGlobal("navigator", { onLine: false });
+  await nameLinks("links");
+  expect(asked).toEqual([]);
+  vi.stubGlobal("navigator", { onLine: true });
+  await nameLinks("links");
+  expect(links.map(([id]) => nameOf(id))).toEqual(links.map(([, , expected]) => expected));
   expect(reports.mock.calls[0]![1]).toEqual({ extra: { numFailures: 1, firstZibIds: ["gone"] } });
   expect(asked.splice(0).toSorted()).toEqual(["film", "gone", "renamed", "unnamed", "untitled"]);
-  await run(2);
-  expect(asked.toSorted()).toEqual(["gone", "untitled"]);
+  // Later starts ask again only for what was out of reach, and not for ever.
+  for (let start = 0; start < 9; start++) await nameLinks("links");
+  expect(asked).toEqual(Array(4).fill("gone"));
+  vi.unstubAllGlobals();
   restore();
 });
 

@@ -2,10 +2,11 @@ import { withLock } from "#client/runtime/named_locks.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { getZibCollection } from "#client/storage/documents/collection_accessors.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { RECORD_VERSION } from "../zib/new_zib.ts";
-import type { GlobalUpgrade } from "./upgrade_step.ts";
+import { type GlobalUpgrade, linksToName } from "./upgrade_step.ts";
 
 /** The number of the newest step. A knowledge base that has it stored needs none of them. */
 export const GLOBAL_UPGRADE_VERSION = 126;
@@ -41,7 +42,11 @@ export function runUpgradeMigration(
   knowledgeBaseId: string,
   upgrades?: ReadonlyMap<number, GlobalUpgrade>,
 ): Promise<void> {
-  return withLock(`upgrade:${knowledgeBaseId}`, () => runMissingIfOlder(knowledgeBaseId, upgrades));
+  return withLock(`upgrade:${knowledgeBaseId}`, async () => {
+    await runMissingIfOlder(knowledgeBaseId, upgrades);
+    const isLeft = Object.keys(linksToName.getNonReactive({ owner: knowledgeBaseId })).length > 0;
+    if (isLeft) inBackground(import("./link_titles.ts").then(({ nameLinks }) => nameLinks(knowledgeBaseId)));
+  });
 }
 
 async function runMissingIfOlder(

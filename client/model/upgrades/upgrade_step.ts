@@ -1,3 +1,6 @@
+import { createSetting } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+
 export interface UpgradeContext {
   knowledgeBaseId: string;
 }
@@ -8,3 +11,10 @@ export interface GlobalUpgrade {
   name: string;
   action: UpgradeAction;
 }
+
+/** What a step leaves for later: links without a name of their own, with how often their pages were out of reach. */
+export const linksToName = createSetting<Readonly<Record<string, number>>>({
+  key: "linksToName",
+  syncType: SettingSyncType.LocalKB,
+  defaultValue: {},
+});
