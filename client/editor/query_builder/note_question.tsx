@@ -1,17 +1,16 @@
-import { createRoot } from "react-dom/client";
+import { mountView } from "#client/editor/line/view/react_drawing.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { NoteSearch } from "./note_search.tsx";
 
 /** Asks for a note by its name, beside a place of the window. Answers its id, or nothing when the user gives up. */
 export function askForNote(label: string, anchor: DOMRect): Promise<string | undefined> {
-  const root = createRoot(document.createElement("div"));
+  const { show, remove } = mountView();
   return new Promise((resolve) => {
     const answer = (zibId?: string) => {
-      // React may be drawing this very moment.
-      queueMicrotask(() => root.unmount());
+      remove();
       resolve(zibId);
     };
-    root.render(
+    show(
       <Popup anchor={{ getBoundingClientRect: () => anchor }} onClose={() => answer()} aria-label={label}>
         <div className="w-80 p-1.5">
           <NoteSearch label={label} autoFocus onChoose={(hit) => answer(hit.type === "zib" ? hit.zibId : undefined)} />

@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { createRoot } from "react-dom/client";
+import { mountView } from "#client/editor/line/view/react_drawing.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
@@ -37,12 +37,10 @@ export function ResultLimit({ limit, rootId }: ResultLimitProps): ReactElement {
   );
 }
 
-/** Answers what takes it away again. */
-export function mountResultLimit(element: HTMLElement, props: ResultLimitProps): () => void {
-  const root = createRoot(element);
-  root.render(<ResultLimit {...props} />);
-  // React may be drawing this very moment.
-  return () => queueMicrotask(() => root.unmount());
+/** For elements that React doesn't draw. */
+export function mountResultLimit(element: HTMLElement) {
+  const { show, remove } = mountView(element);
+  return { show: (limit: ResultLimitProps | undefined): void => show(limit && <ResultLimit {...limit} />), remove };
 }
 
 /** Reactive. Its results may stand in groups. */

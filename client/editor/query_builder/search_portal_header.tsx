@@ -1,6 +1,6 @@
 import { dequal } from "dequal";
 import { type ReactElement, useEffect, useRef, useState } from "react";
-import { createRoot } from "react-dom/client";
+import { mountView } from "#client/editor/line/view/react_drawing.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
@@ -34,10 +34,9 @@ interface SearchPortalHeaderProps {
 
 /** Answers what takes it away again. */
 export function mountSearchPortalHeader(element: HTMLElement, props: SearchPortalHeaderProps): () => void {
-  const root = createRoot(element);
-  root.render(<SearchPortalHeader {...props} />);
-  // React may be drawing this very moment.
-  return () => queueMicrotask(() => root.unmount());
+  const { show, remove } = mountView(element);
+  show(<SearchPortalHeader {...props} />);
+  return remove;
 }
 
 function SearchPortalHeader({ portal, focusId, rootId, readOnly }: SearchPortalHeaderProps): ReactElement {

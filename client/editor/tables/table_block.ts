@@ -299,6 +299,7 @@ export class TableBlock implements OutlineBlock {
     const wasLive = this.live;
     const isOther = () => !isSamePlace(this.live?.options.place, place) || this.isList(place) !== this.isInList;
     if (this.live && (!focus.isTyping || isOther())) this.endTyping();
+    void this.writingOfNewList(place)?.then(() => this.refreshSoon());
     if (focus.isTyping && !this.live) this.goLive(place);
     const { range } = this;
     view.showSelected(grid, range, place);
@@ -365,11 +366,14 @@ export class TableBlock implements OutlineBlock {
   /** Its lines are written in. Only somebody who points at the text above them means that. */
   private isList(place: CellPlace): boolean {
     const isText = !this.outline.focus.isInInnerOutline && this.outline.focus.props?.isCellText === true;
-    if (isText || this.notes.listAt(place)) return !isText;
-    // Who deletes all lines goes on in a new one, which is not written yet.
-    const writing = isSamePlace(this.live?.options.place, place) && this.live instanceof LiveList && this.live.writing;
-    if (writing) void writing.then(() => this.refreshSoon());
-    return !!writing;
+    return !isText && (this.notes.listAt(place) !== undefined || this.writingOfNewList(place) !== undefined);
+  }
+
+  /** Who deletes all lines of a list goes on in a new one, which is not written yet. */
+  private writingOfNewList(place: CellPlace): Promise<void> | undefined {
+    const { live, notes } = this;
+    const isHere = live instanceof LiveList && isSamePlace(live.options.place, place);
+    return isHere && !notes.listAt(place) ? live.writing : undefined;
   }
 
   private get isInList(): boolean {

@@ -4,24 +4,30 @@ import { createRoot } from "react-dom/client";
 import type { RichTextElement } from "#client/records/rich_text.ts";
 import type { DrawItem } from "../needs.ts";
 
+/** A view in a place that React doesn't know. A popup needs none, and stands in no page. */
+export function mountView(host: Element = document.createElement("div")) {
+  const root = createRoot(host);
+  return {
+    show: (view: ReactNode): void => root.render(view),
+    // React forbids to take a root down while it renders another.
+    remove: (): void => queueMicrotask(() => root.unmount()),
+  };
+}
+
 /**
  * Lets React draw the inside of an item: `provide(itemDrawings, { [RichTextElementKind.IMAGE]: drawWithReact(ImageView) })`.
  * The view is there before the line is measured or painted.
  */
 export function drawWithReact<Item extends RichTextElement>(render: (item: Item) => ReactNode): DrawItem<Item> {
   return (host, item) => {
-    const root = createRoot(host);
+    const view = mountView(host);
     const show = (shown: Item) => {
-      const draw = () => flushSync(() => root.render(render(shown)));
+      const draw = () => flushSync(() => view.show(render(shown)));
       if (isReactCommitting) queueMicrotask(draw);
       else draw();
     };
     show(item);
-    return {
-      update: show,
-      // React forbids to take a root down while it renders another.
-      remove: () => queueMicrotask(() => root.unmount()),
-    };
+    return { update: show, remove: view.remove };
   };
 }
 

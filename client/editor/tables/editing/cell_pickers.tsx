@@ -1,8 +1,8 @@
 import type { ReactElement } from "react";
 import { flushSync } from "react-dom";
-import { createRoot } from "react-dom/client";
 import { keepImageFiles } from "#client/editor/images/image_files.ts";
 import { askForImages } from "#client/editor/images/image_question.tsx";
+import { mountView } from "#client/editor/line/view/react_drawing.tsx";
 import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
 import { writeCells } from "#client/model/tables/row_writing.ts";
@@ -33,15 +33,14 @@ export function openPicker(block: TableBlock, places: readonly CellPlace[], anch
     void chooseAnyNote(block, places, anchor);
     return;
   }
-  const root = createRoot(document.createElement("div"));
+  const { show, remove } = mountView();
   const close = () => {
-    // React may be drawing this very moment.
-    queueMicrotask(() => root.unmount());
+    remove();
     // A press elsewhere has led the user there.
     if (isSamePlace(block.focus?.place, place)) block.select(place);
   };
   const props = { block, places, anchor, typed, onClose: close };
-  flushSync(() => root.render(type === FieldType.DATE ? <DayPicker {...props} /> : <OptionPicker {...props} />));
+  flushSync(() => show(type === FieldType.DATE ? <DayPicker {...props} /> : <OptionPicker {...props} />));
 }
 
 /** For columns whose values are not options of their own. */

@@ -1,5 +1,5 @@
 import { type ReactElement, useEffect, useState } from "react";
-import { createRoot } from "react-dom/client";
+import { mountView } from "#client/editor/line/view/react_drawing.tsx";
 import { QueryBuilder } from "#client/editor/query_builder/query_builder.tsx";
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
@@ -14,10 +14,8 @@ const WRITE_AFTER_MS = 400;
 
 /** Which rows are shown, by conditions about the columns. */
 export function openTableFilter(block: TableBlock, anchor: HTMLElement): void {
-  const root = createRoot(document.createElement("div"));
-  // React may be drawing this very moment.
-  const close = () => queueMicrotask(() => root.unmount());
-  root.render(<TableFilter block={block} anchor={anchor} onClose={close} />);
+  const { show, remove } = mountView();
+  show(<TableFilter block={block} anchor={anchor} onClose={remove} />);
 }
 
 function TableFilter(props: { block: TableBlock; anchor: HTMLElement; onClose(): void }): ReactElement {

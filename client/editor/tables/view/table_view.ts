@@ -79,7 +79,7 @@ export class TableView {
   private readonly drawn = new Map<string, DrawnRow>();
   private readonly window = new RowWindow();
   private version = 0;
-  private hideLimit?: () => void;
+  private limitNotice?: ReturnType<typeof mountResultLimit>;
   private readonly resizes = new ResizeObserver((entries) => {
     for (const { target, borderBoxSize } of entries)
       this.window.setHeight((target as HTMLElement).dataset.row!, borderBoxSize[0]!.blockSize);
@@ -109,7 +109,7 @@ export class TableView {
 
   dispose(): void {
     this.resizes.disconnect();
-    this.hideLimit?.();
+    this.limitNotice?.remove();
     for (const [id, row] of this.drawn) this.erase(id, row);
     this.element.remove();
   }
@@ -128,17 +128,10 @@ export class TableView {
     this.drawHeader(data.visible);
     this.sticky.draw();
     this.redrawRows();
-    this.drawLimit(table.getMaxSearchPortalResults());
-  }
-
-  private drawLimit(limit: number): void {
+    const limit = table.getMaxSearchPortalResults();
     const isReached = this.notes.rows.length >= limit;
-    if (isReached && !this.hideLimit) {
-      this.hideLimit = mountResultLimit(this.notice, { limit, rootId: this.notes.rootId });
-    } else if (!isReached) {
-      this.hideLimit?.();
-      this.hideLimit = undefined;
-    }
+    if (isReached) this.limitNotice ??= mountResultLimit(this.notice);
+    this.limitNotice?.show(isReached ? { limit, rootId: this.notes.rootId } : undefined);
   }
 
   widthOf(columnId: string): number {
