@@ -41,6 +41,7 @@ export function useSourcePages(
   const [pages, setPages] = useState<SourcePages>();
   // They have the colors of the theme.
   const isDark = useIsDarkMode();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another theme draws them anew
   useEffect(() => {
     const numbers = distinctPages([...(pagesByHeader?.values() ?? [])].flat());
     if (!pagesByHeader || numbers.length === 0) return;
