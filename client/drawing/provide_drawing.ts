@@ -41,7 +41,8 @@ export function provideDrawing(): void {
     drawCovers(host, image, gone) {
       // Most images have none, and need no code for it.
       const hadCovers = host.querySelector(":scope > .line-covers") !== null;
-      const isDrawnOn = clozeOrderForImageElement(image).length > 0 || !!image.drawingData?.itemZibIds?.length;
+      const { items = [], itemZibIds = [] } = image.drawingData ?? {};
+      const isDrawnOn = clozeOrderForImageElement(image).length + items.length + itemZibIds.length > 0;
       if (!hadCovers && !isDrawnOn) return;
       void import("./occlusion/line_covers.ts").then(
         ({ drawLineCovers }) => gone.aborted || drawLineCovers(host, image, gone),

@@ -324,9 +324,8 @@ export class DrawingCanvasController implements PageCanvas {
     return generateId();
   }
 
-  /** Nothing for a stroke. */
-  elementOf(itemId: string): HTMLElement | undefined {
-    return this.layers.viewOf(itemId)?.element;
+  showAsOff(coverIds: ReadonlySet<string>): void {
+    this.layers.showAsOff(coverIds);
   }
 
   getDrawingItemsSortedByZIndex(): readonly DrawingItem[] {

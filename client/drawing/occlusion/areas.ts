@@ -2,7 +2,8 @@ import type { CoveredPictureProps, PictureCover } from "#client/editor/images/ne
 import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import type { DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { type DrawingItem, readItem, type ViewableOcclusionAreaItem } from "../items/drawing_item.ts";
+import { getSVGPathForSquiggle } from "../ink/squiggle_path.ts";
+import { type DrawingItem, isSquiggleItem, readItem, type ViewableOcclusionAreaItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
 import type { Box } from "../items/points.ts";
 
@@ -132,6 +133,10 @@ export function coversOfCard(card: CoveredPictureProps): PictureCover[] {
     rotation: area.rotation,
   }));
 }
+
+/** A tape covers what lies below its ink, and not the box around it. Measured from the corner of that. */
+export const pathOfTape = (area: DrawingItem): string | undefined =>
+  isSquiggleItem(area) ? getSVGPathForSquiggle(area) : undefined;
 
 /** For the style of an element that stands on a picture of the part. */
 export const placeInPart = ({ x, y, width, height }: Box, part: Box) => ({

@@ -50,9 +50,8 @@ export function CoverControls({ controller, zib }: CoverControlsProps): ReactEle
 
   const covers = controller.store.getItemsArray().filter(({ occlusionCard }) => occlusionCard);
   useEffect(() => {
-    for (const { _id, occlusionCard } of covers) {
-      controller.elementOf(_id)?.classList.toggle("is-off", disabled(occlusionCard!.cId));
-    }
+    const off = covers.filter(({ occlusionCard }) => disabled(occlusionCard!.cId));
+    controller.showAsOff(new Set(off.map(({ _id }) => _id)));
   });
   useLayoutEffect(() => {
     if (layer.current) layer.current.style.visibility = "";

@@ -6,7 +6,7 @@ import type { ImageElement } from "#client/records/rich_text.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { type Box, boxAround } from "../items/points.ts";
-import { boundsOfImage, coversFor, type Practice, placeInPart, practiceOfImage } from "./areas.ts";
+import { boundsOfImage, coversFor, type Practice, pathOfTape, placeInPart, practiceOfImage } from "./areas.ts";
 import { showImageInk } from "./image_ink.ts";
 import { PractisedPicture } from "./practised_picture.tsx";
 
@@ -65,16 +65,24 @@ interface PictureCoversProps {
 export function PictureCovers({ areas, part, practice }: PictureCoversProps): ReactElement {
   return (
     <>
-      {coversFor(areas, practice).map(({ area, look, label }) => (
-        <span
-          key={area._id}
-          data-look={look}
-          className="practised-cover"
-          style={{ ...placeInPart(area, part), rotate: `${area.rotation}rad` }}
-        >
-          {label}
-        </span>
-      ))}
+      {coversFor(areas, practice).map(({ area, look, label }) => {
+        const tape = pathOfTape(area);
+        return (
+          <span
+            key={area._id}
+            data-look={look}
+            className={`practised-cover ${tape ? "is-tape" : ""}`}
+            style={{ ...placeInPart(area, part), rotate: `${area.rotation}rad` }}
+          >
+            {tape && (
+              <svg aria-hidden viewBox={`0 0 ${area.width} ${area.height}`} preserveAspectRatio="none">
+                <path d={tape} />
+              </svg>
+            )}
+            {label}
+          </span>
+        );
+      })}
     </>
   );
 }

@@ -1,5 +1,5 @@
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { areasOfImage, boundsOfImage, placeInPart } from "./areas.ts";
+import { areasOfImage, boundsOfImage, pathOfTape, placeInPart } from "./areas.ts";
 import { showImageInk } from "./image_ink.ts";
 import "../hosts/drawing.css";
 
@@ -20,7 +20,11 @@ export function drawLineCovers(host: HTMLElement, image: ImageElement, gone: Abo
   endOfInk.set(host, showImageInk(ink, image));
   for (const area of areasOfImage(image)) {
     const cover = layer.appendChild(document.createElement("div"));
-    cover.className = "drawing-cover absolute";
+    const tape = pathOfTape(area);
+    cover.className = tape ? "line-tape" : "drawing-cover absolute";
+    if (tape) {
+      cover.innerHTML = `<svg viewBox="0 0 ${area.width} ${area.height}" preserveAspectRatio="none"><path d="${tape}"/></svg>`;
+    }
     Object.assign(cover.style, placeInPart(area, { x: 0, y: 0, width, height }));
     cover.style.rotate = `${area.rotation}rad`;
   }

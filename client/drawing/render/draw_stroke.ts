@@ -9,10 +9,18 @@ export interface StrokeLook {
   /** Pixels of the screen for one unit. */
   zoom: number;
   isDark: boolean;
+  /** It covers, and is not asked for. */
+  isOff?: boolean;
 }
 
+const OFF_COLOUR = { light: "#cacad9", dark: "#4a4a59" };
+
 /** Draws a stroke where it lies in the workspace. Its ink is the same as in export and in progress. */
-export function drawStroke(context: CanvasRenderingContext2D, item: SquiggleItem, { zoom, isDark }: StrokeLook): void {
+export function drawStroke(
+  context: CanvasRenderingContext2D,
+  item: SquiggleItem,
+  { zoom, isDark, isOff }: StrokeLook,
+): void {
   context.save();
   context.translate(item.x, item.y);
   if (item.rotation) {
@@ -22,7 +30,7 @@ export function drawStroke(context: CanvasRenderingContext2D, item: SquiggleItem
   }
   context.globalAlpha = item.opacity;
   if (isSeeThrough(item.strokeType)) context.globalCompositeOperation = markerBlending(isDark);
-  const color = getColorToUse(item.color, isDark);
+  const color = isOff ? OFF_COLOUR[isDark ? "dark" : "light"] : getColorToUse(item.color, isDark);
   const baseSize = baseSizeOf(item);
   const isThin = baseSize * zoom < THIN_PIXELS;
   if (isThin || (item.dashing ?? "solid") !== "solid") {

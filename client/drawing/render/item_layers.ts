@@ -51,6 +51,7 @@ export class ItemLayers {
   private readonly arrivedBoxes: Box[] = [];
   private arrival?: FrameTask;
   private liftedIds: ReadonlySet<string> = new Set();
+  private offIds: ReadonlySet<string> = new Set();
 
   constructor(private readonly options: ItemLayersOptions) {
     this.element.className = "pointer-events-none absolute inset-0 isolate";
@@ -109,6 +110,18 @@ export class ItemLayers {
     }
     if (this.views.size > before) this.shown.dispatchEvent();
   }
+
+  /** Covers and tapes whose cards are not asked for look grey. */
+  showAsOff(ids: ReadonlySet<string>): void {
+    const changed = [...new Set([...ids, ...this.offIds])].filter((id) => ids.has(id) !== this.offIds.has(id));
+    if (changed.length === 0) return;
+    this.offIds = ids;
+    const boxes = changed.flatMap((id) => this.options.store.getItem(id) ?? []).map(drawnBox);
+    for (const { tiles } of this.layers) tiles?.redraw(boxes);
+    for (const [id, { element }] of this.views) element.classList.toggle("is-off", ids.has(id));
+  }
+
+  readonly isOff = ({ _id }: DrawingItem): boolean => this.offIds.has(_id);
 
   /** Leaves these strokes out until they are put down: somebody else shows them. */
   liftStrokes(items: readonly DrawingItem[]): void {
@@ -207,8 +220,9 @@ export class ItemLayers {
       layer.element.className = "absolute left-0 top-0 origin-top-left";
       return layer;
     }
-    const holds = (item: DrawingItem) => compareZOrder(layer.first, item) <= 0 && compareZOrder(item, layer.last) <= 0;
-    layer.tiles = new StrokeTiles({ ...this.options, holds });
+    const holds = (item: DrawingItem) =>
+      !this.liftedIds.has(item._id) && compareZOrder(layer.first, item) <= 0 && compareZOrder(item, layer.last) <= 0;
+    layer.tiles = new StrokeTiles({ ...this.options, holds, isOff: this.isOff });
     layer.element = layer.tiles.element;
     return layer;
   }
@@ -222,6 +236,7 @@ export class ItemLayers {
       if (view) view.update(item, isDark());
       else {
         view = new ItemView(item, knowledgeBaseId, isDark());
+        view.element.classList.toggle("is-off", this.offIds.has(item._id));
         this.views.set(item._id, view);
       }
       elements.push(view.element);

@@ -19,7 +19,7 @@ export class LiftedStrokes {
     strokes: readonly SquiggleItem[],
     private readonly frame: DCWorkspaceFrameRect,
     private readonly zoomModule: DrawingZoomModule,
-    isDark: boolean,
+    { isDark, isOff }: { isDark: boolean; isOff(stroke: SquiggleItem): boolean },
   ) {
     this.element.className = "pointer-events-none absolute left-0 top-0 origin-top-left";
     const box = boxAround(strokes.map(drawnBox))!;
@@ -32,7 +32,7 @@ export class LiftedStrokes {
     this.picture.style.transformOrigin = `${center.x - box.x}px ${center.y - box.y}px`;
     const context = this.picture.getContext("2d")!;
     context.setTransform(scale, 0, 0, scale, -box.x * scale, -box.y * scale);
-    for (const stroke of strokes) drawStroke(context, stroke, { zoom: scale, isDark });
+    for (const stroke of strokes) drawStroke(context, stroke, { zoom: scale, isDark, isOff: isOff(stroke) });
     this.element.append(this.picture);
     this.place();
   }

@@ -13,6 +13,8 @@ export interface StrokeTilesOptions {
   frameScheduler: FrameScheduler;
   /** Strokes between two other items lie in tiles of their own. */
   holds(item: DrawingItem): boolean;
+  /** Tapes whose card is not asked for. */
+  isOff(item: DrawingItem): boolean;
   isDark(): boolean;
 }
 
@@ -195,7 +197,8 @@ export class StrokeTiles {
   private draw(job: Job, deadline: number): boolean {
     const look = { zoom: job.grid.zoom, isDark: this.options.isDark() };
     while (job.next < job.strokes.length) {
-      drawStroke(job.context, job.strokes[job.next++]!, look);
+      const stroke = job.strokes[job.next++]!;
+      drawStroke(job.context, stroke, { ...look, isOff: this.options.isOff(stroke) });
       if (performance.now() > deadline && job.next < job.strokes.length) return false;
     }
     job.tile.isStale = false;

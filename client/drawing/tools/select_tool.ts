@@ -327,7 +327,8 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
       .filter((item) => !ids.has(item._id) && item.type !== "arrow")
       .map((item) => DCWorkspaceFrameRect.fromDrawingItem(item).getUnrotatedBoundingBox());
     const strokes = items.filter(isSquiggleItem);
-    const lifted = strokes.length > 0 ? new LiftedStrokes(strokes, frame, zoomModule, isDark()) : undefined;
+    const look = { isDark: isDark(), isOff: layers.isOff };
+    const lifted = strokes.length > 0 ? new LiftedStrokes(strokes, frame, zoomModule, look) : undefined;
     if (lifted) {
       layers.element.after(lifted.element);
       layers.liftStrokes(strokes);
