@@ -4,7 +4,9 @@ import type { HighlightColorName } from "#client/records/highlight_colors.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { pulseElements } from "#client/ui/controls/pulse_elements.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { HighlightIndex } from "../highlights/highlight_index.ts";
 import { countNotes } from "../highlights/highlight_popup_actions.ts";
 import { autoHighlightPDFs } from "../reader_settings.ts";
@@ -137,8 +139,12 @@ export class ArticleReader implements SourceViewer {
 
   showWords(words: string): void {
     const element = findText(this.article, words)?.startContainer.parentElement;
-    element?.scrollIntoView({ block: "center" });
-    if (element) pulseElements([element]);
+    if (!element) {
+      toast.info(translate("The article does not say this in these words."));
+      return;
+    }
+    element.scrollIntoView({ block: "center" });
+    pulseElements([element]);
   }
 
   private isHere({ representation }: WebHighlight): boolean {

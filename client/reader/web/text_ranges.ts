@@ -41,18 +41,18 @@ export function storeRange(root: Element, range: Range): StoredRange {
 export function findRange(root: Element, stored: StoredRange): Range | undefined {
   const range = rangeAt(root, stored);
   if (stored.text === undefined || (range && textOfRange(range) === stored.text)) return range;
-  return findText(root, stored.text);
+  return findText(root, stored.text, { isOnly: true });
 }
 
-/** The one place with these letters. Blanks don't count: paragraphs have none between them. */
-export function findText(root: Element, text: string): Range | undefined {
+/** The first place with these letters, or with `isOnly` the one that has them. Blanks don't count: paragraphs have none between them. */
+export function findText(root: Element, text: string, { isOnly = false } = {}): Range | undefined {
   const letters = text.replace(/\s/g, "");
   const nodes: Text[] = [];
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   while (walker.nextNode()) nodes.push(walker.currentNode as Text);
   const all = nodes.map(({ data }) => data.replace(/\s/g, "")).join("");
   const start = all.indexOf(letters);
-  if (letters === "" || start === -1 || all.includes(letters, start + 1)) return undefined;
+  if (letters === "" || start === -1 || (isOnly && all.includes(letters, start + 1))) return undefined;
   const [first, last] = [placeOfLetter(nodes, start), placeOfLetter(nodes, start + letters.length - 1)];
   const range = document.createRange();
   range.setStart(first.node, first.offset);
