@@ -1,4 +1,13 @@
-import { type ComponentType, type FormEvent, type ReactElement, type ReactNode, useEffect, useId, useRef } from "react";
+import {
+  type ComponentType,
+  type FormEvent,
+  type KeyboardEvent,
+  type ReactElement,
+  type ReactNode,
+  useEffect,
+  useId,
+  useRef,
+} from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -52,9 +61,21 @@ export function SlideFrame({ title, subtitle, children, extraButton, ...button }
     if (!isLoading && !disabled) onContinue();
   };
   const form = useRef<HTMLFormElement>(null);
+  // On what is chosen already, the key would only choose it once more.
+  const onKeyDown = (event: KeyboardEvent) => {
+    const isOnChosen = event.target instanceof HTMLElement && event.target.ariaPressed === "true";
+    if (event.key !== "Enter" || event.repeat || !isOnChosen) return;
+    event.preventDefault();
+    form.current!.requestSubmit();
+  };
   useEffect(() => form.current?.querySelector<HTMLElement>("[data-autofocus]")?.focus({ preventScroll: true }), []);
   return (
-    <form ref={form} onSubmit={submit} className="mx-auto flex w-[632px] max-w-full flex-col items-center text-center">
+    <form
+      ref={form}
+      onSubmit={submit}
+      onKeyDown={onKeyDown}
+      className="mx-auto flex w-[632px] max-w-full flex-col items-center text-center"
+    >
       <h1 className="mt-3 font-semibold text-[21px] leading-[31px] tracking-[-.012em]">{title}</h1>
       {subtitle && (
         <p className="mt-1 max-w-[460px] whitespace-pre-line text-balance text-base zq-clr-content-secondary">

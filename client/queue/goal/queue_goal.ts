@@ -91,11 +91,16 @@ export function getTodaysGoalSegments(knowledgeBaseId: string): GoalSegment[] {
   };
   if (!record) return [];
   const practised = getPracticedByScopeForTodayIncludingPending(knowledgeBaseId);
-  return buildGoalSegments(record, practised, examOf).map((segment) => ({
-    ...segment,
-    hasWarning:
-      !!segment.examId && !!getVisibleExamWarningForExam(segment.examId, "behind_on_schedule", knowledgeBaseId),
-  }));
+  return buildGoalSegments(record, practised, examOf).map((segment) => {
+    const { examId, studied, target } = segment;
+    if (!examId) return segment;
+    return {
+      ...segment,
+      // Nothing may be left to practise of it before its number is reached.
+      studied: isExamGoalSatisfiedToday(examId, knowledgeBaseId) ? Math.max(studied, target) : studied,
+      hasWarning: !!getVisibleExamWarningForExam(examId, "behind_on_schedule", knowledgeBaseId),
+    };
+  });
 }
 
 /** Reactive. */
