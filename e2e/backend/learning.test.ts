@@ -71,7 +71,11 @@ test("a section's quiz asks in the way that was chosen for it", async () => {
   await page.getByRole("checkbox", { name: "Free Response" }).click();
   await page.getByRole("checkbox", { name: "Multiple Choice" }).click();
   await page.getByRole("button", { name: "Create Quiz" }).click();
-  await page.getByRole("textbox", { name: "Your answer" }).waitFor();
+  const answer = page.getByRole("textbox", { name: "Your answer" });
+  await answer.pressSequentially("made of lipids");
+  await answer.press("Home");
+  await answer.pressSequentially("It is ");
+  expect(await answer.inputValue()).toBe("It is made of lipids");
   await page.getByRole("button", { name: "Back", exact: true }).click();
   await panel().getByText("3 due · 3 total").waitFor();
 });

@@ -1,5 +1,6 @@
 import type { InputHTMLAttributes, ReactElement, ReactNode, Ref, TextareaHTMLAttributes } from "react";
 import { useId } from "react";
+import { Tracker } from "#client/runtime/tracker.ts";
 import type { Icon } from "../icons/make_icon.tsx";
 
 interface FieldText {
@@ -50,7 +51,7 @@ export function TextField({
           type="text"
           aria-invalid={Boolean(error) || undefined}
           aria-describedby={hint || error ? `${inputId}-note` : undefined}
-          onChange={(event) => onChange(event.target.value)}
+          onChange={tellOfText(onChange)}
           className="h-full min-w-0 flex-1 bg-transparent outline-none disabled:opacity-50"
           {...rest}
         />
@@ -88,7 +89,7 @@ export function TextArea({
           rows={rows}
           aria-invalid={Boolean(error) || undefined}
           aria-describedby={hint || error ? `${inputId}-note` : undefined}
-          onChange={(event) => onChange(event.target.value)}
+          onChange={tellOfText(onChange)}
           className="field-sizing-content max-h-80 min-w-0 flex-1 resize-none bg-transparent px-2.5 py-1.5 outline-none disabled:opacity-50"
           style={{ minHeight: rows * 18 + 12 }}
           {...rest}
@@ -97,6 +98,15 @@ export function TextArea({
     </Field>
   );
 }
+
+/**
+ * The text may lie in reactive state. Unless that wakes its readers before the event ends, React puts the old text back: letters typed
+ * until then are lost, and the caret goes to the end.
+ */
+const tellOfText = (onChange: (text: string) => void) => (event: { target: { value: string } }) => {
+  onChange(event.target.value);
+  Tracker.flush();
+};
 
 interface FieldProps extends FieldText {
   inputId: string;
