@@ -96,6 +96,9 @@ export const learnPdfPageSetSectionSkippedTopics = (
 export const skipTopics = (zibId: string, sectionId: string, paths: readonly string[], skippedIn: SkippedIn) =>
   changeSkipped(zibId, sectionId, skippedIn, ({ skipped }, path) => skipped || paths.includes(path));
 
+export const bringTopicBack = (zibId: string, sectionId: string, topicPath: string) =>
+  changeSkipped(zibId, sectionId, "sheet", ({ skipped }, path) => skipped && path !== topicPath);
+
 function changeSkipped(
   zibId: string,
   sectionId: string,

@@ -49,13 +49,15 @@ export function useSpeechToText(isListening: boolean, listeners: SpeechListeners
   }, [isListening]);
 }
 
-/** Writes what is heard behind a text. Its end may change until the speaker has finished the words. */
+/** Writes what is heard behind a text, which may also be typed in. Its end may change until the speaker has finished the words. */
 export function useSpeechToTextAppend(
   isListening: boolean,
-  startText: string,
+  text: string,
   onChange: (text: string) => void,
+  { onError }: Pick<SpeechListeners, "onError"> = {},
 ): { currentExtraText: string } {
-  const heard = useRef({ text: startText, extra: "" });
+  const heard = useRef({ text, extra: "" });
+  heard.current.text = text;
   const [currentExtraText, setExtraText] = useState("");
   useSpeechToText(isListening, {
     onResults(interim, final) {
@@ -63,6 +65,7 @@ export function useSpeechToTextAppend(
       setExtraText(interim);
       onChange(heard.current.text);
     },
+    onError,
   });
   return { currentExtraText };
 }

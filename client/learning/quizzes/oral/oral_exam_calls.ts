@@ -12,9 +12,10 @@ import { buildNumberedOutlineForLinking, stripPagesBulletsFromOutline } from "..
 import { outlineOfWantedTopics } from "../../pipeline/key_topics.ts";
 import { runLearningPrompt } from "../../pipeline/learning_prompt.ts";
 import { learnPdfPageGetSectionsInOrder } from "../../state/sections.ts";
+import { bulletKeyOf } from "../../state/topic_tree.ts";
 import { findSource } from "../exam/exam_store.ts";
 import { promptOfExamFormat } from "../writing/exam_catalog.ts";
-import { bulletKeysByNumber, restrictSectionToFocusBullets } from "../writing/quiz_outline.ts";
+import { bulletKeysByNumber, keepBullets } from "../writing/quiz_outline.ts";
 import { formatOf, type OralExamSetup, oralExamDifficulties, oralExamLengths } from "./oral_exam_tables.ts";
 
 export interface OralExamMaterial {
@@ -95,11 +96,22 @@ const LONGEST_MATERIAL = 80_000;
 const LONGEST_EXAM = 100_000;
 const LONGEST_OUTLINE = 60_000;
 
+const sectionsOf = (
+  { sectionId }: Pick<OralExamSetup, "sectionId">,
+  { sections }: Pick<OralExamMaterial, "sections">,
+) => sections.filter((section) => !sectionId || section.sectionId === sectionId);
+
 /** The outline that is asked about, without what the student leaves out. */
-const outlineOf = ({ focusBulletKeys, sectionId }: OralExamSetup, { sections }: OralExamMaterial): string[] =>
-  sections
-    .filter((section) => !sectionId || section.sectionId === sectionId)
-    .flatMap((section) => outlineOfWantedTopics(restrictSectionToFocusBullets(section, focusBulletKeys)));
+export function outlineOf(
+  setup: Pick<OralExamSetup, "focusBulletKeys" | "sectionId">,
+  material: Pick<OralExamMaterial, "sections">,
+): string[] {
+  const outline = sectionsOf(setup, material).flatMap(outlineOfWantedTopics);
+  const chosen = new Set(setup.focusBulletKeys);
+  const narrowed = keepBullets(outline, (text) => chosen.has(bulletKeyOf(text)));
+  // The plan may have been made anew since they were chosen.
+  return narrowed.length > 0 ? narrowed : outline;
+}
 
 export async function writeOralExamPlan(setup: OralExamSetup, material: OralExamMaterial): Promise<OralExamPlan> {
   const { difficulty, focus, length, questionStyles } = setup;
@@ -133,7 +145,8 @@ export async function mapOralExamQuestionsToBullets(
   questions: readonly AskedOralQuestion[],
   material: OralExamMaterial,
 ): Promise<string[][]> {
-  const outlineText = outlineOf(setup, material);
+  // Topics may have been left out since the questions were written.
+  const outlineText = sectionsOf(setup, material).flatMap((section) => section.outlineText);
   const outline = buildNumberedOutlineForLinking(outlineText).slice(0, LONGEST_OUTLINE);
   const { output } = await runLearningPrompt(material.sources[0]!, {
     ...{ promptName: "oral_exam_map_bullets", promptVersion: 1, about: material.sources },

@@ -7,19 +7,12 @@ import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { describeSkippedTopicReason } from "../../sections/skipped_topics.ts";
-import { learnPdfPageSetSectionSkippedTopics, skipTopics } from "../../state/sections.ts";
+import { bringTopicBack, skipTopics } from "../../state/sections.ts";
 import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../../state/source_state.ts";
-import {
-  bulletKeyOf,
-  getSkippedPaths,
-  isUnderPath,
-  listOutlineBullets,
-  listTopics,
-  type TopicEntry,
-  topicTreeOf,
-} from "../../state/topic_tree.ts";
+import { getSkippedPaths, isUnderPath, listTopics, type TopicEntry, topicTreeOf } from "../../state/topic_tree.ts";
 import type { OralExamMaterial } from "./oral_exam_calls.ts";
 import type { OralExamRun } from "./oral_exam_run.ts";
+import { findUnwantedBullets } from "./oral_exam_topics.ts";
 
 interface OptionsProps {
   material: OralExamMaterial;
@@ -45,15 +38,10 @@ function OralExamOptionsSheet({ material, run }: OptionsProps): ReactElement {
     [material, wanted],
     "OralExamOptionsSheet",
   );
-  const toggle = async (sourceId: string, section: LearnPdfSection, { path, topic }: TopicEntry) => {
-    if (topic.skipped) {
-      const others = [...getSkippedPaths(topicTreeOf(section))].filter((each) => each !== path);
-      await learnPdfPageSetSectionSkippedTopics(sourceId, section.sectionId, others, "oral");
-      return;
-    }
-    await skipTopics(sourceId, section.sectionId, [path], "oral");
-    const bullets = listOutlineBullets(section.outlineText).filter(({ topicPath }) => topicPath === path);
-    run.leaveOut(new Set(bullets.map(({ text }) => bulletKeyOf(text))));
+  const toggle = async (sourceId: string, { sectionId }: LearnPdfSection, { path, topic }: TopicEntry) => {
+    if (topic.skipped) await bringTopicBack(sourceId, sectionId, path);
+    else await skipTopics(sourceId, sectionId, [path], "oral");
+    run.leaveOut(await findUnwantedBullets(material));
   };
   return (
     <div className="flex max-h-[60vh] flex-col gap-4 overflow-y-auto">

@@ -1,8 +1,12 @@
 import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { minutesAndSeconds } from "#client/runtime/durations.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { getIndexedDBKeyValue, setIndexedDBKeyValue } from "#client/storage/local_store/device_key_value_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
@@ -29,7 +33,7 @@ import {
 import { openOralExamOptions } from "./oral_exam_options.tsx";
 import { type OralExaminer, OralExamRun, type StoredOralExam } from "./oral_exam_run.ts";
 import { OralExamSetupStep } from "./oral_exam_setup.tsx";
-import { formatOf, fromQuery, type OralExamSetup, SECONDS_PER_QUESTION } from "./oral_exam_tables.ts";
+import { formatOf, fromQuery, type OralExamSetup, SECONDS_PER_QUESTION, toQuery } from "./oral_exam_tables.ts";
 import { takeOralExamIntoTopics } from "./oral_exam_topics.ts";
 
 interface OralExamPageProps {
@@ -42,6 +46,18 @@ interface OralExamPageProps {
 /** An exam in a conversation: spoken where the computer can, else typed. */
 export function OralExamPage({ knowledgeBaseId, sectionId, setupParams, sources }: OralExamPageProps): ReactElement {
   const storedAs = `oralExam:${knowledgeBaseId}:${sources.join()}:${sectionId ?? ""}`;
+  const [run, setRun] = useState<OralExamRun>();
+  const [lastSetup, setLastSetup] = useState<OralExamSetup>();
+  const contents = useReactive(
+    () =>
+      sources.map((id) => {
+        const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(id);
+        return source && getLearningContentReactive(source);
+      }),
+    [storedAs],
+    "OralExamPage.contents",
+  );
+  // What is asked about may change while the page is open, and an exam that has ended is the last one.
   const loaded = useAsync(async () => {
     const stored = await getIndexedDBKeyValue<StoredOralExam>(storedAs).catch(() => null);
     try {
@@ -49,25 +65,34 @@ export function OralExamPage({ knowledgeBaseId, sectionId, setupParams, sources 
     } catch (error) {
       return { stored, error: messageOf(error) };
     }
-  }, [storedAs]);
-  const [run, setRun] = useState<OralExamRun>();
+  }, [storedAs, contents, run]);
   const isOn = useReactive(() => enableAIFeatures(AiFeature.QuizQuestionGeneration), [], "OralExamPage");
-  useEffect(() => () => run?.end(), [run]);
+  useEffect(() => {
+    if (!run) return;
+    const forgetWork = unwrittenWork.add({ has: run.hasUnwritten, write: () => run.store() });
+    return () => {
+      forgetWork();
+      run.end();
+    };
+  }, [run]);
 
   const begin = (material: OralExamMaterial, setup: OralExamSetup, stored?: StoredOralExam) => {
     const next = new OralExamRun(setup, examinerOf(setup, material, storedAs), stored);
     setRun(next);
+    setLastSetup(setup);
     void (stored ? next.goOn() : next.start());
   };
   const given = useMemo(() => fromQuery(setupParams, sectionId), [setupParams, sectionId]);
   const { material, stored } = loaded ?? {};
-  const isDirect = !!material && isOn && !run;
+  const isReady = !!material && isOn;
   // biome-ignore lint/correctness/useExhaustiveDependencies: what the address asks for happens once
   useEffect(() => {
-    if (!isDirect) return;
-    if (setupParams.resume === "1" && stored) begin(material, stored.setup, stored);
+    if (!isReady) return;
+    // After a reload the address asks for the exam that it has begun already.
+    const isBegun = given && stored && !stored.grade && addressOf(given) === addressOf(stored.setup);
+    if (stored && (setupParams.resume === "1" || isBegun)) begin(material, stored.setup, stored);
     else if (given) begin(material, given);
-  }, [isDirect]);
+  }, [isReady]);
 
   if (!loaded) return <CenteredSpinner />;
   if (!material || !isOn) {
@@ -79,13 +104,16 @@ export function OralExamPage({ knowledgeBaseId, sectionId, setupParams, sources 
     <div className="h-full overflow-y-auto">
       <OralExamSetupStep
         sections={material.sections}
-        initialSetup={given}
-        onResume={stored ? () => begin(material, stored.setup, stored) : undefined}
+        initialSetup={lastSetup ?? given}
+        last={stored}
+        onOpenLast={() => stored && begin(material, stored.setup, stored)}
         onStart={(setup) => begin(material, setup)}
       />
     </div>
   );
 }
+
+const addressOf = (setup: OralExamSetup): string => JSON.stringify(toQuery(setup));
 
 function examinerOf(setup: OralExamSetup, material: OralExamMaterial, storedAs: string): OralExaminer {
   let speech: ReturnType<ReturnType<typeof examinerVoice>["say"]> | undefined;
@@ -166,6 +194,11 @@ function OpenOralExam({ material, onAgain, run }: OpenOralExamProps): ReactEleme
               </div>
             )
           )}
+          {!question && (
+            <div>
+              <Button onClick={onAgain}>{translate("Change the exam")}</Button>
+            </div>
+          )}
           <div ref={end} />
         </div>
       </div>
@@ -200,23 +233,41 @@ function Exchange({ exchange }: { exchange: OralExamExchange }): ReactElement {
   );
 }
 
+const LONGEST_WAIT_FOR_WORDS_MS = 1500;
+
 interface AnswerAreaProps {
   run: OralExamRun;
   isLearning: boolean;
 }
 
 function AnswerArea({ isLearning, run }: AnswerAreaProps): ReactElement {
-  const { isOnHold, stage } = useReactive(run.state, [run], "AnswerArea");
+  const { draft = "", isOnHold, stage } = useReactive(run.state, [run], "AnswerArea");
   const canAnswer = useReactive(() => run.canAnswer(), [run], "canAnswer");
   // It would write down what the examiner says.
   const canSpeak = canAnswer && stage === "answering";
-  const [text, setText] = useState("");
   const [isListening, setListening] = useState(false);
-  useSpeechToTextAppend(isListening && canSpeak, text, setText);
+  const [isEnding, setEnding] = useState(false);
+  const isGiven = useRef(false);
+  const hear = (text: string) => {
+    if (!isGiven.current) run.type(text);
+  };
+  const onError = () => setListening(false);
+  const { currentExtraText: unsure } = useSpeechToTextAppend(isListening && canSpeak, draft, hear, { onError });
+  // The last words are made out only after the microphone is off.
+  useEffect(() => {
+    if (!isEnding) return;
+    const give = () => {
+      isGiven.current = true;
+      setEnding(false);
+      void run.answer();
+    };
+    if (!unsure) return give();
+    const timer = setTimeout(give, LONGEST_WAIT_FOR_WORDS_MS);
+    return () => clearTimeout(timer);
+  }, [isEnding, unsure, run]);
   const answer = () => {
     setListening(false);
-    setText("");
-    void run.answer(text);
+    setEnding(true);
   };
   const canAskForHelp = isLearning && !isOnHold && (stage === "answering" || stage === "speaking");
   return (
@@ -225,9 +276,9 @@ function AnswerArea({ isLearning, run }: AnswerAreaProps): ReactElement {
         <TextArea
           aria-label={translate("Your answer")}
           placeholder={isOnHold ? translate("On hold") : translate("Type your answer here...")}
-          value={text}
+          value={draft}
           disabled={isOnHold}
-          onChange={setText}
+          onChange={(text) => run.type(text)}
           onKeyDown={(event) => {
             if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
             event.preventDefault();
@@ -240,7 +291,10 @@ function AnswerArea({ isLearning, run }: AnswerAreaProps): ReactElement {
               startEnhancer={RecordLectureIcon}
               aria-pressed={isListening}
               disabled={!canSpeak}
-              onClick={() => setListening(!isListening)}
+              onClick={() => {
+                isGiven.current = false;
+                setListening(!isListening);
+              }}
             >
               {isListening ? translate("Stop listening") : translate("Speak")}
             </Button>
@@ -262,7 +316,7 @@ function AnswerArea({ isLearning, run }: AnswerAreaProps): ReactElement {
             kind="primary"
             className="ms-auto"
             shortcut="Mod+Enter"
-            disabled={!canAnswer || !text.trim()}
+            disabled={!canAnswer || isEnding || !draft.trim()}
             onClick={answer}
           >
             {translate("Answer")}

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { notBegun } from "#client/records/learning_source.ts";
-import type { OralExamTurn } from "./oral_exam_calls.ts";
+import { type OralExamTurn, outlineOf } from "./oral_exam_calls.ts";
 import { type OralExaminer, OralExamRun, type StoredOralExam } from "./oral_exam_run.ts";
 import { defaultOralExamSetup, fromQuery, toQuery } from "./oral_exam_tables.ts";
 import { withOralAnswers } from "./oral_exam_topics.ts";
@@ -29,6 +29,11 @@ function examiner(turns: (OralExamTurn | Error)[]) {
   return { calls, stored: () => stored };
 }
 
+function give(run: OralExamRun, answer: string): Promise<void> {
+  run.type(answer);
+  return run.answer();
+}
+
 const moveOn: OralExamTurn = { decision: "move_on", say: "" };
 
 test("an exam goes from question to question to its grade, and what was said can be gone on with", async () => {
@@ -36,9 +41,9 @@ test("an exam goes from question to question to its grade, and what was said can
   const { calls, stored } = examiner([{ decision: "follow_up", say: "Why?" }, moveOn, moveOn]);
   const run = new OralExamRun(setup, calls);
   await run.start();
-  await run.answer("Frozen water");
+  await give(run, "Frozen water");
   expect(run.state()).toMatchObject({ stage: "answering", index: 0 });
-  await run.answer("Cold");
+  await give(run, "Cold");
   expect(run.state()).toMatchObject({ stage: "answering", index: 1 });
 
   const later = new OralExamRun(setup, calls, stored());
@@ -48,7 +53,7 @@ test("an exam goes from question to question to its grade, and what was said can
     "Why?",
     "Cold",
   ]);
-  await later.answer("Hot water");
+  await give(later, "Hot water");
   expect(later.state()).toMatchObject({ stage: "graded", grade });
   expect(later.state().questions?.[1]?.exchanges.at(-1)?.text).toBe("Thank you, that concludes the exam.");
 });
@@ -61,11 +66,11 @@ test("a question that was read is answered before the examiner has said all of i
   for (const [index, answer] of ["Frozen water", "Hot water"].entries()) {
     if (index === 0) void run.start();
     await vi.waitFor(() => expect(run.state()).toMatchObject({ stage: "speaking", index }));
-    void run.answer(answer);
+    void give(run, answer);
   }
   await vi.waitFor(() => expect(run.state().questions?.[1]?.done).toBe(true));
   await vi.waitFor(() => expect(run.state().stage).toBe("speaking"));
-  await run.answer("And more");
+  await give(run, "And more");
   stop();
   await vi.waitFor(() => expect(run.state().stage).toBe("graded"));
   expect(run.state().questions?.map(({ exchanges }) => exchanges.length)).toEqual([2, 3]);
@@ -75,7 +80,7 @@ test("an examiner who can't be reached is asked again about the same answer", as
   const { calls } = examiner([new Error("Gone"), { decision: "follow_up", say: "Why?" }]);
   const run = new OralExamRun(defaultOralExamSetup(), calls);
   await run.start();
-  await run.answer("Frozen water");
+  await give(run, "Frozen water");
   expect(run.state()).toMatchObject({ stage: "checking", error: "Gone" });
   run.retry();
   await vi.waitFor(() => expect(run.state().stage).toBe("answering"));
@@ -87,13 +92,13 @@ test("what the window was closed on goes on: the reply to an answer, and the gra
   const { calls, stored } = examiner([new Error("Gone"), moveOn, moveOn]);
   const run = new OralExamRun(setup, calls);
   await run.start();
-  await run.answer("Frozen water");
+  await give(run, "Frozen water");
 
   const second = new OralExamRun(setup, calls, stored());
   await second.goOn();
   expect(second.state()).toMatchObject({ stage: "answering", index: 1 });
   const grading = vi.spyOn(calls, "grade").mockRejectedValueOnce(new Error("Gone"));
-  await second.answer("Hot water");
+  await give(second, "Hot water");
   expect(second.state()).toMatchObject({ stage: "grading", error: "Gone" });
 
   const third = new OralExamRun(setup, calls, stored());
@@ -108,10 +113,24 @@ test("a question on nothing but topics that were left out does not come, and the
   await run.start();
   await vi.waitFor(() => expect(run.state().questions?.[1]?.bulletKeys).toEqual(["hot"]));
   run.leaveOut(new Set(["hot"]));
-  await run.answer("Frozen water");
+  run.leaveOut(new Set());
+  expect(run.state().questions).toHaveLength(2);
+  run.leaveOut(new Set(["hot"]));
+  await give(run, "Frozen water");
   expect(run.state()).toMatchObject({ stage: "graded", grade });
   await vi.waitFor(() => expect(calls.takeIntoTopics).toHaveBeenCalled());
   expect(calls.takeIntoTopics.mock.calls[0]![0].map(({ bulletKeys }) => bulletKeys)).toEqual([["frozen"]]);
+});
+
+test("an answer that is half typed is there again after the window was closed", async () => {
+  const { calls, stored } = examiner([moveOn]);
+  const run = new OralExamRun(defaultOralExamSetup(), calls);
+  await run.start();
+  run.type("Frozen");
+  expect(run.hasUnwritten()).toBe(true);
+  await run.store();
+  expect(run.hasUnwritten()).toBe(false);
+  expect(new OralExamRun(defaultOralExamSetup(), calls, stored()).state().draft).toBe("Frozen");
 });
 
 test("one weak answer is enough for a topic to come again, and half an answer changes nothing", () => {
@@ -130,6 +149,16 @@ test("one weak answer is enough for a topic to come again, and half an answer ch
     ["got_right", [{ at: 5, right: 1, wrong: 0 }]],
     ["not_practiced", []],
   ]);
+});
+
+test("an exam on some topics asks about nothing else, however many sections there are", () => {
+  const sections = [["# Ice", "- Frozen"], ["# Steam", "- Hot", "- Wet"], ["# Rain"]].map((outlineText, n) => ({
+    ...{ sectionId: `${n}`, sourceId: "s", title: "", includedH1Sections: [n], headers: [], progress: notBegun },
+    outlineText,
+    outlineTextWithPages: outlineText,
+  }));
+  expect(outlineOf({ focusBulletKeys: ["hot"] }, { sections })).toEqual(["# Steam", "- Hot"]);
+  expect(outlineOf({ focusBulletKeys: ["gone"], sectionId: "0" }, { sections })).toEqual(["# Ice", "- Frozen"]);
 });
 
 test("the clock of a question stands while the exam is on hold", async () => {

@@ -25,8 +25,15 @@ export interface StoredOralExam {
   index: number;
   /** Of the question in front, without the time on hold. */
   elapsedMs: number;
+  /** What is written as an answer, and not given yet. */
+  draft?: string;
+  /** Questions to come on nothing but topics that were left out. They come if one of these is brought back. */
+  leftOut?: AskedOralQuestion[];
   grade?: OralExamGrade;
 }
+
+/** Without another key. */
+const PAUSE_MS = 500;
 
 export interface OralExamState extends Partial<StoredOralExam> {
   stage: OralExamStage;
@@ -56,6 +63,10 @@ export class OralExamRun {
   private startedAt?: number;
   private isEnded = false;
   private again?: () => Promise<void>;
+  private unwantedBullets: ReadonlySet<string> = new Set();
+  private draftTimer?: ReturnType<typeof setTimeout>;
+  private changeCount = 0;
+  private keptCount = 0;
 
   constructor(
     readonly setup: OralExamSetup,
@@ -90,6 +101,7 @@ export class OralExamRun {
     const { grade, index = 0, questions = [] } = this.current.getNonReactive();
     const question = questions[index];
     if (grade || !question) return;
+    void this.linkToOutline();
     if (question.done) await this.finish();
     else if (question.exchanges.at(-1)?.role === "student") await this.takeTurn();
   }
@@ -100,11 +112,23 @@ export class OralExamRun {
     return !isOnHold && (stage === "answering" || (stage === "speaking" && questions?.[index]?.done === false));
   }
 
-  async answer(text: string): Promise<void> {
-    if (!Tracker.nonreactive(() => this.canAnswer()) || !text.trim()) return;
-    this.change({ stage: "checking" });
+  /** With each key. */
+  type(draft: string): void {
+    this.change({ draft });
+    this.changeCount++;
+    clearTimeout(this.draftTimer);
+    this.draftTimer = setTimeout(() => void this.store(), PAUSE_MS);
+  }
+
+  hasUnwritten = (): boolean => this.keptCount < this.changeCount;
+
+  /** Gives what was typed. */
+  async answer(): Promise<void> {
+    const text = this.current.getNonReactive().draft?.trim();
+    if (!Tracker.nonreactive(() => this.canAnswer()) || !text) return;
+    this.change({ stage: "checking", draft: "" });
     this.examiner.stopSpeaking();
-    this.add({ role: "student", text: text.trim() });
+    this.add({ role: "student", text });
     await this.store();
     await this.takeTurn();
   }
@@ -118,6 +142,7 @@ export class OralExamRun {
       const keysOf = new Map(questions.map(({ question }, n) => [question, keys[n]]));
       const now = this.current.getNonReactive().questions ?? [];
       this.change({ questions: now.map((each) => ({ ...each, bulletKeys: keysOf.get(each.question) })) });
+      this.chooseQuestions();
       await this.store();
     } catch (error) {
       console.warn("The questions of an oral exam could not be linked to their topics", error);
@@ -129,13 +154,23 @@ export class OralExamRun {
     await this.examiner.takeIntoTopics(this.current.getNonReactive().questions ?? [], grade);
   }
 
-  /** Questions that are still to come, and only about these bullets, don't come any more. */
+  /** All bullets that are not to be asked about from now on. */
   leaveOut(bulletKeys: ReadonlySet<string>): void {
-    const { index = 0, questions = [] } = this.current.getNonReactive();
-    const isWanted = ({ bulletKeys: keys = [] }: AskedOralQuestion) =>
-      keys.length === 0 || !keys.every((key) => bulletKeys.has(key));
-    this.change({ questions: questions.filter((question, n) => n <= index || isWanted(question)) });
+    this.unwantedBullets = bulletKeys;
+    this.chooseQuestions();
     void this.store();
+  }
+
+  /** Among those that are still to come. */
+  private chooseQuestions(): void {
+    const { index = 0, leftOut = [], questions = [] } = this.current.getNonReactive();
+    const isWanted = ({ bulletKeys = [] }: AskedOralQuestion) =>
+      bulletKeys.length === 0 || !bulletKeys.every((key) => this.unwantedBullets.has(key));
+    const toCome = [...questions.slice(index + 1), ...leftOut];
+    this.change({
+      questions: [...questions.slice(0, index + 1), ...toCome.filter(isWanted)],
+      leftOut: toCome.filter((question) => !isWanted(question)),
+    });
   }
 
   /** In learn mode only. */
@@ -257,9 +292,18 @@ export class OralExamRun {
     this.startedAt = undefined;
   }
 
-  private async store(): Promise<void> {
-    const { grade, index = 0, opening = "", questions } = this.current.getNonReactive();
+  /** The exam goes on where it can't be kept. */
+  async store(): Promise<void> {
+    clearTimeout(this.draftTimer);
+    const { draft, grade, index = 0, leftOut, opening = "", questions } = this.current.getNonReactive();
     if (!questions) return;
-    await this.examiner.store({ setup: this.setup, opening, questions, index, elapsedMs: this.elapsedMs(), grade });
+    const count = ++this.changeCount;
+    const exam = { setup: this.setup, opening, questions, index, elapsedMs: this.elapsedMs(), draft, leftOut, grade };
+    try {
+      await this.examiner.store(exam);
+    } catch (error) {
+      reportErrorToSentry("Oral exam could not be kept", { extra: { error } });
+    }
+    this.keptCount = count;
   }
 }

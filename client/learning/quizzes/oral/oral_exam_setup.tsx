@@ -11,6 +11,7 @@ import {
   QuizSetupMoreOptions,
   QuizSetupOptionRow,
 } from "../setup/setup_controls.tsx";
+import type { StoredOralExam } from "./oral_exam_run.ts";
 import {
   defaultOralExamSetup,
   formatOf,
@@ -24,14 +25,20 @@ import {
 interface OralExamSetupStepProps {
   sections: readonly LearnPdfSection[];
   initialSetup?: OralExamSetup;
-  /** One that was not finished. */
-  onResume?(): void;
+  last?: StoredOralExam | null;
+  onOpenLast(): void;
   onStart(setup: OralExamSetup): void;
 }
 
 const WHOLE = "all";
 
-export function OralExamSetupStep({ initialSetup, onResume, onStart, sections }: OralExamSetupStepProps): ReactElement {
+export function OralExamSetupStep({
+  initialSetup,
+  last,
+  onOpenLast,
+  onStart,
+  sections,
+}: OralExamSetupStepProps): ReactElement {
   const [setup, setSetup] = useState(initialSetup ?? defaultOralExamSetup);
   const [selection, setSelection] = useState<QuizTopicSelection>();
   const change = (patch: Partial<OralExamSetup>) => setSetup((before) => ({ ...before, ...patch }));
@@ -42,6 +49,17 @@ export function OralExamSetupStep({ initialSetup, onResume, onStart, sections }:
   return (
     <div className="mx-auto flex max-w-[560px] flex-col gap-5 px-4 py-10">
       <h1 className="font-[650] text-2xl">{translate("Oral exam")}</h1>
+      {last && (
+        <div className="flex items-center justify-between gap-3 rounded-md px-4 py-3 text-ui zq-clr-background-secondary">
+          {last.grade
+            ? translate("You have taken an exam on this before.")
+            : translate("Your last exam is not finished: you are at question {{index, number}} of {{total, number}}.", {
+                index: last.index + 1,
+                total: last.questions.length,
+              })}
+          <Button onClick={onOpenLast}>{last.grade ? translate("Show its result") : translate("Go on")}</Button>
+        </div>
+      )}
       <Cards
         label={translate("Mode")}
         options={oralExamModes}
@@ -115,7 +133,6 @@ export function OralExamSetupStep({ initialSetup, onResume, onStart, sections }:
         />
       </QuizSetupMoreOptions>
       <div className="flex justify-end gap-2">
-        {onResume && <Button onClick={onResume}>{translate("Go on with the last one")}</Button>}
         <Button
           kind="primary"
           disabled={questionStyles.length === 0}

@@ -1,7 +1,13 @@
 import type { LearnPdfSection, TopicMastery } from "#client/records/learning_source.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { changeSection } from "../../state/sections.ts";
-import { bulletKeyOf, changeTopics, listOutlineBullets, topicTreeOf } from "../../state/topic_tree.ts";
+import { changeSection, learnPdfPageGetSectionsInOrder } from "../../state/sections.ts";
+import {
+  bulletKeyOf,
+  changeTopics,
+  listOutlineBullets,
+  skippedBulletsOf,
+  topicTreeOf,
+} from "../../state/topic_tree.ts";
 import type { AskedOralQuestion, OralExamGrade, OralExamMaterial } from "./oral_exam_calls.ts";
 
 type Verdict = OralExamGrade["questions"][number]["verdict"];
@@ -12,6 +18,21 @@ const masteryOf: Record<Verdict, TopicMastery | undefined> = {
   partial: undefined,
   weak: "got_wrong",
 };
+
+/** The keys of the bullets of all topics that are left out now. */
+export async function findUnwantedBullets({ sources }: Pick<OralExamMaterial, "sources">): Promise<Set<string>> {
+  const sections = await Promise.all(sources.map(({ _id }) => learnPdfPageGetSectionsInOrder(_id)));
+  return new Set(
+    sections.flatMap((ofSource = []) =>
+      ofSource.flatMap((section) => {
+        const skipped = skippedBulletsOf(section);
+        return listOutlineBullets(section.outlineText).flatMap(({ number, text }) =>
+          skipped.has(number) ? bulletKeyOf(text) : [],
+        );
+      }),
+    ),
+  );
+}
 
 /** The topics of the sections learn how the exam went, as from a quiz. */
 export async function takeOralExamIntoTopics(
