@@ -15,6 +15,7 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
 import { SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -70,6 +71,9 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
   const run = useRef<AbortController>(undefined);
   const earlier = lastUsedAIPrompts.useHook();
   useEffect(() => () => run.current?.abort(), []);
+  // Another document in the place of the lines: then it is about nothing that is seen.
+  const [outline] = useState(() => anchor.closest(".outline"));
+  useResizeObserver(outline, () => outline!.isConnected || onClose());
 
   const write = async (prompt: string) => {
     const call = new AbortController();

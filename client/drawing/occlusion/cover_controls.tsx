@@ -234,7 +234,7 @@ function CoverMenu({ controller, zib, selected, isOff }: CoverMenuProps): ReactE
 
 export function ZoomButtons({ controller: { zoomModule } }: { controller: DrawingCanvasController }): ReactElement {
   const buttons = [
-    { label: translate("Zoom in"), shortcut: "Mod+Plus", Icon: ZoomInButtonIcon, run: () => zoomModule.zoomIn() },
+    { label: translate("Zoom in"), shortcut: "Mod++", Icon: ZoomInButtonIcon, run: () => zoomModule.zoomIn() },
     { label: translate("Zoom out"), shortcut: "Mod+-", Icon: ZoomOutButtonIcon, run: () => zoomModule.zoomOut() },
   ];
   return (

@@ -162,7 +162,7 @@ export function canvasMenuEntries(controller: DrawingCanvasController): MenuEntr
     // For who has no right button to open the menu of a place.
     ...addingEntries(controller, zoomModule.getVisibleWorkspaceRect().getCenterPoint()),
     "divider",
-    { label: translate("Zoom in"), shortcut: "Mod+Plus", action: () => zoomModule.zoomIn() },
+    { label: translate("Zoom in"), shortcut: "Mod++", action: () => zoomModule.zoomIn() },
     { label: translate("Zoom out"), shortcut: "Mod+-", action: () => zoomModule.zoomOut() },
     { label: translate("Zoom to fit"), action: () => void zoomModule.zoomToFit() },
     "divider",

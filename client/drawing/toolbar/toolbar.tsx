@@ -140,7 +140,7 @@ export function CanvasToolbar({ controller }: { controller: DrawingCanvasControl
         <ToolButton
           label={translate("More")}
           icon={SidebarMoreIcon}
-          onClick={(event) => showMenu(event.currentTarget, canvasMenuEntries(controller))}
+          onClick={(event) => showMenu(event.currentTarget, canvasMenuEntries(controller), "right-end")}
           data-test="Drawing Menu"
         />
       </div>

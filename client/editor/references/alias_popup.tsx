@@ -40,7 +40,7 @@ function AliasPopup(props: { zib: ZibObject; anchor: Element; onClose(): void })
       }}
     >
       <p className="px-1 pb-2 text-sm zq-clr-content-tertiary">
-        {translate("Other names of “{{name}}”", { name: zib.getKeyAsString() })}
+        {translate("Other names of “{{name}}”", { name: zib.getKeyAsString() || translate("Untitled") })}
       </p>
       <div className="flex flex-col gap-1.5">
         {names.map((name, index) => (

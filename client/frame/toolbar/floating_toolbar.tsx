@@ -97,7 +97,7 @@ function Buttons({ outline }: OutlineProps): ReactElement {
       </span>
       {cards}
       {/* In a narrow pane they are among the commands only. */}
-      <span className={cards.length > 0 ? "contents @max-[420px]:hidden" : "contents"}>
+      <span className={cards.length > 0 ? "contents @max-[500px]:hidden" : "contents"}>
         {cards.length > 0 && others.length > 0 && <Gap />}
         {others}
       </span>

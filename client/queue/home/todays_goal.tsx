@@ -53,7 +53,7 @@ export function TodaysGoal({ studyingDue }: { studyingDue: number }): ReactEleme
           </div>
         )}
       </div>
-      <ul className="flex min-w-0 flex-1 flex-col self-end">
+      <ul className="flex min-w-0 flex-1 flex-col self-end @max-[560px]:self-stretch">
         {(goalTarget > 0 ? segments : []).map((segment) => (
           <Segment key={segment.scopeKey} segment={segment} />
         ))}

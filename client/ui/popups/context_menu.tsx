@@ -3,13 +3,14 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { useReactive } from "../hooks/use_reactive.ts";
 import { showBeforeNextKey } from "./before_next_key.ts";
 import { type MenuEntry, MenuPopup } from "./menu.tsx";
-import type { PopupAnchor } from "./placement.ts";
+import type { Placement, PopupAnchor } from "./placement.ts";
 
 interface MenuAtPlace {
   /** Another one for each menu: one that follows another at once takes the focus as well. */
   key: number;
   anchor: PopupAnchor;
   options: readonly MenuEntry[];
+  placement?: Placement;
 }
 
 const shownMenu = new ReactiveVar<MenuAtPlace | undefined>(undefined, Object.is, "shownMenu");
@@ -29,8 +30,8 @@ export function showContextMenu(
 }
 
 /** Opens a menu beside an element or a point, for code that draws without components. */
-export function showMenu(anchor: PopupAnchor, options: readonly MenuEntry[]): void {
-  shownMenu.set({ key: ++lastKey, anchor, options });
+export function showMenu(anchor: PopupAnchor, options: readonly MenuEntry[], placement?: Placement): void {
+  shownMenu.set({ key: ++lastKey, anchor, options, placement });
   showBeforeNextKey();
 }
 
@@ -38,7 +39,7 @@ export function ShownMenu(): ReactElement | null {
   const menu = useReactive(() => shownMenu.get(), [], "ShownMenu");
   if (!menu) return null;
   // In a low window it may cover the point, so that all of it is seen.
-  const placement = menu.anchor && "getBoundingClientRect" in menu.anchor ? "bottom-start" : "right-start";
-  const { key, ...content } = menu;
+  const usualPlacement = menu.anchor && "getBoundingClientRect" in menu.anchor ? "bottom-start" : "right-start";
+  const { key, placement = usualPlacement, ...content } = menu;
   return <MenuPopup key={key} {...content} placement={placement} gap={2} onClose={() => shownMenu.set(undefined)} />;
 }
