@@ -150,11 +150,11 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
     onKeyDown(event) {
       const isPlain = !event.shiftKey && !event.ctrlKey && !event.altKey && !event.metaKey;
       if (!isPlain || (event.key !== "Tab" && event.key !== " ")) return false;
-      if (event.key === "Tab" && performance.now() - writtenAt < SEEN_MS) {
+      const back = offered();
+      if (!back && event.key === "Tab" && performance.now() - writtenAt < SEEN_MS) {
         event.preventDefault();
         return true;
       }
-      const back = offered();
       if (!back || event.key !== keyFor(back)) return false;
       const concept = sameConcept(back);
       if (!concept && unknown === JSON.stringify(back)) return false;
