@@ -14,6 +14,7 @@ import { AddedImages, releaseImages } from "./added_images.ts";
 import { AgentConversation, type Submission } from "./agent_conversation.ts";
 import { failureOf } from "./answer_stream.ts";
 import { isGone } from "./conversation_state.ts";
+import type { AIAgentEvent } from "./events.ts";
 import { isAIAgentPageVisible } from "./finished_notice.ts";
 import { keptDraft } from "./kept_draft.ts";
 import { withQuote } from "./quotes.ts";
@@ -67,6 +68,7 @@ export class AIAgentController {
     this.input = new ReactiveVar(keptDraft.get(), Object.is, "agentInput");
     const sessionId = sessionStorage.getItem(OPEN_SESSION);
     Tracker.autorun(() => this.rememberOpenSession(), "openAgentSession");
+    Tracker.autorun(() => keptDraft.set(this.input.get() || this.unansweredMessage()), "keptAgentDraft");
     if (sessionId) {
       void this.openSession(sessionId).catch((error) => {
         // Without a connection it is there again after the next reload.
@@ -90,7 +92,6 @@ export class AIAgentController {
 
   setInput(text: string): void {
     this.input.set(text);
-    keptDraft.set(text);
   }
 
   /** The user writes the rest. */
@@ -236,6 +237,8 @@ export class AIAgentController {
     if (this.opening !== opening || this.conversation.getNonReactive() !== shown || this.isStreaming) return false;
     this.finishLiveVoice();
     this.conversation.set(conversation);
+    // It had reached the server.
+    if (this.input.getNonReactive() === lastMessage(conversation.current.events)) this.setInput("");
     return true;
   }
 
@@ -246,6 +249,12 @@ export class AIAgentController {
   private rememberOpenSession(): void {
     const { sessionId } = this.conversation.get().state.get();
     if (sessionId) sessionStorage.setItem(OPEN_SESSION, sessionId);
+  }
+
+  /** Reactive. One that may not have reached the server would be lost with the page. */
+  private unansweredMessage(): string {
+    const { canRetry, events } = this.conversation.get().state.get();
+    return (canRetry && lastMessage(events)) || "";
   }
 
   private forgetOpenSession(): void {
@@ -266,6 +275,8 @@ async function speakAnswer(conversation: AgentConversation): Promise<void> {
   const text = await readableText(conversation, answer.text);
   readingAloud().read({ key: answer.id, label: translate("AI Tutor"), texts: [text] });
 }
+
+const lastMessage = (events: readonly AIAgentEvent[]) => events.findLast((event) => event.type === "user")?.displayText;
 
 let controller: AIAgentController | undefined;
 

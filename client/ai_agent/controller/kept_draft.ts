@@ -8,6 +8,7 @@ const storedKey = () => `aiAgentComposer.${currentKnowledgeBaseId()}`;
 export const keptDraft = {
   get: (): string => sessionStorage.getItem(storedKey()) ?? readLocalStorage(storedKey()) ?? "",
   set(text: string): void {
+    if (sessionStorage.getItem(storedKey()) === text) return;
     sessionStorage.setItem(storedKey(), text);
     if (text) localStorageIfAny()?.setItem(storedKey(), text);
     else localStorageIfAny()?.removeItem(storedKey());
