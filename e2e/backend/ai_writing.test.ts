@@ -57,9 +57,19 @@ test("a broken reply leaves the cards that came, and can be asked for again", as
   await page.getByRole("alert").waitFor();
   backend.calm();
   await page.getByRole("button", { name: "Try again" }).click();
-  await page.getByRole("checkbox", { name: "What holds the DNA?" }).waitFor();
+  const card = page.getByRole("checkbox", { name: "What holds the DNA?" });
+  await card.click();
+  const check = "back_of_card_check_card_correctness_bulk";
+  backend.reply(check, JSON.stringify([{ index: 0, classification: "MISLEADING", text: "Not in all cells." }]));
+  await page.getByRole("button", { name: "Save 1 card" }).click();
+  await page.getByText("Misleading").waitFor();
+  // One that is put back has not been looked at yet.
+  await card.click();
+  backend.reply(check, "[]");
   await page.getByRole("button", { name: "Save 2 cards" }).click();
   await line("What holds the DNA?").waitFor();
+  const checked = backend.calls(check).map(({ body }) => JSON.parse(body.args.flashcards));
+  expect(checked).toMatchObject([[expect.anything()], [{ question: "What holds the DNA?" }]]);
 });
 
 test("Tab writes the empty back of a card, unless somebody has typed one meanwhile", async () => {
