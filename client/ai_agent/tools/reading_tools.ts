@@ -214,9 +214,11 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       };
     },
     getResultSummary: ({ documents }) =>
-      Array.isArray(documents)
-        ? translate("Found {{numDocs,number}} edited documents", { numDocs: documents.length })
-        : undefined,
+      !Array.isArray(documents)
+        ? undefined
+        : documents.length === 1
+          ? translate("Found 1 edited document")
+          : translate("Found {{numDocs,number}} edited documents", { numDocs: documents.length }),
   },
 
   read_daily_doc: {

@@ -130,9 +130,19 @@ function buttonOf(card: AgentCard & WrittenProposal): string {
 const nameOfPosition = (position: Position) =>
   position === "top" ? translate("At the top") : translate("At the bottom");
 
+const toTag = (numZibs: number, tagName: string) =>
+  numZibs === 1
+    ? translate("Tag 1 bullet with {{tagName}}", { tagName })
+    : translate("Tag {{numZibs,number}} bullets with {{tagName}}", { numZibs, tagName });
+
+const tagged = (numZibs: number, tagName: string) =>
+  numZibs === 1
+    ? translate("Tagged 1 bullet with {{tagName}}", { tagName })
+    : translate("Tagged {{numZibs,number}} bullets with {{tagName}}", { numZibs, tagName });
+
 function Heading({ card }: { card: AgentCard & WrittenProposal }): ReactNode {
   const isPending = card.state === "pending";
-  const [madeId] = card.madeZibIds ?? [];
+  const { length: numMade, 0: madeId } = card.madeZibIds ?? [];
   switch (card.kind) {
     case "create_document":
       if (card.isLessonSource && isPending) return <b>{card.title}</b>;
@@ -151,8 +161,10 @@ function Heading({ card }: { card: AgentCard & WrittenProposal }): ReactNode {
         <>
           {isPending
             ? translate("Preview ready to insert into:")
-            : translate("Added {{numZibs,number}} bullets to:", { numZibs: card.madeZibIds?.length ?? 0 })}{" "}
-          <NoteLink zibId={isPending ? card.zibId : (madeId ?? card.zibId)} />
+            : numMade === 1
+              ? translate("Added 1 bullet to:")
+              : translate("Added {{numZibs,number}} bullets to:", { numZibs: numMade })}{" "}
+          <NoteLink zibId={card.zibId} />
         </>
       );
     case "replace_zib":
@@ -165,15 +177,7 @@ function Heading({ card }: { card: AgentCard & WrittenProposal }): ReactNode {
     case "delete":
       return isPending ? translate("Delete this?") : translate("Deleted. It is in the trash.");
     case "tag":
-      return isPending
-        ? translate("Tag {{numZibs,number}} bullets with {{tagName}}", {
-            numZibs: card.zibIds.length,
-            tagName: card.tagName,
-          })
-        : translate("Tagged {{numZibs,number}} bullets with {{tagName}}", {
-            numZibs: card.madeZibIds?.length ?? 0,
-            tagName: card.tagName,
-          });
+      return isPending ? toTag(card.zibIds.length, card.tagName) : tagged(numMade, card.tagName);
     case "todo":
       return isPending ? (
         translate("A new to-do")

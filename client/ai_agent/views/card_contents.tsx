@@ -2,7 +2,6 @@ import { type ReactElement, useEffect, useState } from "react";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import type { AgentCard, WrittenProposal } from "../drafts/agent_card.ts";
 import { NoteLink, useNoteName } from "./note_link.tsx";
@@ -66,16 +65,16 @@ function PresentText({ zibId, className }: { zibId: string; className?: string }
 function WhatGoes({ zibId }: { zibId: string }): ReactElement {
   const { name, zib } = useNoteName(zibId);
   if (!zib) return <p>{translate("This bullet is gone.")}</p>;
+  const numZibs = zib.numDescendants();
   return (
     <p>
       <b>{name}</b>
-      {", "}
-      {translate("with {{numZibs,number}} bullets below it", { numZibs: linesBelow(zib) })}
+      {numZibs > 0 && ", "}
+      {numZibs === 1 && translate("with 1 bullet below it")}
+      {numZibs > 1 && translate("with {{numZibs,number}} bullets below it", { numZibs })}
     </p>
   );
 }
-
-const linesBelow = (zib: ZibObject) => zib.numDescendants();
 
 type Draft = Extract<AgentCard, { markdownText: string }>;
 

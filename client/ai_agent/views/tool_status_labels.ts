@@ -34,6 +34,7 @@ export function getToolCallStatusLabel(toolName: string, argsText?: string): Sta
       return label(translate("Writing a practice question"), translate("Wrote a practice question"));
     case "lesson_add_quiz_questions": {
       const count = countOf(args.count) ?? 1;
+      if (count === 1) return label(translate("Writing another question"), translate("Wrote another question"));
       return label(
         translate("Writing {{count, number}} more questions", { count }),
         translate("Wrote {{count, number}} more questions", { count }),

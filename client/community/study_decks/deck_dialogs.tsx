@@ -95,7 +95,7 @@ function Stars({ onRate }: { onRate(stars: number): Promise<void> }): ReactEleme
           key={star}
           type="button"
           disabled={isSending}
-          aria-label={translate("{{count, number}} stars", { count: star })}
+          aria-label={star === 1 ? translate("1 star") : translate("{{count, number}} stars", { count: star })}
           className={`rounded-sm p-1 ${star <= pointed ? "text-(--warning) [&_svg]:fill-current" : "zq-clr-content-tertiary"}`}
           onMouseEnter={() => setPointed(star)}
           onFocus={() => setPointed(star)}

@@ -98,9 +98,12 @@ function stateOfStep(
       return section.progress.didOpenRead ? { text: translate("Read"), isDone: true } : undefined;
     case "flashcards":
       if (!counts?.total) return undefined;
-      return counts.due > 0
-        ? { text: translate("{{count, number}} cards due", { count: counts.due }), isDone: false }
-        : { text: translate("Nothing due now"), isDone: true };
+      if (counts.due === 0) return { text: translate("Nothing due now"), isDone: true };
+      return {
+        text:
+          counts.due === 1 ? translate("1 card due") : translate("{{count, number}} cards due", { count: counts.due }),
+        isDone: false,
+      };
     case "quiz": {
       if (!quiz?.finishedQuestions) return undefined;
       const { finished: isDone, finishedQuestions: done, totalQuestions: total } = quiz;

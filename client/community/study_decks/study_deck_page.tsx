@@ -139,7 +139,9 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
             {step === "flashcards" && <FlashcardRows studyDeck={studyDeck} shownAtFirst={ROWS_AT_ONCE} />}
             {step === "quiz" && (
               <p className="mt-6 text-ui zq-clr-content-secondary">
-                {translate("{{count, number}} questions", { count: studyDeck.quiz.length })}
+                {studyDeck.quiz.length === 1
+                  ? translate("1 question")
+                  : translate("{{count, number}} questions", { count: studyDeck.quiz.length })}
               </p>
             )}
             {step !== "summary" && (
