@@ -130,6 +130,16 @@ function buttonOf(card: AgentCard & WrittenProposal): string {
 const nameOfPosition = (position: Position) =>
   position === "top" ? translate("At the top") : translate("At the bottom");
 
+function Deleted({ zibId }: { zibId: string }): ReactElement {
+  const { zib } = useNoteName(zibId);
+  if (!zib) return <>{translate("Deleted. It is in the trash.")}</>;
+  return (
+    <>
+      {translate("Deleted, and put back:")} <NoteLink zibId={zibId} />
+    </>
+  );
+}
+
 const toTag = (numZibs: number, tagName: string) =>
   numZibs === 1
     ? translate("Tag 1 bullet with {{tagName}}", { tagName })
@@ -175,7 +185,7 @@ function Heading({ card }: { card: AgentCard & WrittenProposal }): ReactNode {
         </>
       );
     case "delete":
-      return isPending ? translate("Delete this?") : translate("Deleted. It is in the trash.");
+      return isPending ? translate("Delete this?") : <Deleted zibId={card.zibId} />;
     case "tag":
       return isPending ? toTag(card.zibIds.length, card.tagName) : tagged(numMade, card.tagName);
     case "todo":

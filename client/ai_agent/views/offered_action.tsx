@@ -90,7 +90,12 @@ function offerOf(action: Exclude<OfferedAction, { kind: "lesson_topics" | "pdf_p
       };
     case "exam_schedule":
       return {
-        title: action.zibId ? <NoteName zibId={action.zibId} /> : translate("No folder selected"),
+        title: (
+          <>
+            {translate("Exam schedule:")}{" "}
+            {action.zibId ? <NoteName zibId={action.zibId} /> : translate("No folder selected")}
+          </>
+        ),
         button: openExamSetup && translate("Continue Configuration"),
         run: async () => openExamSetup?.(action.zibId ? await noteOf(action.zibId) : undefined),
       };
