@@ -17,7 +17,7 @@ async function show(kind: LandingKind, slug = ""): Promise<void> {
   ]);
   if (router.current().context !== context) return;
   const text = landingTextOf(kind, slug);
-  if (text) mount(LandingPage, text);
+  if (text) mount(LandingPage, { ...text, hasUpload: kind === "home" || slug === "learn-any-pdf" });
   else router.redirect("/");
 }
 

@@ -8,7 +8,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ConceptIcon, PlusIcon, TagIcon } from "#client/ui/icons/icons.ts";
+import { ConceptIcon, FileIcon, PlusIcon, TagIcon } from "#client/ui/icons/icons.ts";
 import { FolderWithCardsIllustration } from "#client/ui/illustrations/folder_with_cards.tsx";
 import { documentMenu } from "../documents/document_menu.ts";
 import { iconOf, startDocument, titleOf } from "../documents/documents.ts";
@@ -135,7 +135,17 @@ function FirstNote(): ReactElement {
       className="mt-[8vh]"
       picture={<FolderWithCardsIllustration height={190} className="-mb-2" />}
       title={translate("Write your first note")}
-      action={<NewDocumentButton shortcut={useKeyHint("AddDocument")} />}
+      action={
+        <div className="flex gap-2">
+          <NewDocumentButton shortcut={useKeyHint("AddDocument")} />
+          <Button
+            startEnhancer={FileIcon}
+            onClick={async () => (await import("../landing/home_page_upload.tsx")).openHomePageUpload()}
+          >
+            {translate("Learn from a PDF or a link")}
+          </Button>
+        </div>
+      }
     >
       {translate("A document is an outline of lines, and every line can become a flashcard.")}
     </EmptyState>

@@ -1,6 +1,6 @@
 import { type ReactElement, useState } from "react";
-import { getOrCreateLinkZib } from "#client/editor/clipboard/named_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AddressForm } from "#client/ui/controls/address_form.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
@@ -8,11 +8,10 @@ import { FileDrop } from "#client/ui/controls/file_drop.tsx";
 import { CardsIcon, CloseIcon, RecordLectureIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { fileImport } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { documentRecorder } from "../needs.ts";
-import { openInReaderFromNowOn } from "../web/web_source.ts";
-import { videoSourceOf } from "./video_source.ts";
-import { getOrCreateWebsiteZibForHost, hostNameOf } from "./websites.ts";
+import { asWebAddress, pdfAt, sourceAt } from "./address_source.ts";
 
 /** Asks for a file, a web page or a recording that the document is written from. */
 export function openAddSourcePopup(document: ZibObject): void {
@@ -38,7 +37,11 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
   const addAddress = (address: string) => {
     const url = asWebAddress(address);
     if (!url) return translate("This is not the address of a web page.");
-    void sourceAt(url, document.owner).then(add);
+    void addFrom(url).catch((error) => toast.error(messageOf(error)));
+  };
+  const addFrom = async (url: string) => {
+    const pdf = await pdfAt(url);
+    await (pdf ? addFiles([pdf]) : add(await sourceAt(url, document.owner)));
   };
 
   return (
@@ -97,23 +100,4 @@ function WhyLinkDocuments(): ReactElement | null {
       </div>
     </section>
   );
-}
-
-/** Nothing for what is no address. The beginning may be missing. */
-function asWebAddress(text: string): string | undefined {
-  const address = /^[a-z]+:/i.test(text.trim()) ? text.trim() : `https://${text.trim()}`;
-  const isWeb = URL.canParse(address) && /^https?:$/.test(new URL(address).protocol);
-  return isWeb && new URL(address).hostname.includes(".") ? address : undefined;
-}
-
-const sourceAt = async (address: string, knowledgeBaseId: string): Promise<ZibObject> =>
-  (await videoSourceOf(address, knowledgeBaseId)) ?? webSourceOf(address, knowledgeBaseId);
-
-/** One note for each page, gathered under its site. */
-async function webSourceOf(address: string, knowledgeBaseId: string): Promise<ZibObject> {
-  const source = await getOrCreateLinkZib(address, knowledgeBaseId);
-  if (source.isTopLevel())
-    await source.setParent(await getOrCreateWebsiteZibForHost(hostNameOf(address), source.owner));
-  await openInReaderFromNowOn(source);
-  return source;
 }

@@ -6,7 +6,7 @@ import { withLock } from "#client/runtime/named_locks.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { ArticleError } from "./article_errors.ts";
-import { fetchArticle } from "./fetch_article.ts";
+import { type Article, fetchArticle } from "./fetch_article.ts";
 
 const { Link } = BuiltInPowerupCode;
 const { FileURL, ShouldOpenInTextReader, Title, URL: URL_SLOT } = PowerupSlotCodes.Link;
@@ -44,13 +44,21 @@ const bringArticle = async (url: string, owner: string): Promise<boolean> =>
 export async function refreshArticle(source: ZibObject): Promise<string> {
   const address = addressOfWebSource(source);
   if (!address) throw new ArticleError("NotUrl");
-  const { title, html } = await fetchArticle(address, source.owner);
+  const article = await fetchArticle(address, source.owner);
+  await keepArticle(source, article);
+  return article.html;
+}
+
+/** Whether it was fetched before, here or on another device. */
+export const hasArticle = (source: ZibObject): boolean =>
+  nameOfStoredFile(source.getPowerupProperty(Link, FileURL) ?? "") !== undefined;
+
+export async function keepArticle(source: ZibObject, { title, html }: Article): Promise<void> {
   const url = await saveFile(new Blob([html], { type: "text/html" }), "html", source.owner);
   await writeGuarantee("saveArticle", { pauseUndoRedo: true }, async () => {
     await source.setPowerupProperty(Link, FileURL, [url], { storeInHistory: false });
     await source.setPowerupProperty(Link, Title, [title]);
     // Who pasted the address has given it no name yet.
-    if (source.getKeyAsString().trim() === address) await source.update({ key: [title] });
+    if (source.getKeyAsString().trim() === addressOfWebSource(source)) await source.update({ key: [title] });
   });
-  return html;
 }

@@ -7,11 +7,13 @@ interface FileDropProps {
   multiple?: boolean;
   onFiles(files: readonly File[]): void;
   children: ReactNode;
+  /** Its height, if that isn't the usual one. */
+  className?: string;
   "data-test"?: string;
 }
 
 /** A place for files: dropped on it, or chosen after a click. */
-export function FileDrop({ children, onFiles, ...picker }: FileDropProps): ReactElement {
+export function FileDrop({ children, className = "h-24", onFiles, ...picker }: FileDropProps): ReactElement {
   const input = useRef<HTMLInputElement>(null);
   const [isDropping, setDropping] = useState(false);
   const onDrop = (event: DragEvent) => {
@@ -35,7 +37,7 @@ export function FileDrop({ children, onFiles, ...picker }: FileDropProps): React
       />
       <button
         type="button"
-        className={`flex h-24 flex-col items-center justify-center gap-2 rounded-md border border-dashed zq-clr-content-secondary hover:zq-clr-background-secondary ${isDropping ? "zq-clr-border-accent" : "zq-clr-border-strong"}`}
+        className={`flex ${className} flex-col items-center justify-center gap-2 rounded-md border border-dashed zq-clr-content-secondary hover:zq-clr-background-secondary ${isDropping ? "zq-clr-border-accent" : "zq-clr-border-strong"}`}
         onClick={() => input.current!.click()}
         onDragOver={(event) => {
           event.preventDefault();

@@ -1,0 +1,31 @@
+import { addSourceToDocumentOrFile, reasonAgainst } from "#client/import_export/uploads/upload_files.ts";
+import { learningPlace } from "#client/learning/needs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { pdfAt, readableSourceAt } from "#client/reader/sources/address_source.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
+
+/** What can't be learnt from, before anything is done with it. */
+export const reasonAgainstLearningFrom = (file: File): string | undefined =>
+  importedFileKinds.of(file) ? undefined : reasonAgainst(file);
+
+/** Answers false when the person changes their mind. A failure has a text for people. */
+export async function learnFromFile(file: File): Promise<boolean> {
+  const source = await importedFileKinds.of(file)?.makeSource(file, currentKnowledgeBaseId());
+  if (!source) return false;
+  await addSourceToDocumentOrFile(source, { context: "global" });
+  await startLearning(source);
+  return true;
+}
+
+/** Leaves nothing of a page that can't be read. */
+export async function learnFromAddress(address: string): Promise<void> {
+  const pdf = await pdfAt(address);
+  if (pdf) await learnFromFile(pdf);
+  else await startLearning(await readableSourceAt(address, currentKnowledgeBaseId()));
+}
+
+/** Where AI makes study plans, beside its own. */
+const startLearning = (source: ZibObject): Promise<unknown> =>
+  enableAIFeatures(AiFeature.LearnPDF) ? learningPlace().open(source._id) : source.zoomIntoZib();

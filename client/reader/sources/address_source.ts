@@ -1,0 +1,55 @@
+import { getOrCreateLinkZib } from "#client/editor/clipboard/named_notes.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ipcFetchHttpFile } from "#client/runtime/desktop_host.ts";
+import { fetchArticle } from "../web/fetch_article.ts";
+import { hasArticle, keepArticle, openInReaderFromNowOn } from "../web/web_source.ts";
+import { videoSourceOf } from "./video_source.ts";
+import { getOrCreateWebsiteZibForHost, hostNameOf } from "./websites.ts";
+
+/** Nothing for what is no address. The beginning may be missing. */
+export function asWebAddress(text: string): string | undefined {
+  const address = /^[a-z]+:/i.test(text.trim()) ? text.trim() : `https://${text.trim()}`;
+  const isWeb = URL.canParse(address) && /^https?:$/.test(new URL(address).protocol);
+  return isWeb && new URL(address).hostname.includes(".") ? address : undefined;
+}
+
+/** Nothing for an address that leads to something else. */
+export async function pdfAt(address: string): Promise<File | undefined> {
+  const { pathname } = new URL(address);
+  if (!/\.pdf$|\/pdf\//i.test(pathname)) return undefined;
+  const { data, contentType } = await ipcFetchHttpFile(address);
+  if (!contentType.includes("pdf")) return undefined;
+  const name = nameIn(pathname).replace(/(\.pdf)?$/i, ".pdf");
+  return new File([data as Uint8Array<ArrayBuffer>], name, { type: "application/pdf" });
+}
+
+function nameIn(pathname: string): string {
+  const last = pathname.split("/").findLast((part) => part !== "") ?? "";
+  try {
+    return decodeURIComponent(last);
+  } catch {
+    return last;
+  }
+}
+
+export const sourceAt = async (address: string, knowledgeBaseId: string): Promise<ZibObject> =>
+  (await videoSourceOf(address, knowledgeBaseId)) ?? webSourceOf(address, knowledgeBaseId);
+
+/** Makes nothing of a page that can't be read: that fails with an `ArticleError`. */
+export async function readableSourceAt(address: string, knowledgeBaseId: string): Promise<ZibObject> {
+  const video = await videoSourceOf(address, knowledgeBaseId);
+  if (video) return video;
+  const article = await fetchArticle(address, knowledgeBaseId);
+  const source = await webSourceOf(address, knowledgeBaseId);
+  if (!hasArticle(source)) await keepArticle(source, article);
+  return source;
+}
+
+/** One note for each page, gathered under its site. */
+async function webSourceOf(address: string, knowledgeBaseId: string): Promise<ZibObject> {
+  const source = await getOrCreateLinkZib(address, knowledgeBaseId);
+  if (source.isTopLevel())
+    await source.setParent(await getOrCreateWebsiteZibForHost(hostNameOf(address), source.owner));
+  await openInReaderFromNowOn(source);
+  return source;
+}
