@@ -175,8 +175,7 @@ export class DrawingCanvasController implements PageCanvas {
       view,
       isDark,
     };
-    const typeAtEnd = (item: DrawingItem, typed: string) => this.textEditing.typeAtEnd(item, typed);
-    this.mindMaps = new MindMaps({ ...context, layers, editText, typeAtEnd });
+    this.mindMaps = new MindMaps({ ...context, layers, editText });
     const { mindMaps } = this;
     const select = (ids: readonly string[]) => {
       this.setMode("select");
@@ -359,7 +358,10 @@ export class DrawingCanvasController implements PageCanvas {
   /** Answers whether the key was for the canvas. */
   onKeyDown(event: KeyboardEvent): boolean {
     return (
-      this.currentMode().onKeyDown?.(event) || this.mindMaps.onKeyDown(event) || this.selectionActions.onKeyDown(event)
+      this.currentMode().onKeyDown?.(event) ||
+      this.mindMaps.onKeyDown(event) ||
+      this.textEditing.onKeyDown(event) ||
+      this.selectionActions.onKeyDown(event)
     );
   }
 

@@ -68,12 +68,17 @@ export class TextEditing {
     return true;
   }
 
-  /** Goes on at the end of the text that is there. */
-  typeAtEnd(item: DrawingItem, typed: string): boolean {
-    if (!this.edit(item)) return false;
+  /** Whoever has drawn a box goes on typing: with one selected, letters are written in it rather than choosing tools. */
+  onKeyDown({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+    const { store } = this.options;
+    const [id, ...others] = store.getSelectedItemIds();
+    const item = others.length === 0 ? store.getItem(id ?? "") : undefined;
+    if (!item || ctrlKey || metaKey || altKey) return false;
+    const isLetter = /^[\p{L}\p{N}]$/u.test(key) && (item.type === "mindmap" || item.type === "shape");
+    if ((!isLetter && key !== "Enter") || !this.edit(item)) return false;
     const end = RichTextStore.length(takesText(item) ? item.text : []);
     this.editor!.focus({ anchor: end, focus: end });
-    this.editor!.commands.insertText(typed);
+    if (isLetter) this.editor!.commands.insertText(key);
     return true;
   }
 

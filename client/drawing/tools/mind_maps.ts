@@ -25,7 +25,6 @@ import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
 interface MindMapsOptions extends ToolContext {
   layers: ItemLayers;
   editText(item: DrawingItem): boolean;
-  typeAtEnd(item: DrawingItem, typed: string): boolean;
 }
 
 export type Relation = "child" | "sibling_before" | "sibling_after";
@@ -96,13 +95,11 @@ export class MindMaps {
     editText(store.getItem(created._id)!);
   }
 
-  /** With one node selected: Tab makes a child, Enter a sibling, and letters are written in it rather than choosing tools. */
-  onKeyDown({ key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  /** With one node selected: Tab makes a child, Enter a sibling. */
+  onKeyDown({ key, shiftKey }: KeyboardEvent): boolean {
     const [id, ...others] = this.options.store.getSelectedItemIds();
     const node = id && others.length === 0 ? this.nodeOf(id) : undefined;
     if (!node) return false;
-    const isLetter = /^[\p{L}\p{N}]$/u.test(key) && !ctrlKey && !metaKey && !altKey;
-    if (isLetter && node.item.type === "mindmap") return this.options.typeAtEnd(node.item, key);
     if (key !== "Tab" && key !== "Enter") return false;
     const isForChild = key === "Tab" || !node.parent;
     const siblings = [...(node.parent?.children ?? [])].sort((a, b) => a.item.y - b.item.y);
