@@ -24,7 +24,10 @@ import { regenerateLearnPdfSummaries, resetLearnPdfStudyPlan } from "./plan_acti
 /** In the bar above the panel. */
 export function LearnPdfPanelActions(): ReactElement | null {
   const source = useReactive(() => learningPlace().currentSource(), [], "learningSource");
-  if (!source) return null;
+  return source ? <PlanMenu source={source} /> : null;
+}
+
+export function PlanMenu({ source }: { source: ZibObject }): ReactElement {
   return (
     <Menu options={() => entriesFor(source)} placement="bottom-end">
       <IconButton icon={SidebarMoreIcon} label={translate("Study plan")} />

@@ -6,6 +6,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PanelOfSource } from "../panel/learn_pdf_panel.tsx";
+import { PlanMenu } from "../panel/panel_menu.tsx";
 import { RecordingWithoutWords } from "./recording_without_words.tsx";
 
 const { AudioRecording } = BuiltInPowerupCode;
@@ -27,8 +28,12 @@ export function MobileLearnPage({ zibId }: { zibId: string }): ReactElement {
     return <RecordingWithoutWords recording={recording} zibId={zibId} onWords={settle} onKeep={settle} />;
   }
   return (
-    <div className="h-full overflow-auto">
+    <div className="relative h-full overflow-auto">
       <PanelOfSource source={recording ?? source} />
+      {/* Beside the panel it stands in the bar above. */}
+      <div className="absolute end-3 top-3">
+        <PlanMenu source={recording ?? source} />
+      </div>
     </div>
   );
 }
