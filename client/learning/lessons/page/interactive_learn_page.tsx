@@ -18,6 +18,7 @@ import { InteractiveLearnLessonPlayer } from "../player/lesson_player.tsx";
 import { LESSON_STATS, readLessonStats, withLessonActivity } from "../player/session_stats.ts";
 import { KeptCards } from "../review/kept_cards.tsx";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
+import { noteLesson } from "../saved/begun_lesson.ts";
 import type { WaitStage } from "../slides/wait_timer.ts";
 import { WritingPlaceholder } from "../slides/writing_placeholder.tsx";
 import { OpenedLesson } from "./opened_lesson.ts";
@@ -96,6 +97,11 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
   useEffect(() => {
     if (!isAsked && opened.run.state.getNonReactive().status === "none") opened.generate(opened.settings);
   }, [opened, isAsked]);
+  const hasEnded = progress?.ended;
+  useEffect(() => {
+    if (isAsked && hasEnded !== undefined)
+      void noteLesson({ sourceId: storage.source._id, sectionId: storage.sectionId }, hasEnded);
+  }, [isAsked, hasEnded, storage]);
   const inPlay = useMemo<LessonInPlay | undefined>(() => {
     if (!lesson || !progress) return undefined;
     return {

@@ -1,37 +1,40 @@
 import { learnPdfPageGetSectionById } from "#client/learning/state/sections.ts";
-import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { findLearningSource } from "#client/learning/state/source_state.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { openLessonSection } from "../open_lesson.ts";
-import { LESSON_STATS, readLessonStats } from "../player/session_stats.ts";
-import { readProgress } from "./progress_entries.ts";
 
-const {
-  INTERACTIVE_LEARN_LESSON_CONTENT: CONTENT,
-  INTERACTIVE_LEARN_LESSON_PROGRESS: PROGRESS,
-  INTERACTIVE_LEARN_LESSON_SOURCE: SOURCE,
-} = ZibFieldKeys;
+interface BegunLesson {
+  sourceId: string;
+  sectionId: string;
+}
+
+/** The last one first. To look for them in the lessons themselves would load them all. */
+const begunLessons = createSetting<readonly BegunLesson[]>({
+  key: "begunLessons",
+  syncType: SettingSyncType.SyncKB,
+  defaultValue: [],
+});
+const MOST = 10;
+
+/** Somebody is at it. */
+export async function noteLesson({ sourceId, sectionId }: BegunLesson, hasEnded: boolean): Promise<void> {
+  const isThis = (lesson?: BegunLesson) => lesson?.sourceId === sourceId && lesson.sectionId === sectionId;
+  const before = await begunLessons.getFromDb();
+  if (hasEnded ? !before.some(isThis) : isThis(before[0])) return;
+  await begunLessons.set((lessons) => {
+    const others = lessons.filter((lesson) => !isThis(lesson));
+    return hasEnded ? others : [{ sourceId, sectionId }, ...others].slice(0, MOST);
+  }, NOT_FOR_UNDO);
+}
 
 /** Of the lessons that were left in the middle, the last one. */
 export async function findBegunLesson(): Promise<{ title: string; open(): void } | undefined> {
-  const graph = await getTinyGraphAsync(currentKnowledgeBaseId());
-  const notes: ZibObject[] = await graph.getZibTaggedWithPowerupAsync(BuiltInPowerupCode.InteractiveLearnSectionLesson);
-  const begun = notes
-    .map((note) => ({ note, at: readLessonStats(note[PROGRESS]?.[LESSON_STATS]?.v ?? undefined).lastActiveAt }))
-    .filter(({ note, at }) => at !== undefined && !hasEnded(note))
-    .sort((one, other) => other.at! - one.at!);
-  for (const { note } of begun) {
-    const source = await note.parentZibAsync();
-    const section = source && (await learnPdfPageGetSectionById(source._id, note[SOURCE]?.sectionId ?? ""));
+  for (const { sourceId, sectionId } of await begunLessons.getFromDb()) {
+    const source = await findLearningSource(sourceId);
+    const section = source && (await learnPdfPageGetSectionById(sourceId, sectionId));
     // The plan may have been made anew since.
     if (section) return { title: section.title, open: () => void openLessonSection(source, section) };
   }
   return undefined;
-}
-
-function hasEnded(note: ZibObject): boolean {
-  const generationId = note[CONTENT]?.generationId ?? note[SOURCE]?.activeGenerationId;
-  return generationId !== undefined && readProgress(note[PROGRESS] ?? {}, generationId).ended;
 }
