@@ -77,14 +77,16 @@ export function BoardColumn(props: BoardColumnProps): ReactElement {
       drawnRef.current = undefined;
     };
   });
-  // A question comes into view, also when it grows.
+  // A question comes into view, also when it grows, or when the drawing above pushes it down.
   const card = useRef<HTMLDivElement>(null);
-  useResizeObserver(card, () => {
+  const showCard = () => {
     const [board, own] = [root.current, card.current];
     if (!board || !own?.offsetHeight) return;
     const rect = rectWithin(board, own);
     props.onItemAdded(rect, [joined({ x: 0, y: 0, width: board.offsetWidth, height: board.offsetHeight }, rect)], true);
-  });
+  };
+  useResizeObserver(card, showCard);
+  useResizeObserver(root, showCard);
   return (
     <div className={`flex gap-14 ${isNarrow ? "flex-col" : "items-start"}`}>
       <div className="relative shrink-0" style={{ width }}>

@@ -83,7 +83,7 @@ export class LessonWhiteboard {
     else if (type === "figure") this.placeFigure();
     else if (type === "sketch") this.sketch(action, animate);
     else if (type === "picture") return this.picture(action.name ?? "");
-    else if (type === "annotate" && id) return this.annotate(id, style, animate);
+    else if (type === "annotate") return this.annotate(id ?? "", style, animate);
     else if (type === "highlight") for (const each of ids) this.highlight(each, animate);
     else if (type === "mention") this.mention(action.text ?? "", animate);
     else if (type === "hide" || type === "show") {

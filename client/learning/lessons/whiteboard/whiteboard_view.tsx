@@ -1,7 +1,7 @@
 import "@fontsource/patrick-hand/latin-400.css";
 import "@fontsource/patrick-hand/latin-ext-400.css";
 import "./whiteboard.css";
-import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { type ReactElement, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -52,24 +52,22 @@ export function LessonWhiteboardView({
   const place = stops.findIndex(({ memberIndexes }) => memberIndexes.includes(index));
   const shown = stops.slice(Math.max(0, place + 1 - MOST_COLUMNS), place + 1);
 
+  // Before the first paint, so that nothing moves aside when a lesson is opened again.
+  useLayoutEffect(() => {
+    const measure = () => {
+      const width = viewport.current!.clientWidth;
+      if (width === 0) return;
+      setNarrow(width < NARROW_BELOW);
+      setBoardWidth(Math.min(BOARD_WIDTH, width - MARGINS));
+    };
+    measure();
+    const resizes = new ResizeObserver(measure);
+    resizes.observe(viewport.current!);
+    return () => resizes.disconnect();
+  }, []);
   useEffect(() => {
     camera.current = new WhiteboardCamera(viewport.current!, surface.current!, setFollowing);
-    const resizes = new ResizeObserver(
-      ([
-        {
-          contentRect: { width },
-        },
-      ]) => {
-        if (width === 0) return;
-        setNarrow(width < NARROW_BELOW);
-        setBoardWidth(Math.min(BOARD_WIDTH, width - MARGINS));
-      },
-    );
-    resizes.observe(viewport.current!);
-    return () => {
-      camera.current?.dispose();
-      resizes.disconnect();
-    };
+    return () => camera.current?.dispose();
   }, []);
   const drawn = useRef<DrawnSlide>(undefined);
   const boardInUse = usePlayer()?.board;
