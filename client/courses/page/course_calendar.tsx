@@ -34,7 +34,9 @@ export function CourseCalendar({
     return onDay.some(({ kind }) => kind === "exam") ? EXAM_COLOR : OTHER_COLOR;
   };
   const today = useToday();
-  const shown = deadlines.filter((deadline) => (day ? deadline.day === day : deadline.day >= today));
+  // What should have been done before is still to be done.
+  const isOpen = (deadline: DatedItem) => deadline.day >= today || deadline.kind === "task";
+  const shown = deadlines.filter((deadline) => (day ? deadline.day === day : isOpen(deadline)));
   return (
     <div>
       <LazyDatePicker value={parseDayText(day)} onChange={(next) => choose(toDayText(next))} markOf={markOf} />
@@ -96,6 +98,7 @@ export function DeadlineIcon({ kind }: Pick<Deadline, "kind">): ReactElement {
 export function daysLeft(count: number): string {
   if (count === 0) return translate("Today");
   if (count === 1) return translate("Tomorrow");
+  if (count === -1) return translate("Yesterday");
   return count > 0
     ? translate("{{count, number}} days", { count })
     : translate("{{count, number}} days ago", { count: -count });
