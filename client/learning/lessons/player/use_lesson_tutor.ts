@@ -81,7 +81,8 @@ export function useLessonTutor(parts: LessonTutorParts) {
     paused.current = clock.state.getNonReactive().status === "playing" ? clock : undefined;
     clock.pause();
     const requestState = { interactiveLessonId: lessonKey, fastTutor: true };
-    const opened = tutor ?? new TutorConversation({ id: lessonKey, captureContext, requestState, tools });
+    const opened =
+      tutor ?? new TutorConversation({ id: lessonKey, keepsDraft: true, captureContext, requestState, tools });
     setTutor(opened);
     setOpen(true);
     return opened;

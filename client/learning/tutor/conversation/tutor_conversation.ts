@@ -4,6 +4,7 @@ import {
   type ConversationPlace,
   type Submission,
 } from "#client/ai_agent/controller/agent_conversation.ts";
+import { keptDraftAt } from "#client/ai_agent/controller/kept_draft.ts";
 import { appendLocalPlainTextTurn } from "#client/ai_agent/controller/local_actions.ts";
 import { readableText } from "#client/ai_agent/controller/readable_text.ts";
 import { ConversationVoice, type SpokenPlace } from "#client/ai_agent/voice/conversation_voice.ts";
@@ -29,6 +30,8 @@ import { type HintRequest, requestCheckExplanation, requestExplainMore, requestQ
 export interface TutorPlace extends ConversationPlace {
   /** Names it in reports. That of a lesson is the lesson's own id: the tutor sees its slide then. */
   id: string;
+  /** What is written there and not sent is there again at the next start. */
+  keepsDraft?: boolean;
   /** Fields that take spoken words in place of the tutor. */
   spokenWords?: SpokenWordTargets;
   onInputSpeaking?: SpokenPlace["onInputSpeaking"];
@@ -59,8 +62,14 @@ export class TutorConversation {
   private readonly lines = new TutorLines();
   private readonly hints = new Map<string, string[]>();
   private isOver = false;
+  private readonly keeping?: ReturnType<typeof Tracker.autorun>;
 
   constructor(private readonly place: TutorPlace) {
+    if (place.keepsDraft) {
+      const draft = keptDraftAt(place.id);
+      this.input.set(draft.get());
+      this.keeping = Tracker.autorun(() => draft.set(this.input.get()), "keptTutorDraft");
+    }
     this.chat = new AgentConversation(() => selectedAgentModel.get(), place);
     this.routing = new TranscriptRouting({
       question: () => this.spokenWords?.question?.(),
@@ -94,6 +103,7 @@ export class TutorConversation {
 
   dispose(): void {
     this.isOver = true;
+    this.keeping?.stop();
     this.silence();
     this.chat.stopStreaming();
     this.voice.getNonReactive()?.dispose();

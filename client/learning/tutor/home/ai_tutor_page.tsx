@@ -146,6 +146,7 @@ function AiTutorHomeDock(): ReactElement {
   useEffect(() => {
     const begun = new TutorConversation({
       id: "ai-tutor-home",
+      keepsDraft: true,
       captureContext: async () => ({ primary_context: null, additional_contexts: [] }),
     });
     setTutor(begun);

@@ -16,9 +16,8 @@ export function StudySessionTutor({ home, onStudyPage, aboveTabBar }: StudySessi
   const [tutor, setTutor] = useState<TutorConversation>();
   useEffect(() => () => tutor?.dispose(), [tutor]);
   const open = () => {
-    setTutor(
-      tutor ?? new TutorConversation({ id: "study-session", captureContext: () => captureAIAgentContextSnapshot() }),
-    );
+    const captureContext = () => captureAIAgentContextSnapshot();
+    setTutor(tutor ?? new TutorConversation({ id: "study-session", keepsDraft: true, captureContext }));
     setOpen(true);
   };
   const field = useRef<HTMLTextAreaElement>(null);
