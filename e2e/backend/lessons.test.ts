@@ -35,8 +35,11 @@ test("a lesson is written once, learnt to its end, and leaves its question in th
   await next();
   await title("The nucleus");
   await next();
-  await page.getByRole("textbox", { name: "Your answer" }).fill("nucleus");
-  await page.keyboard.press("Enter");
+  const answer = page.getByRole("textbox", { name: "Your answer" });
+  await answer.fill("nucleus");
+  await reload(page);
+  await expect.poll(() => answer.inputValue()).toBe("nucleus");
+  await answer.press("Enter");
   await page.getByText("Correct").waitFor();
   await next();
   await page.getByRole("button", { name: "A: In the nucleus" }).click();
@@ -93,10 +96,13 @@ test("the tutor of a lesson turns to a slide, and writes on its board", async ()
     await field.press("Enter");
   };
   const write = { lesson_whiteboard_write: { text: "Like a safe" } };
-  backend.agent.says({ lesson_navigate: { slide: 2 } }, write, "There you see it.");
+  const mark = { lesson_whiteboard_mark: { id: "$99" } };
+  backend.agent.says({ lesson_navigate: { slide: 2 } }, write, mark, "There you see it.");
   await ask("What holds the DNA?");
   await page.getByText("There you see it.").waitFor();
   await page.locator(".interactive-learn-whiteboard-note", { hasText: "Like a safe" }).waitFor();
+  const [lastCall] = backend.calls("/ai_agent/run_turn").slice(-1);
+  expect(JSON.stringify(lastCall!.body.toolResults)).toContain("Nothing on the board has this id.");
   backend.agent.says({ lesson_navigate: { slide: 5 } }, "Here it ends.");
   await ask("Take me to the end");
   await page.getByText("Here it ends.").waitFor();

@@ -212,7 +212,7 @@ function SamplePlayer({ onEnd, pages, reviews, sample, source }: OpenedSample & 
     isFinished: true,
     isPartOfTour: true,
     progress,
-    setProgress,
+    setProgress: async (change) => setProgress(change),
     stats,
     noteActivity({ isRight } = {}) {
       if (isRight !== undefined) void recordUsage("InteractiveOnboardingLessonCheckAnswered");

@@ -48,7 +48,7 @@ export function LessonPreview({ source, lesson, about, onClose }: LessonPreviewP
     () => ({
       ...{ source, lesson, pages, isFinished: true, isPartOfTour: true },
       lessonKey: getLessonKey({ knowledgeBaseId: source.zib.owner, zibId: source.zib._id }),
-      ...{ progress: noLessonProgress, setProgress() {}, stats: readLessonStats(undefined), noteActivity() {} },
+      ...{ progress: noLessonProgress, async setProgress() {}, stats: readLessonStats(undefined), noteActivity() {} },
     }),
     [source, lesson, pages],
   );

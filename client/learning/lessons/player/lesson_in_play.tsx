@@ -23,7 +23,8 @@ export interface LessonInPlay {
   /** Nothing more comes by itself. */
   isFinished: boolean;
   progress: LessonProgress;
-  setProgress(change: (progress: LessonProgress) => LessonProgress): void;
+  /** Shows at once, and resolves when it is written. */
+  setProgress(change: (progress: LessonProgress) => LessonProgress): Promise<void>;
   stats: LessonSessionStats;
   /** Counts what the student does. `isRight` only for an answer. */
   noteActivity(activity?: { isRight?: boolean }): void;
@@ -42,7 +43,7 @@ export function useLessonInPlay(): LessonInPlay {
 }
 
 /** What a view of a slide keeps: it is there again when the lesson is opened the next time. */
-export function useActivity<State>(key: string, initial: State): [State, (next: State) => void] {
+export function useActivity<State>(key: string, initial: State): [State, (next: State) => Promise<void>] {
   const { progress, setProgress } = useLessonInPlay();
   const state = (progress.activityByKey[key] as State | undefined) ?? initial;
   const set = (next: State) =>

@@ -69,6 +69,8 @@ export interface FeynmanOutline {
   /** What was written by saving it, by note. */
   notes?: { zibId: string; texts: Readonly<Record<string, string>> };
   preparation?: RepeatBackPreparation;
+  /** Stands in the field, and is not said yet. */
+  typed?: string;
 }
 
 export const emptyOutline: FeynmanOutline = { turns: [], writtenThrough: 0, nodes: [], nextId: 1, checks: 0 };

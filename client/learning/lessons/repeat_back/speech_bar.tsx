@@ -4,13 +4,21 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { isSpeechToTextAvailable, useSpeechToText } from "#client/ui/hooks/use_speech_to_text.ts";
 import { KeyboardV2Icon, RecordLectureIcon, StopIcon } from "#client/ui/icons/icons.ts";
+import { useKeptText } from "../player/kept_text.ts";
+
+interface SpeechBarProps {
+  /** What was left in the field. */
+  typed?: string;
+  onTyped(text: string): Promise<void>;
+  onSay(text: string): void;
+}
 
 /** Where the student speaks, or writes. What is heard stands there until it is a line of the outline. */
-export function SpeechBar({ onSay }: { onSay(text: string): void }): ReactElement {
+export function SpeechBar({ typed = "", onTyped, onSay }: SpeechBarProps): ReactElement {
   const [canSpeak] = useState(() => isSpeechToTextAvailable());
-  const [isTyping, setTyping] = useState(!canSpeak);
+  const [isTyping, setTyping] = useState(!canSpeak || typed !== "");
   const [isListening, setListening] = useState(false);
-  const [typed, setTyped] = useState("");
+  const { text, change } = useKeptText(typed, onTyped);
   const [heard, setHeard] = useState({ certain: "", uncertain: "" });
   useSpeechToText(isListening, {
     onResults(uncertain, certain) {
@@ -41,9 +49,9 @@ export function SpeechBar({ onSay }: { onSay(text: string): void }): ReactElemen
           className="min-w-0 flex-1"
           onSubmit={(event) => {
             event.preventDefault();
-            if (!typed.trim()) return;
-            onSay(typed.trim());
-            setTyped("");
+            if (!text.trim()) return;
+            change("");
+            onSay(text.trim());
           }}
         >
           <TextField
@@ -51,8 +59,8 @@ export function SpeechBar({ onSay }: { onSay(text: string): void }): ReactElemen
             autoFocus
             aria-label={translate("Your explanation")}
             placeholder={translate("Say it as you would to a friend. Enter sends it.")}
-            value={typed}
-            onChange={setTyped}
+            value={text}
+            onChange={change}
           />
         </form>
       ) : (

@@ -32,7 +32,8 @@ interface WorkspaceProps {
   lessonKey: string;
   points: readonly string[];
   outline: FeynmanOutline;
-  onChange(outline: FeynmanOutline): void;
+  /** Resolves when it is written. */
+  onChange(outline: FeynmanOutline): Promise<void>;
   /** Something was said. */
   onDone(): void;
   onGoOn(): void;
@@ -53,7 +54,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
   latest.current = outline;
   const change = (next: (outline: FeynmanOutline) => FeynmanOutline) => {
     latest.current = next(latest.current);
-    latestProps.current.onChange(latest.current);
+    return latestProps.current.onChange(latest.current);
   };
   const [walk] = useState(() => {
     const hasTutor = Tracker.nonreactive(() => isAiTutorEnabled()) && !isAnyPrivate([source.zib]);
@@ -128,6 +129,8 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
       <FeynmanTutorLine state={state} />
       <InWordsPlace>
         <SpeechBar
+          typed={outline.typed}
+          onTyped={(typed) => change((before) => ({ ...before, typed }))}
           onSay={(text) => {
             onDone();
             void walk.say(text);

@@ -89,9 +89,9 @@ export class InteractiveLearnLessonStorage {
     return readProgress(this.entries(), generationId);
   }
 
-  setProgress(generationId: string, change: (progress: LessonProgress) => LessonProgress): void {
+  setProgress(generationId: string, change: (progress: LessonProgress) => LessonProgress): Promise<void> {
     const before = Tracker.nonreactive(() => this.getProgress(generationId));
-    this.writeEntries(progressChanges(before, change(before), generationId));
+    return this.writeEntries(progressChanges(before, change(before), generationId));
   }
 
   /** A value that belongs to the section, whatever lesson it has. */
@@ -99,8 +99,8 @@ export class InteractiveLearnLessonStorage {
     return this.entries()[name]?.v ?? undefined;
   }
 
-  setItem(name: string, value: string | null): void {
-    this.writeEntries({ [name]: { v: value } });
+  setItem(name: string, value: string | null): Promise<void> {
+    return this.writeEntries({ [name]: { v: value } });
   }
 
   saveRun(text: string | null): void {
@@ -157,12 +157,12 @@ export class InteractiveLearnLessonStorage {
     return Object.assign({}, ...stored.reverse(), this.pending.get().entries);
   }
 
-  private writeEntries(entries: Record<string, LessonProgressEntry>): void {
+  private writeEntries(entries: Record<string, LessonProgressEntry>): Promise<void> {
     const ids = Object.keys(entries);
-    if (ids.length === 0) return;
+    if (ids.length === 0) return Promise.resolve();
     const pending = this.pending.getNonReactive();
     this.pending.set({ ...pending, entries: { ...pending.entries, ...entries } });
-    void this.save(async () => {
+    return this.save(async () => {
       const changes: ChangeSet = {};
       for (const [id, { v, g }] of Object.entries(entries)) {
         changes[fieldPath(PROGRESS, id, "v")] = v;

@@ -2,6 +2,7 @@ import { type ReactElement, type ReactNode, useEffect, useLayoutEffect, useRef, 
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
+import { useDraft } from "../player/kept_text.ts";
 import { useLessonInPlay, usePlayer } from "../player/lesson_in_play.tsx";
 import { gradeLessonAnswer, type GradeVerdict as Verdict } from "./grade_answer.ts";
 import { LessonText } from "./lesson_text.tsx";
@@ -38,21 +39,19 @@ interface AnswerFieldProps {
 export function AnswerField(props: AnswerFieldProps): ReactElement {
   const { question, correctAnswer, acceptedAnswers, isLong, isActive, onResult, onMistake } = props;
   const { source, noteActivity } = useLessonInPlay();
-  const [typed, setTyped] = useState("");
-  /** Who speaks an answer has it checked with its last word. */
-  const latest = useRef("");
-  const change = (text: string) => {
-    latest.current = text;
-    setTyped(text);
-  };
+  const { text: typed, latest, change } = useDraft(question);
   const [stage, setStage] = useState<"typing" | "checking" | "judging">("typing");
   const request = useRef<AbortController>(undefined);
   useEffect(() => () => request.current?.abort(), []);
 
+  const leave = (result: LessonFieldResult) => {
+    change("");
+    onResult(result);
+  };
   const finish = (result: LessonFieldResult) => {
     noteActivity({ isRight: result.isRight === true });
     setStage("typing");
-    if (result.isRight || !onMistake?.(result)) onResult(result);
+    if (result.isRight || !onMistake?.(result)) leave(result);
   };
   const check = async () => {
     const studentAnswer = latest.current.trim();
@@ -118,7 +117,7 @@ export function AnswerField(props: AnswerFieldProps): ReactElement {
         <Button type="submit" isLoading={stage === "checking"} disabled={!typed.trim()}>
           {translate("Check")}
         </Button>
-        <Button kind="quiet" onClick={() => onResult({ studentAnswer: "", isRight: false, verdict: "incorrect" })}>
+        <Button kind="quiet" onClick={() => leave({ studentAnswer: "", isRight: false, verdict: "incorrect" })}>
           {translate("Show answer")}
         </Button>
       </div>

@@ -1,4 +1,4 @@
-import { type ReactElement, type ReactNode, useState } from "react";
+import type { ReactElement, ReactNode } from "react";
 import { openAIChatWithPrompt } from "#client/ai_agent/opening.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -6,6 +6,7 @@ import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useDraft } from "../player/kept_text.ts";
 import { useActivity, useLessonInPlay } from "../player/lesson_in_play.tsx";
 
 /** The student writes what they think, and then sees how the lesson answers it. Nobody grades it. */
@@ -26,7 +27,7 @@ export function Comparison({
 }): ReactElement {
   const { noteActivity, source } = useLessonInPlay();
   const [answer, setAnswer] = useActivity<string | null>(activityKey, null);
-  const [typed, setTyped] = useState("");
+  const { text: typed, change } = useDraft(activityKey);
   const hasTutor = useReactive(() => isAiTutorEnabled() && !isAnyPrivate([source.zib]), [source], "hasTutor");
   if (answer === null) {
     return (
@@ -37,12 +38,13 @@ export function Comparison({
           aria-label={translate("Your answer")}
           placeholder={translate("What do you think?")}
           value={typed}
-          onChange={setTyped}
+          onChange={change}
         />
         <Button
           className="self-start"
           onClick={() => {
-            setAnswer(typed.trim());
+            change("");
+            void setAnswer(typed.trim());
             noteActivity();
             onCompare();
           }}
