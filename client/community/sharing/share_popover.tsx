@@ -53,12 +53,12 @@ function SharePopover({ document }: { document: ZibObject }): ReactElement {
   const { articleId, emptyReason, hasFailed, isKnown } = state;
   if (!isKnown)
     return (
-      <div className="h-40 w-[376px]">
+      <div className="h-40 w-[376px] max-w-full">
         <CenteredSpinner />
       </div>
     );
   return (
-    <div data-test="Share Popover" className="flex w-[376px] flex-col gap-3 p-4 text-ui">
+    <div data-test="Share Popover" className="flex w-[376px] max-w-full flex-col gap-3 p-4 text-ui">
       {hasFailed ? (
         <div className="flex items-center gap-3">
           <p className="min-w-0 flex-1">{translate("Whether this document is shared could not be found out.")}</p>

@@ -1,6 +1,7 @@
 import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
+import { Env } from "#libs/shared/env.ts";
 
 interface OmnibarFooterProps {
   resultCount?: number;
@@ -16,14 +17,15 @@ export function OmnibarFooter({ resultCount = 0, hints, hideResultCount }: Omnib
           {resultCount === 1 ? translate("1 result") : translate("{{resultCount, number}} results", { resultCount })}
         </span>
       )}
-      {hints.map(({ keys, label }) => (
-        <span key={label} className="flex items-center gap-1.5">
-          {keys.map((each) => (
-            <KeyHint key={each} keys={each} />
-          ))}
-          {label}
-        </span>
-      ))}
+      {!Env.mobile.mode.isPhone &&
+        hints.map(({ keys, label }) => (
+          <span key={label} className="flex items-center gap-1.5">
+            {keys.map((each) => (
+              <KeyHint key={each} keys={each} />
+            ))}
+            {label}
+          </span>
+        ))}
     </div>
   );
 }

@@ -57,7 +57,7 @@ function Toolbar({ outline }: { outline: HierarchyEditorTreeController }): React
     <div
       role="toolbar"
       aria-label={translate("Edit")}
-      className="flex h-12 shrink-0 items-center justify-between overflow-x-auto border-t zq-clr-background-primary px-1 pb-[env(safe-area-inset-bottom)]"
+      className="flex h-12 shrink-0 items-center justify-between overflow-x-auto border-t [scrollbar-width:none] zq-clr-background-primary px-1 pb-[env(safe-area-inset-bottom)]"
       // The caret stays in its line, and the keyboard with it.
       onMouseDown={(event) => event.preventDefault()}
     >

@@ -42,7 +42,7 @@ export function MobileSelectionBar({ outline }: { outline: HierarchyEditorTreeCo
     <div
       role="toolbar"
       aria-label={translate("Selected lines")}
-      className="flex h-12 shrink-0 items-center justify-between overflow-x-auto border-t zq-clr-background-primary px-1 pb-[env(safe-area-inset-bottom)]"
+      className="flex h-12 shrink-0 items-center justify-between overflow-x-auto border-t [scrollbar-width:none] zq-clr-background-primary px-1 pb-[env(safe-area-inset-bottom)]"
     >
       <Tool icon={CloseIcon} label={translate("Done")} onPress={finish} />
       <span className="min-w-8 text-center font-semibold zq-clr-content-accent">{count}</span>

@@ -9,6 +9,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useElementSize } from "#client/ui/hooks/use_resize_observer.ts";
 import { ArrowLeftIcon, CloseIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import { Env } from "#libs/shared/env.ts";
 import { OptionRow } from "./option_row.tsx";
 import { type SettingsPane, settingsPanes, useSettingsGroups } from "./settings_panes.ts";
 import { useSettingsScrolling } from "./settings_scrolling.ts";
@@ -58,10 +59,13 @@ export function SettingsPage({
     <nav
       className={`flex flex-col gap-0.5 px-2 py-4 text-ui ${isNarrow ? "h-full w-full overflow-y-auto" : "w-52 shrink-0 border-e zq-clr-background-secondary"}`}
     >
-      <div className="flex h-6 items-center justify-between px-2">
-        <h2 className="font-semibold text-base">{translate("Settings")}</h2>
-        {isNarrow && closeButton}
-      </div>
+      {/* The bar of a phone has the title already. */}
+      {(onClose || !Env.mobile.mode.isPhone) && (
+        <div className="flex h-6 items-center justify-between px-2">
+          <h2 className="font-semibold text-base">{translate("Settings")}</h2>
+          {isNarrow && closeButton}
+        </div>
+      )}
       <TextField
         autoFocus={!isNarrow}
         className="mt-3 mb-2.5"

@@ -87,23 +87,25 @@ export function NewCardPreview({ scheduler }: { scheduler: SchedulerConfig }): R
   return (
     <div className="border-t px-4 py-3 text-ui">
       <div className="font-medium">{translate("A new card comes back after")}</div>
-      <table className="mt-1.5 w-full text-sm tabular-nums">
-        <tbody>
-          {rows.map(({ label, intervals }) => (
-            <tr key={label}>
-              <th scope="row" className="py-0.5 pe-3 text-start font-medium zq-clr-content-secondary">
-                {label}
-              </th>
-              {intervals.map((interval, index) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: the first, the second …
-                <td key={index} className="whitespace-nowrap py-0.5 pe-2 zq-clr-content-secondary">
-                  {formatIntervalDuration(interval)}
-                </td>
-              ))}
-            </tr>
-          ))}
-        </tbody>
-      </table>
+      <div className="overflow-x-auto">
+        <table className="mt-1.5 w-full text-sm tabular-nums">
+          <tbody>
+            {rows.map(({ label, intervals }) => (
+              <tr key={label}>
+                <th scope="row" className="py-0.5 pe-3 text-start font-medium zq-clr-content-secondary">
+                  {label}
+                </th>
+                {intervals.map((interval, index) => (
+                  // biome-ignore lint/suspicious/noArrayIndexKey: the first, the second …
+                  <td key={index} className="whitespace-nowrap py-0.5 pe-2 zq-clr-content-secondary">
+                    {formatIntervalDuration(interval)}
+                  </td>
+                ))}
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      </div>
       <div className="mt-1 text-sm zq-clr-content-tertiary">
         {translate("The first answer is the one named, all others “{{good}}”, each on its day.", {
           good: translate(gradeOf(RepetitionScore.GOOD).label),

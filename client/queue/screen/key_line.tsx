@@ -4,6 +4,7 @@ import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { Env } from "#libs/shared/env.ts";
 import { ListCard } from "../card/list_card.ts";
 import { SetCard } from "../card/set_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
@@ -18,12 +19,12 @@ interface Hint {
   run?(): void;
 }
 
-/** The keys that help now. */
+/** The keys that help now. Phones have none, but can press what the keys do. */
 export function KeyLine({ card, practice }: { card: SpacedRepetitionBase; practice: Practice }): ReactElement {
   const hints = useReactive(() => hintsFor(card, practice), [card, practice], "keyLine");
   return (
     <div className="mt-4 flex flex-wrap justify-center gap-x-3 gap-y-1 text-sm zq-clr-content-tertiary">
-      {hints.map(({ keys = "", run, text, toKeys }) => {
+      {(Env.mobile.mode.isPhone ? hints.filter(({ run }) => run) : hints).map(({ keys = "", run, text, toKeys }) => {
         const content = (
           <>
             <KeyHint keys={keys} /> {toKeys && translate("to")} {toKeys && <KeyHint keys={toKeys} />} {text}
