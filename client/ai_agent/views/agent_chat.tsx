@@ -2,6 +2,7 @@ import { type ReactElement, useEffect, useLayoutEffect, useRef } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { getAIAgentControllerSingleton } from "../controller/agent_controller.ts";
 import type { AgentConversation } from "../controller/agent_conversation.ts";
@@ -70,17 +71,22 @@ const NEAR_END = 60;
 function Messages(props: { conversation: AgentConversation; state: AgentConversationState }): ReactElement {
   const { conversation, state } = props;
   const scroller = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
   const isFollowing = useRef(true);
   const count = state.events.length;
   const lastUserMessage = state.events.findLast(({ type }) => type === "user")?.id;
+  const follow = () => {
+    const element = scroller.current;
+    if (element && isFollowing.current) element.scrollTop = element.scrollHeight;
+  };
   // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation, and each message of the user, begins at the end
   useLayoutEffect(() => {
     isFollowing.current = true;
+    follow();
   }, [conversation, lastUserMessage]);
-  useLayoutEffect(() => {
-    const element = scroller.current;
-    if (element && isFollowing.current) element.scrollTop = element.scrollHeight;
-  });
+  // It also grows by itself: drafts and names of notes are there only after a while.
+  useResizeObserver(content, follow);
+  useResizeObserver(scroller, follow);
   return (
     <div
       ref={scroller}
@@ -89,20 +95,22 @@ function Messages(props: { conversation: AgentConversation; state: AgentConversa
         isFollowing.current = scrollHeight - scrollTop - clientHeight < NEAR_END;
       }}
     >
-      {count === 0 && !state.isStreaming && <EmptyChat controller={getAIAgentControllerSingleton()} />}
-      <Transcript key={conversation.key} conversation={conversation} state={state} />
-      {(state.errorText || state.canRetry) && !state.isStreaming && (
-        <div role="alert" className="mt-8 flex items-center gap-3 text-ui">
-          <span className="min-w-0 flex-1 text-(--danger)">
-            {state.errorText ?? translate("This message has no answer yet.")}
-          </span>
-          {state.canRetry && (
-            <Button size="small" onClick={() => void conversation.retryLastSubmittedMessage()}>
-              {translate("Retry")}
-            </Button>
-          )}
-        </div>
-      )}
+      <div ref={content} className={count === 0 ? "h-full" : ""}>
+        {count === 0 && !state.isStreaming && <EmptyChat controller={getAIAgentControllerSingleton()} />}
+        <Transcript key={conversation.key} conversation={conversation} state={state} />
+        {(state.errorText || state.canRetry) && !state.isStreaming && (
+          <div role="alert" className="mt-8 flex items-center gap-3 text-ui">
+            <span className="min-w-0 flex-1 text-(--danger)">
+              {state.errorText ?? translate("This message has no answer yet.")}
+            </span>
+            {state.canRetry && (
+              <Button size="small" onClick={() => void conversation.retryLastSubmittedMessage()}>
+                {translate("Retry")}
+              </Button>
+            )}
+          </div>
+        )}
+      </div>
     </div>
   );
 }
