@@ -12,7 +12,7 @@ import { linksToName, type UpgradeAction } from "./upgrade_step.ts";
 const { Link } = BuiltInPowerupCode;
 const { Title, URL: URL_SLOT } = PowerupSlotCodes.Link;
 const PAGES_AT_ONCE = 4;
-/** Each at another start. Such a page is gone for good, and its link stays as it is. */
+/** Each at another start. Such a page is gone for good or has no title, and its link stays as it is. */
 const MOST_TRIES = 5;
 
 /** Links that are still called by their address are to get the title of their page. The upgrade does not wait for the sites. */
@@ -33,7 +33,7 @@ function addressInPlaceOfName(link: ZibObject): string | undefined {
   return /^https?:/i.test(address) && isUnnamed ? address : undefined;
 }
 
-/** Runs at each start until all links have their title. Those whose pages are out of reach wait for the next one. */
+/** Runs at each start until all links have their title. Those whose pages tell none now wait for the next one. */
 export async function nameLinks(owner: string): Promise<void> {
   if (!navigator.onLine) return;
   const waiting = { ...linksToName.getNonReactive({ owner }) };
@@ -41,13 +41,9 @@ export async function nameLinks(owner: string): Promise<void> {
   const failed: string[] = [];
   const nameOneByOne = async () => {
     for (let id = ids.pop(); id; id = ids.pop()) {
-      try {
-        await nameLink(owner, id);
-        delete waiting[id];
-      } catch {
-        failed.push(id);
-        if (++waiting[id]! >= MOST_TRIES) delete waiting[id];
-      }
+      const hasName = await nameLink(owner, id).catch(() => false);
+      if (!hasName) failed.push(id);
+      if (hasName || ++waiting[id]! >= MOST_TRIES) delete waiting[id];
     }
   };
   await Promise.all(Array.from({ length: PAGES_AT_ONCE }, nameOneByOne));
@@ -58,12 +54,14 @@ export async function nameLinks(owner: string): Promise<void> {
   });
 }
 
-async function nameLink(owner: string, id: string): Promise<void> {
+/** Answers whether it has one now, or needs none. */
+async function nameLink(owner: string, id: string): Promise<boolean> {
   const links = getZibCollection(owner);
   const unnamed = await links.findOneAsync(id);
   const address = unnamed && addressInPlaceOfName(unnamed);
-  const title = address && (await pageTitles().titleOf(address));
-  if (!title) return;
+  if (!address) return true;
+  const title = await pageTitles().titleOf(address);
+  if (!title) return false;
   await writeGuarantee("migrateYoutubeLinks", { pauseUndoRedo: true }, async () => {
     const link = await links.findOneAsync(id);
     // Meanwhile somebody may have named it, or removed it.
@@ -71,4 +69,5 @@ async function nameLink(owner: string, id: string): Promise<void> {
     await link.setPowerupProperty(Link, Title, [title]);
     await link.update({ key: [title] });
   });
+  return true;
 }

@@ -29,7 +29,7 @@ export const inCards =
     (await cardUpgrades().load())[step](context);
 
 interface PageTitles {
-  /** Nothing for a page without one. Fails for a page out of reach. */
+  /** Nothing for a page without one, or out of reach. */
   titleOf(address: string): Promise<string | undefined>;
 }
 

@@ -304,11 +304,13 @@ test("links that are called by their address get the title of their page, and ot
   vi.stubGlobal("navigator", { onLine: true });
   await nameLinks("links");
   expect(links.map(([id]) => nameOf(id))).toEqual(links.map(([, , expected]) => expected));
-  expect(reports.mock.calls[0]![1]).toEqual({ extra: { numFailures: 1, firstZibIds: ["gone"] } });
+  expect(reports.mock.calls[0]![1]).toEqual({
+    extra: { numFailures: 2, firstZibIds: expect.arrayContaining(["gone", "untitled"]) },
+  });
   expect(asked.splice(0).toSorted()).toEqual(["film", "gone", "renamed", "unnamed", "untitled"]);
-  // Later starts ask again only for what was out of reach, and not for ever.
+  // Later starts ask again only for what told no title, and not for ever.
   for (let start = 0; start < 9; start++) await nameLinks("links");
-  expect(asked).toEqual(Array(4).fill("gone"));
+  expect(asked.toSorted()).toEqual([...Array(4).fill("gone"), ...Array(4).fill("untitled")]);
   vi.unstubAllGlobals();
   restore();
 });

@@ -12,7 +12,7 @@ export interface GlobalUpgrade {
   action: UpgradeAction;
 }
 
-/** What a step leaves for later: links without a name of their own, with how often their pages were out of reach. */
+/** What a step leaves for later: links without a name of their own, with how often their pages told no title. */
 export const linksToName = createSetting<Readonly<Record<string, number>>>({
   key: "linksToName",
   syncType: SettingSyncType.LocalKB,
