@@ -144,7 +144,7 @@ function SearchField({ search, onChange, field }: SearchFieldProps): ReactElemen
       icon={SidebarSearchIcon}
       aria-label={translate("Search cards")}
       placeholder={translate("Search cards")}
-      className="w-60 shrink-0"
+      className="w-60 shrink-0 @max-xl:w-36"
       endContent={<KeyHint keys="Mod+F" />}
       onKeyDown={(event) => {
         if (event.key !== "Escape") return;

@@ -35,14 +35,21 @@ export function FlashcardsHome({ tab }: FlashcardsHomeProps): ReactElement {
   ];
   const header = (
     <header className="mx-auto flex w-full max-w-[720px] flex-wrap items-center justify-between gap-x-4 gap-y-3 pt-6">
-      <SegmentedControl theme="pill" segments={tabs} value={tab} onSelect={(next) => pages().open(routes[next], {})} />
+      <div className="max-w-full overflow-x-auto [scrollbar-width:none]">
+        <SegmentedControl
+          theme="pill"
+          segments={tabs}
+          value={tab}
+          onSelect={(next) => pages().open(routes[next], {})}
+        />
+      </div>
       <Streak />
     </header>
   );
   if (tab === "CARDS") {
     return (
       <div className="flex h-full flex-col">
-        <div className="px-6">{header}</div>
+        <div className="px-6 max-sm:px-4">{header}</div>
         <div className="min-h-0 flex-1">
           <CardTable />
         </div>
@@ -50,7 +57,7 @@ export function FlashcardsHome({ tab }: FlashcardsHomeProps): ReactElement {
     );
   }
   return (
-    <div className="h-full overflow-y-auto px-6 [scrollbar-gutter:stable_both-edges]">
+    <div className="h-full overflow-y-auto px-6 max-sm:px-4 [scrollbar-gutter:stable_both-edges]">
       {header}
       <div className="@container mx-auto max-w-[720px] pt-8 pb-10">
         {tab === "STATISTICS" ? <Statistics /> : tab === "EXAMS_AND_GOALS" ? <ExamsAndGoals /> : <Home />}

@@ -52,9 +52,12 @@ export function KeyLine({ card, practice }: { card: SpacedRepetitionBase; practi
 
 function hintsFor(card: SpacedRepetitionBase, practice: Practice): Hint[] {
   const hard = gradeOf(RepetitionScore.HARD);
+  const hasKeys = !Env.mobile.mode.isPhone;
   const hints: (Hint | false)[] = [
     ...(card.revealedAnswer
-      ? gradingHints(card, practice)
+      ? hasKeys
+        ? gradingHints(card, practice)
+        : []
       : [{ keys: keyHintOf("QueueSkip"), text: translate("skip"), run: () => void practice.skip() }]),
     card instanceof SetCard &&
       card.canMarkLines && {
@@ -82,7 +85,7 @@ function hintsFor(card: SpacedRepetitionBase, practice: Practice): Hint[] {
       run: () => practice.back(),
     },
   ];
-  return hints.filter((hint): hint is Hint => hint && !!hint.keys);
+  return hints.filter((hint): hint is Hint => hint && !!hint.keys && (hasKeys || !!hint.run));
 }
 
 function gradingHints(card: SpacedRepetitionBase, { offeredGrades }: Practice): Hint[] {
