@@ -6,6 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { router } from "../routes/page_router.ts";
 import { openRightSidebar, RightSidebarTabId, registerRightSidebarTab } from "../sidebar/right_sidebar_tabs.ts";
@@ -51,8 +52,10 @@ export function provideDeveloperTools(): void {
       },
       action: { run: openDevToolBox },
     },
-    testRecorder: { action: { run: () => testRecorder.isOpen.set(true, NOT_FOR_UNDO) } },
   });
+  // Elsewhere it would only fill the list of keys.
+  if (Env.deploy.isDevelopment)
+    addCommands({ testRecorder: { action: { run: () => testRecorder.isOpen.set(true, NOT_FOR_UNDO) } } });
 }
 
 async function openDevToolBox(): Promise<void> {

@@ -53,10 +53,23 @@ export function computerSettings(): SettingsGroup[] {
         },
         {
           kind: "view",
-          title: translate("Where they are"),
+          title: translate("Where the copies are"),
           description: translate("In the folder “backups” beside the notes of each knowledge base."),
           keywords: translate("backup folder open restore export"),
           View: BackupFolder,
+        },
+        {
+          kind: "buttons",
+          title: translate("Get a copy back"),
+          description: translate("Choose one from that folder. It comes beside your notes, or in their place."),
+          keywords: translate("restore backup import earlier version"),
+          buttons: [
+            {
+              settingButtonName: translate("Restore…"),
+              action: async () =>
+                (await import("#client/import_export/dialog/import_dialog.tsx")).openImportPopupImpl(),
+            },
+          ],
         },
       ],
     },
