@@ -215,6 +215,20 @@ test("what is typed before the page is ready, or with the caret there already, i
   await page.locator("aside").getByText("Cell biology").click();
 });
 
+test("a key that reaches a page on its way out is written by the next one, where the caret was", async () => {
+  const page = await application.window();
+  const line = page.locator("main .outline-text", { hasText: "Mitochondria" });
+  await line.click();
+  await page.keyboard.press("End");
+  await page.evaluate(() =>
+    addEventListener("beforeunload", () => dispatchEvent(new KeyboardEvent("keydown", { key: "!" }))),
+  );
+  await page.keyboard.press("Control+r");
+  await expect.poll(() => line.textContent()).toBe("Mitochondria!");
+  await page.keyboard.press("Backspace");
+  await expect.poll(() => line.textContent()).toBe("Mitochondria");
+});
+
 test("what the toolbar inserts is one step for undo", async () => {
   const page = await application.window();
   const lines = () => page.locator("main .outline-line").allTextContents();

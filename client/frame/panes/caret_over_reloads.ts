@@ -1,7 +1,7 @@
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { FocusManager, focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
 import { panes } from "../tabs/window_tabs.ts";
-import { isKeyboardElsewhere } from "./pane_carets.ts";
+import { isKeyboardElsewhere, typingAhead } from "./pane_carets.ts";
 import { controllerOfPane, focusIdOfOutline, paneControllers } from "./pane_focus.ts";
 
 interface StoredCaret {
@@ -17,10 +17,10 @@ interface StoredCaret {
 const KEY = "caret";
 const NOTE_EVERY_MS = 500;
 
-/** After a reload the caret is in its line again, unless the user has done something else meanwhile. */
-export function keepCaretOverReloads(hasUserActed: boolean): void {
+/** After a reload the caret is in its line again, and what is typed meanwhile comes there. */
+export function keepCaretOverReloads(): void {
   const stored = sessionStorage.getItem(KEY);
-  if (stored && !hasUserActed) void returnTo(JSON.parse(stored));
+  if (stored) void typingAhead(() => returnTo(JSON.parse(stored)));
   const noting = new NamedTimer("noteCaret", noteCaret, NOTE_EVERY_MS);
   focusPropsChanged.addListener(() => noting.startIfNotRunning());
   addEventListener("pagehide", noteCaret);

@@ -9,11 +9,9 @@ declare global {
   }
 }
 
-/** What was pressed and pasted before the application could answer happens now, in its order. Answers whether anything was. */
-export function pressEarlyKeys(): boolean {
-  const pressed = letKeysThrough();
-  pressInTurn(pressed);
-  return pressed.length > 0;
+/** What was pressed and pasted before the application could answer happens now, in its order. */
+export function pressEarlyKeys(): void {
+  pressInTurn(letKeysThrough());
 }
 
 /** Without the application nobody waits for them. */

@@ -115,7 +115,8 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   followDueCards();
   await editor;
   void writeInOpened(panes.focusedPaneId);
-  keepCaretOverReloads(pressEarlyKeys());
+  keepCaretOverReloads();
+  pressEarlyKeys();
   startApp();
 }
 

@@ -10,6 +10,7 @@ import { hasDatabaseError } from "#client/storage/jobs/database_error.ts";
 import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
 import { hasUnstoredChanges } from "#client/storage/worker/window_hand_over.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { leaveKeysToNextPage } from "./keys_for_next_page.ts";
 import { isReadyToReload, keepEverything, storeEverything } from "./put_away.ts";
 
 /** A write that never ends would hold the window for ever. */
@@ -21,13 +22,17 @@ let isStoring = false;
 /** A window that is closed while words are on their way to the disk stays until they are there, and then closes itself. */
 export function stayUntilStored(): void {
   addEventListener("beforeunload", (event) => {
-    // A failed store takes nothing any more: the screen that tells of it keeps what is left.
-    if (mayLeave || isReadyToReload || hasDatabaseError()) return;
-    const isWriting = hasUnwrittenText() || hasUnwrittenEdits() || hasUnstoredChanges() || hasUnsavedTexts();
-    if (!isWriting && !unwrittenWork.has() && unwrittenWork.questions().length === 0) return;
+    if (mayGo()) return leaveKeysToNextPage();
     event.preventDefault();
     void storeAndClose();
   });
+}
+
+function mayGo(): boolean {
+  // A failed store takes nothing any more: the screen that tells of it keeps what is left.
+  if (mayLeave || isReadyToReload || hasDatabaseError()) return true;
+  const isWriting = hasUnwrittenText() || hasUnwrittenEdits() || hasUnstoredChanges() || hasUnsavedTexts();
+  return !isWriting && !unwrittenWork.has() && unwrittenWork.questions().length === 0;
 }
 
 async function storeAndClose(): Promise<void> {

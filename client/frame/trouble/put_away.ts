@@ -12,6 +12,8 @@ export let isReadyToReload = false;
 /** Before a reload. Forced, it does not wait for the database. It never fails: whoever reloads has no other way on. */
 export async function putAwayChanges(reason: string, force = false): Promise<void> {
   if (!force) await storeEverything(reason);
+  // Words that are typed from now on would come too late.
+  await import("./keys_for_next_page.ts").then((keys) => keys.leaveKeysToNextPage()).catch(() => {});
   await keepEverything().catch((error) => console.error("The latest changes could not be kept", error));
   isReadyToReload = true;
 }

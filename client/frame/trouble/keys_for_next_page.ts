@@ -1,0 +1,36 @@
+import { keepPressed, repeatInTurn } from "#client/ui/focus/held_keys.ts";
+import { letterOfKey } from "#client/ui/focus/key_letter.ts";
+
+/** Where the document of the next page looks first of all. */
+const KEY = "keysForNextPage";
+/** Then it has stayed after all. */
+const STILL_HERE_MS = 2000;
+
+let isLeaving = false;
+
+/** For a quarter of a second a page that is loaded anew goes on getting keys: they are meant for the one that comes. */
+export function leaveKeysToNextPage(): void {
+  if (isLeaving) return;
+  isLeaving = true;
+  const pressed: KeyboardEventInit[] = [];
+  const repeats: (() => void)[] = [];
+  const leaving = new AbortController();
+  keepPressed(leaving.signal, (again, event) => {
+    if (!(event instanceof KeyboardEvent) || isReloadKey(event)) return false;
+    const { altKey, code, ctrlKey, key, metaKey, shiftKey } = event;
+    pressed.push({ altKey, code, ctrlKey, key, metaKey, shiftKey });
+    repeats.push(again);
+    sessionStorage.setItem(KEY, JSON.stringify(pressed));
+    return true;
+  });
+  setTimeout(() => {
+    isLeaving = false;
+    leaving.abort();
+    sessionStorage.removeItem(KEY);
+    repeatInTurn(repeats);
+  }, STILL_HERE_MS);
+}
+
+function isReloadKey(event: KeyboardEvent): boolean {
+  return event.key === "F5" || ((event.ctrlKey || event.metaKey) && letterOfKey(event) === "r");
+}
