@@ -14,11 +14,13 @@ export const textsOfKind = {
     title: () => translate("Plugins"),
     none: () => translate("You haven't installed any plugins yet."),
     wayOut: () => translate("Go to the Browse tab to download some plugins."),
+    whatItIs: () => translate("A plugin is a page on the web, or one that you write yourself."),
   },
   themes: {
     title: () => translate("Themes"),
     none: () => translate("You haven't installed any themes yet."),
     wayOut: () => translate("Go to the Browse tab to download some themes."),
+    whatItIs: () => translate("A theme is a plugin that changes the looks. Light and dark are in the settings."),
   },
 };
 

@@ -116,9 +116,7 @@ export function PluginMarketplace({ kind }: { kind: PageKind }): ReactElement {
                 </Button>
               }
             >
-              {canBrowse
-                ? textsOfKind[kind].wayOut()
-                : translate("A plugin is a page on the web, or one that you write yourself.")}
+              {canBrowse ? textsOfKind[kind].wayOut() : textsOfKind[kind].whatItIs()}
             </EmptyState>
           ) : (
             <>
