@@ -1,4 +1,5 @@
 import { type ReactElement, Suspense, useEffect, useMemo, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
@@ -162,6 +163,12 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const tutoring = { slides, index, select, skip, showBeside: setBeside, clockInUse, answerField, board, onGoOn: next };
   const { ask, tutor, toggle: toggleTutor } = useLessonTutor(tutoring);
   const askTutor = hasTutor ? ask : undefined;
+  const tutorField = useRef<HTMLTextAreaElement>(null);
+  const openOrCloseTutor = () => {
+    // Drawn at once, so that the next key is a letter of the question.
+    flushSync(toggleTutor);
+    tutorField.current?.focus();
+  };
   const around = { takeNext, answerField, board, videoClock, wordsPlace, goOn: next, askTutor };
 
   const press = useLatestRef((event: KeyboardEvent) => {
@@ -288,6 +295,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
               tutor={tutor}
               placeholder={translate("Ask Zibby about this lesson")}
               onCollapse={toggleTutor}
+              field={{ ref: tutorField }}
             />
           </div>
         )}
@@ -298,7 +306,12 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
             </Button>
             {isBoard ? <NarrationBar {...narration} /> : <div ref={setWordsPlace} className="flex min-w-0 flex-1" />}
             {hasTutor && (
-              <Button kind="quiet" startEnhancer={ExplainAiTutorIcon} aria-expanded={!!tutor} onClick={toggleTutor}>
+              <Button
+                kind="quiet"
+                startEnhancer={ExplainAiTutorIcon}
+                aria-expanded={!!tutor}
+                onClick={openOrCloseTutor}
+              >
                 <span className="@max-lg:sr-only">{translate("Ask Zibby")}</span>
               </Button>
             )}
