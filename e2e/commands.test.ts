@@ -292,7 +292,7 @@ test("chosen keys leave the action that had them, and keys that could never work
   await press(page, "x");
   await page.getByText("That key is needed for writing.").waitFor();
   await press(page, "Control+c");
-  await page.getByText("These keys are kept for “Copy”.").waitFor();
+  await page.getByText("These keys are reserved for “Copy”.").waitFor();
   await press(page, "Control+b", "F1", "Control+b");
   await expect.poll(() => page.locator(".outline-text .mark-italic:not(.mark-bold)").count()).toBe(1);
 

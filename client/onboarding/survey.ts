@@ -141,7 +141,7 @@ export function textOfQuestion(question: SurveyQuestion): SurveyQuestionText {
       };
     case "referral":
       return {
-        title: translate("Where did you hear of Kessaro?"),
+        title: translate("Where did you hear about Kessaro?"),
         options: [
           { answer: "friend", label: translate("From a friend") },
           { answer: "search", label: translate("A search") },

@@ -71,7 +71,7 @@ export function practiceLookSettings(): SettingsGroup[] {
           alsoResets: [beautifulQueueContent],
         },
         choice({
-          title: translate("Sign for what to recall"),
+          title: translate("Symbol for what to recall"),
           isShown: () => Env.productionDeploy.isBeta && getQueueDisplayMode() === "beautiful",
           valueReactive: () => beautifulRecallPlaceholderVariant.get() as RecallPlaceholderVariant,
           onChange: (variant) => beautifulRecallPlaceholderVariant.set(variant),

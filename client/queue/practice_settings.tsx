@@ -176,7 +176,7 @@ export function practiceSettings(): SettingsGroup[] {
       options: [
         choice({
           title: translate("A day begins at"),
-          description: translate("Who learns past midnight still learns for the day before."),
+          description: translate("What you learn past midnight counts for the day before."),
           keywords: translate("next day hour midnight night"),
           setting: coreUserSettings.nextDayStartsAt,
           values: Array.from({ length: 24 }, (_, hour) => ({ value: hour, label: timeOfHour(hour) })),

@@ -73,7 +73,7 @@ test("a first PDF is asked about and taught from, and is open at the end", async
     ["What do you do?", () => press("Teacher")],
     ["What would you like to learn?", () => page.keyboard.type("Biology\n")],
     ["What should I call you?", () => page.keyboard.type("Ada\n")],
-    ["Where did you hear of Kessaro?", () => press("A search")],
+    ["Where did you hear about Kessaro?", () => press("A search")],
   ];
   const title = page.getByRole("heading", { level: 1 });
   while (asked.length < answers.length) {

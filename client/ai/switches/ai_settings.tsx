@@ -69,7 +69,7 @@ export function aiSettings(): SettingsGroup[] {
     },
     {
       key: "singleFeatures",
-      title: translate("One by one"),
+      title: translate("Features"),
       options: [
         {
           kind: "view",

@@ -46,7 +46,7 @@ export function CoverWordsButton({ controller, zib, image, bounds }: CoverWordsP
       if (numAdded === 0) toast.info(translate("No text was found here."));
     } catch (error) {
       console.warn("The words of a picture could not be found", error);
-      toast.error(translate("The words of this picture could not be found."));
+      toast.error(translate("No text was found in this picture."));
     } finally {
       setAsking(false);
     }

@@ -165,7 +165,8 @@ function ShortcutRow({ action }: { action: ShortcutActionId }): ReactElement {
 function refusalOf(action: ShortcutActionId, keys: string, pressed: globalThis.KeyboardEvent): string | undefined {
   if (keys === defaultKeysOf(action)) return undefined;
   const fixed = fixedShortcutWith(keys);
-  if (fixed) return translate("These keys are kept for “{{name}}”.", { name: translate(fixedShortcuts[fixed].name) });
+  if (fixed)
+    return translate("These keys are reserved for “{{name}}”.", { name: translate(fixedShortcuts[fixed].name) });
   const isPlain =
     !isCommandKey(pressed) || (pressed.key === "Tab" && isSystemShortcut(action) && !/mod|opt/.test(keys));
   if (!isPlain || getShortcutDisplayInfo(action).takesPlainKeys) return undefined;

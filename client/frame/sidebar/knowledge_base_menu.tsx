@@ -109,7 +109,7 @@ function NewKnowledgeBase(): ReactElement {
     <form onSubmit={make} className="flex flex-col gap-4">
       <TextField
         label={translate("Name")}
-        hint={translate("Its notes, cards and tabs are kept apart from those of others.")}
+        hint={translate("Its notes, cards and tabs are separate from your other ones.")}
         value={name}
         onChange={setName}
         autoFocus

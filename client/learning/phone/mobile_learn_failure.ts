@@ -26,7 +26,7 @@ export function classifyMobileLearnFailure(
   const { message, type } = (failure ?? {}) as { message?: string; type?: string };
   if (type === "offline") return { message: offlineTexts[context](), isOffline: true, isSourceEmpty: false };
   if (message && [EMPTY, translate(EMPTY)].includes(message)) {
-    return { message: translate("There are no words in this source to learn from."), isSourceEmpty: true };
+    return { message: translate("There is no text in this source to learn from."), isSourceEmpty: true };
   }
   const usual = translate("We couldn't prepare this source. Please try again.");
   return { message: failure instanceof Error && message ? message : usual, isSourceEmpty: false };

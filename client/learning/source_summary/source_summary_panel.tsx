@@ -137,7 +137,7 @@ function textOfState(source: ZibObject, state: SourceSummaryInitState): string |
     case "NoSourceText":
       return translate("There is no text to summarize here. A scanned file needs its text recognized first.");
     case "TranscriptFetchFailed":
-      return translate("The words of this video could not be fetched.");
+      return translate("The transcript of this video could not be loaded.");
     case "TranscriptNotAvailable":
       return translate("This video has no transcript.");
     case "TranscriptTooLong": {

@@ -192,7 +192,7 @@ interface WordsProps {
 /** What is said, part by part. A press on a sentence leads there. */
 function Words({ controller, text, sections, sentence }: WordsProps): ReactElement {
   const mayMakeCards = useReactive(isMagicCopyPasteEnabled, [], "videoCards");
-  if (!text) return <CenteredSpinner label={translate("Loading the words of the video…")} />;
+  if (!text) return <CenteredSpinner label={translate("Loading the transcript…")} />;
   const last = (text.sentences.length - 1) as SentenceNumber;
   const whole = [{ title: "", bullets: [], smallestSentenceNumberInSection: 0, biggestSentenceNumberInSection: last }];
   return (
@@ -347,15 +347,15 @@ function NoText({ errorType, onRetry }: { errorType: string; onRetry(): void }):
       return (
         <Notice action={retry}>
           {navigator.onLine
-            ? translate("The words of the video could not be loaded.")
-            : translate("You are offline. The words of the video need a connection.")}
+            ? translate("The transcript could not be loaded.")
+            : translate("You are offline. The transcript needs a connection.")}
         </Notice>
       );
   }
 }
 
 const Notice = ({ action, children }: { action?: ReactNode; children: ReactNode }) => (
-  <EmptyState title={translate("The words of the video are not here")} action={action}>
+  <EmptyState title={translate("No transcript")} action={action}>
     {children}
   </EmptyState>
 );

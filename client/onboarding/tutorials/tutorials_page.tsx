@@ -115,7 +115,7 @@ function TypedSigns(): ReactElement {
     <section>
       <h2 className="font-semibold text-lg">{translate("What you can type")}</h2>
       <p className="mt-1 text-base zq-clr-content-secondary">
-        {translate("In any line, these signs do the work of a menu.")}
+        {translate("In any line, these symbols do the work of a menu.")}
       </p>
       <ul className="mt-3 grid grid-cols-2 gap-x-6 gap-y-2 text-ui">
         {getTypedSigns().map(({ name, signs }) => (

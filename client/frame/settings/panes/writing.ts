@@ -28,18 +28,18 @@ export function writingSettings(): SettingsGroup[] {
     },
     {
       key: "signs",
-      title: translate("Signs"),
+      title: translate("Symbols"),
       options: [
         {
           kind: "switch",
           title: translate("Commands after //"),
-          description: translate("A single / is then just a sign."),
+          description: translate("A single / is then just a character."),
           keywords: translate("slash menu double"),
           setting: editingSettings.doubleSlashCommandTrigger,
         },
         {
           kind: "switch",
-          title: translate("Swap the signs for references and tags"),
+          title: translate("Swap the symbols for references and tags"),
           description: translate("## then looks for references, and [[ for tags."),
           keywords: translate("hash brackets link"),
           setting: editingSettings.swapRefAndTag,
@@ -66,7 +66,7 @@ export function writingSettings(): SettingsGroup[] {
       options: [
         {
           kind: "switch",
-          title: translate("Done to-dos out of sight"),
+          title: translate("Hide done to-dos"),
           description: translate("They leave the document a moment after you tick them off."),
           keywords: translate("tasks finished completed hide collapse"),
           setting: settingsTable.collapseCompletedTodos,

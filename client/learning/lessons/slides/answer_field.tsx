@@ -87,7 +87,7 @@ export function AnswerField(props: AnswerFieldProps): ReactElement {
           <LessonText inline>{correctAnswer}</LessonText>
         </p>
         <div className="flex items-center gap-2">
-          <span className="text-ui zq-clr-content-secondary">{translate("Did you have it right?")}</span>
+          <span className="text-ui zq-clr-content-secondary">{translate("Did you get it right?")}</span>
           <Button data-autofocus onClick={() => judge(true)}>
             {translate("Yes")}
           </Button>
@@ -165,7 +165,7 @@ export function AnswerResult({
           )}
           {onOverride && result.studentAnswer && (
             <Button kind="quiet" size="small" onClick={onOverride}>
-              {translate("I had it right")}
+              {translate("I got it right")}
             </Button>
           )}
         </div>
