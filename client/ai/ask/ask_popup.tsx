@@ -131,85 +131,90 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
       // A stray press beside it would lose the answer.
       onClose={state.step === "query" ? onClose : undefined}
       aria-label={translate("Ask AI")}
-      className="flex w-[480px] flex-col p-2 text-ui"
       onKeyDown={(event: KeyboardEvent) => {
         if (event.key !== "Escape") return;
         event.stopPropagation();
         onClose();
       }}
     >
-      {state.step === "query" ? (
-        <>
-          {/* biome-ignore lint/a11y/noStaticElementInteractions: the field in it has the focus */}
-          <div
-            // Not a form: keys that were pressed before the field was there come again, and would submit none.
-            onKeyDown={(event) => {
-              if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
-              event.preventDefault();
-              void submit((event.target as HTMLInputElement).value);
-            }}
-          >
-            <TextField
-              icon={SparklesOneIcon}
-              aria-label={translate("Ask AI")}
-              placeholder={translate("What should be done with these lines?")}
-              value={request}
-              onChange={setRequest}
-            />
-          </div>
-          <div className="mt-1 flex flex-col items-stretch">
-            {earlier.slice(0, SHOWN_REQUESTS).map(({ text }) => (
-              <Choice key={text} onChoose={() => void submit(text)}>
-                {text}
-              </Choice>
-            ))}
-            <Choice
-              onChoose={() => {
-                setRequest(translate("Clean up lecture notes"));
-                void write(CLEAN_UP_LECTURE_NOTES);
+      <div className="flex w-[480px] max-w-full flex-col p-2">
+        {state.step === "query" ? (
+          <>
+            {/* biome-ignore lint/a11y/noStaticElementInteractions: the field in it has the focus */}
+            <div
+              // Not a form: keys that were pressed before the field was there come again, and would submit none.
+              onKeyDown={(event) => {
+                if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+                event.preventDefault();
+                void submit((event.target as HTMLInputElement).value);
               }}
             >
-              {translate("Clean up lecture notes")}
-            </Choice>
-          </div>
-        </>
-      ) : (
-        <>
-          <div className="truncate px-2 pt-1 pb-2 text-sm zq-clr-content-tertiary">{request}</div>
-          <div className="max-h-[40vh] overflow-y-auto px-2 text-base">
-            {state.lines.length === 0 && state.step === "writing" && <CenteredSpinner />}
-            <Changes asked={asked} lines={state.lines} />
-          </div>
-          {state.step === "failed" && (
-            <p role="alert" className="px-2 pt-2 zq-clr-content-secondary">
-              {translate("Only a part of the answer arrived. Your lines are as they were.")}
-            </p>
-          )}
-          {state.step === "written" && !isWhole && (
-            <p className="px-2 pt-2 zq-clr-content-secondary">
-              {state.reply.wasCut
-                ? translate("The answer was too long and ends early, so it can't take the place of your lines.")
-                : translate("The lines have changed meanwhile, so the answer can't take their place.")}
-            </p>
-          )}
-          <div className="mt-2 flex gap-2 border-t pt-2">
-            {isWhole && (
-              <Button kind="primary" data-autofocus onClick={() => void accept((lines) => asked.replaceWith(lines))}>
-                {translate("Accept & Replace")}
-              </Button>
+              <TextField
+                icon={SparklesOneIcon}
+                aria-label={translate("Ask AI")}
+                placeholder={translate("What should be done with these lines?")}
+                value={request}
+                onChange={setRequest}
+              />
+            </div>
+            <div className="mt-1 flex flex-col items-stretch">
+              {earlier.slice(0, SHOWN_REQUESTS).map(({ text }) => (
+                <Choice key={text} onChoose={() => void submit(text)}>
+                  {text}
+                </Choice>
+              ))}
+              <Choice
+                onChoose={() => {
+                  setRequest(translate("Clean up lecture notes"));
+                  void write(CLEAN_UP_LECTURE_NOTES);
+                }}
+              >
+                {translate("Clean up lecture notes")}
+              </Choice>
+            </div>
+          </>
+        ) : (
+          <>
+            <div className="truncate px-2 pt-1 pb-2 text-sm zq-clr-content-tertiary">{request}</div>
+            <div className="max-h-[40vh] overflow-y-auto px-2 text-base">
+              {state.lines.length === 0 && state.step === "writing" && <CenteredSpinner />}
+              <Changes asked={asked} lines={state.lines} />
+            </div>
+            {state.step === "failed" && (
+              <p role="alert" className="px-2 pt-2 zq-clr-content-secondary">
+                {state.lines.length > 0
+                  ? translate("Only a part of the answer arrived. Your lines are as they were.")
+                  : translate("No answer arrived. Your lines are as they were.")}
+              </p>
             )}
-            {state.step === "written" && (
-              <Button onClick={() => void accept((lines) => asked.insertBelow(lines))}>
-                {translate("Insert Below")}
-              </Button>
+            {state.step === "written" && !isWhole && (
+              <p className="px-2 pt-2 zq-clr-content-secondary">
+                {state.reply.wasCut
+                  ? translate("The answer was too long and ends early, so it can't take the place of your lines.")
+                  : translate("The lines have changed meanwhile, so the answer can't take their place.")}
+              </p>
             )}
-            {state.step === "failed" && <Button onClick={() => void submit(request)}>{translate("Try again")}</Button>}
-            <Button kind="quiet" onClick={onClose}>
-              {translate("Discard")}
-            </Button>
-          </div>
-        </>
-      )}
+            <div className="mt-2 flex gap-2 border-t pt-2">
+              {isWhole && (
+                <Button kind="primary" data-autofocus onClick={() => void accept((lines) => asked.replaceWith(lines))}>
+                  {translate("Accept & Replace")}
+                </Button>
+              )}
+              {state.step === "written" && (
+                <Button onClick={() => void accept((lines) => asked.insertBelow(lines))}>
+                  {translate("Insert Below")}
+                </Button>
+              )}
+              {state.step === "failed" && (
+                <Button onClick={() => void submit(request)}>{translate("Try again")}</Button>
+              )}
+              <Button kind="quiet" onClick={onClose}>
+                {translate("Discard")}
+              </Button>
+            </div>
+          </>
+        )}
+      </div>
     </Popup>
   );
 }
