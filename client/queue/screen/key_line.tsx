@@ -24,7 +24,7 @@ export function KeyLine({ card, practice }: { card: SpacedRepetitionBase; practi
   const hints = useReactive(() => hintsFor(card, practice), [card, practice], "keyLine");
   return (
     <div className="mt-4 flex flex-wrap justify-center gap-x-3 gap-y-1 text-sm zq-clr-content-tertiary">
-      {(Env.mobile.mode.isPhone ? hints.filter(({ run }) => run) : hints).map(({ keys = "", run, text, toKeys }) => {
+      {hints.map(({ keys = "", run, text, toKeys }) => {
         const content = (
           <>
             <KeyHint keys={keys} /> {toKeys && translate("to")} {toKeys && <KeyHint keys={toKeys} />} {text}
