@@ -77,23 +77,32 @@ export function estimateTodaysGoal(exam: ExamToday): Omit<ExamGoalEstimate, "num
   const studyDays = (count: number) => isStudyDay.slice(0, count).filter(Boolean).length;
   const isLastReview = config.enableRetrievabilityPeriod && reviewStartDay <= 0;
   const { min, max } = dailyGoalRangeOn(config, days.dateOf(0));
+  const available = practiced + (forecast.due[0] ?? 0) + unanswered;
   const figures = dayGoal({
     dueBy,
     staleBy,
     studyDaysBy: dueBy.map((_, day) => studyDays(day + 1)),
-    available: practiced + (forecast.due[0] ?? 0) + unanswered,
+    available,
     finalPeriod: isLastReview
       ? { cardsLeft: practiced + forecast.due.at(-1)! + unanswered, daysLeft: studyDays(examDay) }
       : undefined,
     min,
     max,
   });
+  // Whoever has put off most of them can't begin them all in time, although none is late by the rule above.
+  const begunPerDay = unanswered / Math.max(1, studyDays(daysToBegin));
+  const isTooLate = begunPerDay > Math.max(max, figures.need);
+  const {
+    days: goalPeriodDays,
+    goal,
+    need,
+  } = isTooLate ? { days: daysToBegin, goal: Math.min(available, max), need: begunPerDay } : figures;
   return {
-    smoothedTodaysGoal: examDay > 0 && isStudyDay[0] ? figures.goal : 0,
+    smoothedTodaysGoal: examDay > 0 && isStudyDay[0] ? goal : 0,
     dailyGoalRangeMax: max,
-    neededPerDay: figures.need,
-    isOutOfRange: examDay > 0 && figures.isOutOfRange,
-    goalPeriodDays: figures.days,
+    neededPerDay: need,
+    isOutOfRange: examDay > 0 && need > max,
+    goalPeriodDays,
     numCardsDueOverSafetyPeriod: dueBy.at(-1) ?? 0,
     smoothedDailyGoalSource: figures.source,
     numCardsThatWillBeStaleInStalePeriod: stale,
