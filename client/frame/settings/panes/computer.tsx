@@ -1,4 +1,5 @@
 import { type ReactElement, useState } from "react";
+import { chooseFile } from "#client/learning/choose_file.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ipcOpenCurrentDirectoryDailyBackupsFolder } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -63,13 +64,7 @@ export function computerSettings(): SettingsGroup[] {
           title: translate("Get a copy back"),
           description: translate("Choose one from that folder. It comes beside your notes, or in their place."),
           keywords: translate("restore backup import earlier version"),
-          buttons: [
-            {
-              settingButtonName: translate("Restore…"),
-              action: async () =>
-                (await import("#client/import_export/dialog/import_dialog.tsx")).openImportPopupImpl(),
-            },
-          ],
+          buttons: [{ settingButtonName: translate("Restore…"), action: restoreCopy }],
         },
       ],
     },
@@ -107,6 +102,11 @@ export function computerSettings(): SettingsGroup[] {
       ],
     },
   ];
+}
+
+async function restoreCopy(): Promise<void> {
+  const copy = await chooseFile(".zip,.db", "backup-file");
+  if (copy) await (await import("#client/import_export/dialog/import_dialog.tsx")).importFiles([copy]);
 }
 
 function BackupFolder(): ReactElement {
