@@ -10,6 +10,8 @@ export interface SummaryTutor {
   source: ZibObject;
   /** Nothing while they are being written. */
   inputQuestions?: readonly GuidedQuestion[];
+  /** Where they could not be written. */
+  onAskAgain?(): void;
   storedAnswersByQuestion: AnswersByQuestion;
   onAnswerSubmitted(question: GuidedQuestion, answer: GuidedAnswer): void;
   onExplainRequested(question: GuidedQuestion, answer: GuidedAnswer): void;

@@ -46,14 +46,14 @@ export function useSummaryInWindow(shown: SummaryOnScreen): void {
     if (!isRead) FastSession.guidedReading.set(null);
   }, [source, section.sectionId]);
 
-  const { questions, answers, submit, explain } = tutor;
+  const { questions, askAgain, answers, submit, explain } = tutor;
   useEffect(() => {
     if (!isTutorOn) return;
     learnSummaryTutorSidebarState.set({
       ...{ summaryId, source, inputQuestions: questions, storedAnswersByQuestion: answers },
-      ...{ onAnswerSubmitted: submit, onExplainRequested: explain },
+      ...{ onAnswerSubmitted: submit, onExplainRequested: explain, onAskAgain: askAgain },
     });
-  }, [summaryId, source, isTutorOn, questions, answers, submit, explain]);
+  }, [summaryId, source, isTutorOn, questions, askAgain, answers, submit, explain]);
   useEffect(() => () => clearLearnSummaryTutor(summaryId), [summaryId]);
 
   const hasNotes = useReactive(() => summaryWindow().hasNotesBeside(paneId), [paneId], "hasNotesBeside");

@@ -20,6 +20,8 @@ import { parsePickedSentence } from "./text/enrichment_replies.ts";
 export interface TutorOfSummary {
   /** Nothing while they are being written. */
   questions?: readonly GuidedQuestion[];
+  /** Where they could not be written. */
+  askAgain?(): void;
   answers: AnswersByQuestion;
   /** It holds the answer that was missed last. `pulse` grows each time that one was picked. */
   found?: { sentence: string; pulse: number };
@@ -93,7 +95,8 @@ export function useSummaryTutor(options: Options): TutorOfSummary {
     },
     [pointAtAnswer],
   );
-  return { questions: key && !asked.error ? asked.answer : [], answers, found, submit, explain };
+  const askAgain = asked.error ? asked.askAgain : undefined;
+  return { questions: key && !askAgain ? asked.answer : [], askAgain, answers, found, submit, explain };
 }
 
 async function writeQuestions(source: ZibObject, outline: string, signal: AbortSignal): Promise<GuidedQuestion[]> {

@@ -92,7 +92,7 @@ export function TutorQuestionBar({ summaryId }: { summaryId: string }): ReactEle
                 )}
               </>
             ) : (
-              <NoQuestions areComing={!tutor.inputQuestions} />
+              <NoQuestions tutor={tutor} />
             )}
           </div>
         )}

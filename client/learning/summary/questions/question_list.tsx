@@ -1,8 +1,9 @@
 import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
-import { learnSummaryTutorSidebarState } from "../summary_states.ts";
+import { learnSummaryTutorSidebarState, type SummaryTutor } from "../summary_states.ts";
 import { GuidedAnswerQuestion } from "./guided_answer_question.tsx";
 import { nextUnfinishedIndex } from "./guided_questions.ts";
 
@@ -11,7 +12,7 @@ export function TestYourKnowledge(): ReactElement | null {
   const tutor = useReactive(() => learnSummaryTutorSidebarState.get(), [], "learn_summary_tutor_sidebar_state");
   if (!tutor) return null;
   const { inputQuestions: questions, storedAnswersByQuestion: answers, source } = tutor;
-  if (!questions?.length) return <NoQuestions areComing={!questions} />;
+  if (!questions?.length) return <NoQuestions tutor={tutor} />;
   const next = nextUnfinishedIndex(questions, answers);
   return (
     <ol className="h-full overflow-auto p-6">
@@ -36,10 +37,19 @@ export function openQuestionSheet(): void {
   setPopupContent(<TestYourKnowledge />, { title: translate("Test your knowledge"), contentClassName: "p-0" });
 }
 
-export function NoQuestions({ areComing }: { areComing: boolean }): ReactElement {
+export function NoQuestions({ tutor }: { tutor: SummaryTutor }): ReactElement {
+  const { inputQuestions, onAskAgain } = tutor;
+  if (onAskAgain) {
+    return (
+      <div role="alert" className="flex flex-col items-start gap-3 p-6 text-ui zq-clr-content-secondary">
+        {translate("The questions could not be written.")}
+        <Button onClick={onAskAgain}>{translate("Try Again")}</Button>
+      </div>
+    );
+  }
   return (
     <p className="p-6 text-ui zq-clr-content-secondary" role="status">
-      {areComing ? translate("Loading questions...") : translate("There are no questions for this section.")}
+      {!inputQuestions ? translate("Loading questions...") : translate("There are no questions for this section.")}
     </p>
   );
 }
