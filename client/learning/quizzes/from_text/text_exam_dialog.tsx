@@ -5,6 +5,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
+import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { PracticeExamQuestionStyleSheet, toQuizOptions } from "../setup/practice_exam_sheet.tsx";
@@ -36,8 +37,10 @@ export async function openExamOfNotes(notes: readonly ZibObject[]): Promise<void
 
 /** Takes a text, then asks what the questions are to be like. */
 function TextExamDialog({ given }: { given?: GivenText }): ReactElement {
-  const [text, setText] = useState(given?.text ?? "");
-  const [isTextGiven, setTextGiven] = useState(text.trim() !== "");
+  const typed = useKeptDraft("textExam");
+  const changed = useState(given?.text ?? "");
+  const [text, setText] = given ? changed : typed;
+  const [isTextGiven, setTextGiven] = useState(!!given?.text.trim());
   const paste = async () => {
     try {
       const pasted = await navigator.clipboard.readText();
@@ -59,6 +62,7 @@ function TextExamDialog({ given }: { given?: GivenText }): ReactElement {
               options: toQuizOptions(options),
               sourceZibs: given?.sourceZibs,
             });
+            setText("");
             closePopup();
           } catch (error) {
             toast.error(messageOf(error));

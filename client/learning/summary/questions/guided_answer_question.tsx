@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactElement, type ReactNode, useEffect, useRef } from "react";
 import type { AiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -8,6 +8,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { SkeletonLoadingBar } from "#client/ui/controls/skeleton.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
+import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SendIcon } from "#client/ui/icons/icons.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
@@ -74,13 +75,14 @@ export function GuidedAnswerQuestion(props: GuidedAnswerProps): ReactElement {
 
 function AnswerField(props: GuidedAnswerProps): ReactElement {
   const { questionInfo, index, isActive, source, onAnswerSubmitted, onExplainRequested } = props;
-  const [text, setText] = useState("");
+  const [text, setText] = useKeptDraft(`guidedAnswer.${source._id}.${questionInfo.question}`);
   const field = useRef<HTMLTextAreaElement>(null);
   const grading = useAsyncAction(async () => {
     try {
       const answer = await gradeGuidedAnswer(questionInfo, text.trim(), source);
       toast.dismiss(GRADING_TOAST);
       onAnswerSubmitted(questionInfo, answer);
+      setText("");
       void recordUsage("InteractiveTutorAnsweredQuestion");
     } catch (error) {
       reportErrorToSentry("Guided Learn answer grading failed", { tags: { type: (error as AiCallError).type } });
