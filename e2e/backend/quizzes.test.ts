@@ -50,7 +50,11 @@ test("a quiz is written from a text, and its answers outlive a kill", async () =
   await page.getByPlaceholder("Paste your text here").fill("# Water\nIce floats. It boils at 100 degrees. It is wet.");
   await button("Generate Quiz").click();
   await page.getByRole("checkbox", { name: "Free Response" }).click();
+  backend.disturb("make_practice_exam", { kind: "refuse", code: "out-of-ai-credits" });
   await button("Create Practice Exam").click();
+  await page.getByText("You have no AI credits left.").waitFor();
+  backend.calm();
+  await button("Try again").click();
 
   await page.getByText("Test Mode").click();
   await button("Question 2").click();

@@ -1,4 +1,9 @@
-import type { GeneratedQuizQuestion, PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
+import {
+  AI_PRACTICE_EXAM_SECTION_ID,
+  type GeneratedQuizQuestion,
+  type PracticeExam,
+  type PracticeExamQuestion,
+} from "#client/records/practice_exam.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isPracticeExamFinished } from "./exam_progress.ts";
@@ -44,7 +49,7 @@ export function learnPdfPageUpdateStreamingPracticeExamData(update: StreamingExa
 
 /** Follow-ups and replacements stand among the stored questions, so what is new shows by its words and not by its number. */
 export function withWrittenQuestions(
-  { generationError, ...exam }: PracticeExam,
+  { generationError, sourceText, ...exam }: PracticeExam,
   {
     incomingQuestions = [],
     generationStatus,
@@ -64,6 +69,7 @@ export function withWrittenQuestions(
     ...exam,
     questions,
     generationStatus,
+    ...(generationStatus !== "completed" && sourceText && { sourceText }),
     ...(generationStatus === "failed" && error && { generationError: error }),
     updatedAt: currentTimeMs(),
   };
@@ -134,6 +140,14 @@ export function getPracticeExamGenerationErrorText({
   if (generationError) return generationError;
   return generationStatus === "failed" ? translate("Failed to generate practice exam.") : undefined;
 }
+
+/** Whether all is known that its questions are written from. */
+export const canBeWrittenAgain = ({ generationOptions, learnPdfSectionId, sourceText }: PracticeExam): boolean =>
+  !generationOptions.examStyle && (learnPdfSectionId !== AI_PRACTICE_EXAM_SECTION_ID || !!sourceText);
+
+/** One that has failed. Who shows it sees that nobody writes it. */
+export const writeExamAgain = (examId: string, sourceId: string): Promise<void> =>
+  examStore.change(examId, sourceId, ({ generationError, ...exam }) => ({ ...exam, generationStatus: "streaming" }));
 
 export function newPracticeExamId(): string {
   const part = () => Math.random().toString(36).slice(2, 15);

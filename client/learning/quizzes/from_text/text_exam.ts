@@ -8,8 +8,7 @@ import { openSessionQuiz } from "../open_quiz.ts";
 import { usualSessionMode } from "../session/session_mode.ts";
 import { mayWriteQuiz } from "../writing/may_write_quiz.ts";
 import { normalizeQuizGenerationOptions } from "../writing/quiz_options.ts";
-import { startQuiz, wholeScope } from "../writing/quiz_runner.ts";
-import { outlineOfText } from "./pasted_text.ts";
+import { questionsOnText, startQuiz } from "../writing/quiz_runner.ts";
 
 const { AIPracticeExam } = BuiltInPowerupCode;
 /** What goes to the writer at once. */
@@ -28,19 +27,13 @@ export async function createExamFromText({ examName, options, sourceZibs = [], t
   assertPracticeExamInputFits(text);
   if (!(await mayWriteQuiz(sourceZibs))) return;
   const document = await createPracticeExamDocument(examName, sourceZibs);
-  const outlineText = outlineOfText(text);
   const examId = await startQuiz({
     request: { zib: document },
     name: examName,
     sectionId: AI_PRACTICE_EXAM_SECTION_ID,
     options: normalizeQuizGenerationOptions(options),
-    fields: { mode: usualSessionMode() },
-    prepare: async () => ({
-      scope: wholeScope(outlineText),
-      material: { text, imageUrls: [] },
-      topicScopeInstruction: options.topicFocusText,
-      isSectionQuiz: false,
-    }),
+    fields: { mode: usualSessionMode(), sourceText: text },
+    prepare: async () => ({ ...questionsOnText(text), topicScopeInstruction: options.topicFocusText }),
   });
   await document.setPowerupProperty(AIPracticeExam, PowerupSlotCodes.AIPracticeExam.LatestPracticeExamId, [examId]);
   openSessionQuiz([{ examId, learnPdfZibId: document._id }]);

@@ -53,20 +53,29 @@ function writingSeconds({ generationOptions: { examStyle, questionStyles } }: Pr
 interface EmptyPracticeExamViewProps {
   /** Why there is none. */
   reason?: string;
+  /** Has the same questions written. */
+  onTryAgain?(): void;
   onClose(): void;
 }
 
-export function EmptyPracticeExamView({ reason, onClose }: EmptyPracticeExamViewProps): ReactElement {
-  const button = (
-    <Button kind="primary" onClick={onClose}>
-      {translate("Go back")}
-    </Button>
+export function EmptyPracticeExamView({ reason, onClose, onTryAgain }: EmptyPracticeExamViewProps): ReactElement {
+  const buttons = (
+    <span className="flex gap-2">
+      {onTryAgain && (
+        <Button kind="primary" onClick={onTryAgain}>
+          {translate("Try again")}
+        </Button>
+      )}
+      <Button kind={onTryAgain ? "outline" : "primary"} onClick={onClose}>
+        {translate("Go back")}
+      </Button>
+    </span>
   );
   return (
     <EmptyState
       icon={ExamPadFilledIcon}
       title={reason ?? translate("No questions in this practice exam yet")}
-      action={button}
+      action={buttons}
       className="pt-24"
     >
       {reason ? undefined : translate("Go back and generate a new practice exam.")}

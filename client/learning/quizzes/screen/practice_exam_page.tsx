@@ -21,9 +21,11 @@ import type { LessonTutorQuestion } from "../../tutor/lesson_tutors.ts";
 import type { ExamAttempt } from "../exam/exam_attempt.ts";
 import {
   attemptNumberOf,
+  canBeWrittenAgain,
   getPracticeExamGenerationErrorText,
   learnPdfPageClearPracticeExamAttemptState,
   withoutAttempt,
+  writeExamAgain,
 } from "../exam/exam_operations.ts";
 import { areResultsShown, isQuestionAnswered, isQuestionDone, isQuestionSkipped } from "../exam/exam_progress.ts";
 import { type ExamScore, examScore } from "../exam/exam_score.ts";
@@ -112,7 +114,13 @@ export function PracticeExamPage(props: PracticeExamPageProps): ReactElement {
   if (!exam) return isMissing ? <EmptyPracticeExamView onClose={props.onClose} /> : <CenteredSpinner />;
   if (exam.questions.length > 0) return <OpenExam {...props} attempt={attempt} exam={exam} />;
   if (isBeingWritten) return <GeneratingPracticeExamView exam={exam} />;
-  return <EmptyPracticeExamView reason={getPracticeExamGenerationErrorText(exam)} onClose={props.onClose} />;
+  return (
+    <EmptyPracticeExamView
+      reason={getPracticeExamGenerationErrorText(exam)}
+      onTryAgain={canBeWrittenAgain(exam) ? () => void writeExamAgain(examId, sourceId) : undefined}
+      onClose={props.onClose}
+    />
+  );
 }
 
 interface OpenExamProps extends PracticeExamPageProps {

@@ -67,10 +67,10 @@ const LEAVING_MS = 1000;
 export async function endWriting(practiceExamId: string, learnPdfZibId: string, message: string): Promise<void> {
   // The requests of a window that closes fail too. It is gone by then, and the next one goes on with the writing.
   await sleep(LEAVING_MS);
-  await examStore.change(practiceExamId, learnPdfZibId, ({ generationError, ...exam }): PracticeExam => {
+  await examStore.change(practiceExamId, learnPdfZibId, ({ generationError, sourceText, ...exam }): PracticeExam => {
     const hasQuestions = exam.questions.some(({ followUpOf }) => followUpOf === undefined);
     return hasQuestions
       ? { ...exam, generationStatus: "completed" }
-      : { ...exam, generationStatus: "failed", generationError: message };
+      : { ...exam, sourceText, generationStatus: "failed", generationError: message };
   });
 }

@@ -4,7 +4,6 @@ import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import {
-  AI_PRACTICE_EXAM_SECTION_ID,
   PRACTICE_QUIZ_ALL_SECTION_ID,
   type PracticeExam,
   type PracticeExamQuestion,
@@ -18,11 +17,13 @@ import { prepareLearnPdfSectionText } from "../../pipeline/key_topics.ts";
 import { learnPdfPageGetSectionsInOrder, learnPdfPageSetSectionDidQuiz } from "../../state/sections.ts";
 import { areAllTopicsSkipped, buildTopicTree, listTopics, topicTreeOf } from "../../state/topic_tree.ts";
 import {
+  canBeWrittenAgain,
   learnPdfPageFindInProgressPracticeExam,
   learnPdfPageStoreTextPracticeExamData,
   newPracticeExamId,
 } from "../exam/exam_operations.ts";
 import { examStore, findSource } from "../exam/exam_store.ts";
+import { outlineOfText } from "../from_text/pasted_text.ts";
 import { openOneByOneTextPracticeExamPDF } from "../open_quiz.ts";
 import { followExamStyleRun } from "./exam_style_quiz.ts";
 import { mayWriteQuiz } from "./may_write_quiz.ts";
@@ -203,6 +204,11 @@ export function wholeScope(outlineText: readonly string[]): QuestionsToWrite["sc
   return { outlineText, tree, topicPaths, onlyUnfinished: false };
 }
 
+/** What is asked about where there is nothing but a text. */
+export function questionsOnText(text: string) {
+  return { scope: wholeScope(outlineOfText(text)), material: { text, imageUrls: [] }, isSectionQuiz: false };
+}
+
 interface NewQuiz {
   request: QuizRequest;
   name: string;
@@ -289,10 +295,15 @@ async function questionsLeftToWrite(
   const missing = (options.selectedQuestionCount ?? DEFAULT_QUESTION_COUNT) - written;
   const source = await findSource(sourceId);
   const keys = exam.bulletKeysByNumber;
-  const isFromText = exam.learnPdfSectionId === AI_PRACTICE_EXAM_SECTION_ID;
-  if (!source || missing <= 0 || options.examStyle || isFromText) return undefined;
+  if (!source || missing <= 0 || !canBeWrittenAgain(exam)) return undefined;
   // Nobody has pressed anything who could be asked to sign up.
   if (isSignedOut() || !(await mayWriteQuiz([source]))) return undefined;
+
+  const wanted = {
+    ...{ practiceExamId, source, sectionId: exam.learnPdfSectionId, topicScopeInstruction: options.topicFocusText },
+    options: { ...options, questionCountMode: "exact_number" as const, selectedQuestionCount: missing },
+  };
+  if (exam.sourceText) return { ...wanted, ...questionsOnText(exam.sourceText) };
 
   const sections = (await learnPdfPageGetSectionsInOrder(sourceId)) ?? [];
   const section = sections.find(({ sectionId }) => sectionId === exam.learnPdfSectionId);
@@ -306,9 +317,5 @@ async function questionsLeftToWrite(
   const withImages = !options.excludePdfImages;
   const material = await readQuizSource({ source, pages: section?.pageNumbers, outline, withImages });
   if (!material) throw new Error(translate("No text content found in file"));
-  return {
-    ...{ practiceExamId, source, sectionId: exam.learnPdfSectionId, isSectionQuiz: !!section, scope, material },
-    topicScopeInstruction: options.topicFocusText,
-    options: { ...options, questionCountMode: "exact_number", selectedQuestionCount: missing },
-  };
+  return { ...wanted, isSectionQuiz: !!section, scope, material };
 }
