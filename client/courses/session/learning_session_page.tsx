@@ -6,6 +6,7 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
 import { courseTools } from "../needs.ts";
@@ -23,13 +24,18 @@ export function LearningSessionPage(): ReactElement | null {
     [session?.homeworkTodoId],
     "LearningSessionPage.todo",
   );
+  const isLost = useAsync(
+    async () => !(await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(session?.homeworkTodoId)),
+    [session?.homeworkTodoId, todo === undefined],
+    false,
+  );
   const hasNothingToDo = session?.stage === "active" && !session.homeworkTodoId;
   useEffect(() => {
     if (hasNothingToDo) openCourseOf(session);
   }, [hasNothingToDo, session]);
   if (!session) return <StartLearningSessionPage />;
   if (session.stage === "ended") return <EndedView key={session.id} session={session} />;
-  if (!todo) return null;
+  if (!todo) return isLost && session.homeworkTodoId ? <LostHomeworkView session={session} /> : null;
   return session.stage === "finishing" ? (
     <FinishingView key={session.id} todo={todo} />
   ) : (
@@ -88,12 +94,31 @@ function HomeworkView({ session, todo }: { session: LearningSession; todo: ZibOb
   );
 }
 
+async function endSession(): Promise<void> {
+  const { session } = studyTimer.state();
+  if (session) await studyTimer.stop(session.id);
+  learningSession.end();
+}
+
+/** Somebody has deleted the note meanwhile. */
+function LostHomeworkView({ session }: { session: LearningSession }): ReactElement {
+  return (
+    <LearningSessionFrame
+      onClose={() => openCourseOf(session)}
+      bubble={translate("This homework is not in your notes any more.")}
+      data-test="Learning Session Lost Homework"
+    >
+      <Button kind="primary" className="self-center" onClick={() => void endSession()}>
+        {translate("End the session")}
+      </Button>
+    </LearningSessionFrame>
+  );
+}
+
 function FinishingView({ todo }: { todo: ZibObject }): ReactElement {
   const end = async (isDone: boolean) => {
     if (isDone) await todo.setTodoStatus("Finished");
-    const { session } = studyTimer.state();
-    if (session) await studyTimer.stop(session.id);
-    learningSession.end();
+    await endSession();
   };
   return (
     <LearningSessionFrame
