@@ -24,6 +24,10 @@ import { WritingPlaceholder } from "../slides/writing_placeholder.tsx";
 import { OpenedLesson } from "./opened_lesson.ts";
 import { LessonSetUp } from "./set_up.tsx";
 
+/** Where its answer was given. */
+const QUESTION_ON_SCREEN =
+  "[data-test='Interactive Learn Question'], [data-test='Interactive Learn Card Test'], [data-test='Interactive Learn Occlusion']";
+
 interface LessonPageProps {
   knowledgeBaseId: string;
   /** The source, and the section of its plan that the lesson teaches. */
@@ -116,7 +120,9 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
       noteActivity({ isRight } = {}) {
         const stats = readLessonStats(Tracker.nonreactive(() => storage.getItem(LESSON_STATS)));
         const next = withLessonActivity(stats, { answer: isRight, xp: isRight === undefined ? 0 : 1 }, currentTimeMs());
-        storage.setItem(LESSON_STATS, JSON.stringify(next));
+        void storage.setItem(LESSON_STATS, JSON.stringify(next));
+        // Among those of the day, too.
+        if (isRight) void studySession().awardXPFromAnswer(document.querySelector(QUESTION_ON_SCREEN));
       },
       stats: readLessonStats(storage.getItem(LESSON_STATS)),
       trigger: canAsk ? (name, args) => run.trigger(name, args) : undefined,
