@@ -1,5 +1,5 @@
 import { diffWordsWithSpace } from "diff";
-import { type KeyboardEvent, type ReactElement, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactElement, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { changeCardOptions } from "#client/ai/cards/card_options.ts";
@@ -68,9 +68,15 @@ type State =
 function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
   const [request, setRequest] = useState("");
   const [state, setState] = useState<State>({ step: "query" });
+  const content = useRef<HTMLDivElement>(null);
   const run = useRef<AbortController>(undefined);
   const earlier = lastUsedAIPrompts.useHook();
   useEffect(() => () => run.current?.abort(), []);
+  const isAsked = state.step !== "query";
+  // The field is gone, and the next key is meant for the answer. No button has the focus: nobody accepts what they haven't read.
+  useLayoutEffect(() => {
+    if (isAsked) content.current?.focus({ preventScroll: true });
+  }, [isAsked]);
   // Another document in the place of the lines: then it is about nothing that is seen.
   const [outline] = useState(() => anchor.closest(".outline"));
   useResizeObserver(outline, () => outline!.isConnected || onClose());
@@ -129,7 +135,7 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
     <Popup
       anchor={anchor}
       // A stray press beside it would lose the answer.
-      onClose={state.step === "query" ? onClose : undefined}
+      onClose={isAsked ? undefined : onClose}
       aria-label={translate("Ask AI")}
       onKeyDown={(event: KeyboardEvent) => {
         if (event.key !== "Escape") return;
@@ -137,7 +143,7 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
         onClose();
       }}
     >
-      <div className="flex w-[480px] max-w-full flex-col p-2">
+      <div ref={content} tabIndex={-1} className="flex w-[480px] max-w-full flex-col p-2 outline-none">
         {state.step === "query" ? (
           <>
             {/* biome-ignore lint/a11y/noStaticElementInteractions: the field in it has the focus */}
@@ -196,7 +202,7 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
             )}
             <div className="mt-2 flex gap-2 border-t pt-2">
               {isWhole && (
-                <Button kind="primary" data-autofocus onClick={() => void accept((lines) => asked.replaceWith(lines))}>
+                <Button kind="primary" onClick={() => void accept((lines) => asked.replaceWith(lines))}>
                   {translate("Accept & Replace")}
                 </Button>
               )}
