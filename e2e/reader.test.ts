@@ -79,22 +79,6 @@ test("a covered part of a page is asked in practice, on the page", async () => {
   await openPdf();
 });
 
-test("words are found in a PDF, on all of its pages", async () => {
-  await page.locator(".drawing-canvas").focus();
-  await press(page, "Control+f", "the");
-  const bar = page.getByRole("search", { name: "Find in this document" });
-  await bar.getByText(/^\d of 3$/).waitFor();
-  await press(page, "Control+a", "Another  page", "Shift+Enter");
-  await bar.getByText("1 of 1").waitFor();
-  const found = page.locator(".pdf-found-words .is-current");
-  await expect.poll(async () => (await found.boundingBox())?.y).toBeLessThan(page.viewportSize()?.height ?? 780);
-  await press(page, "Escape");
-  await bar.waitFor({ state: "detached" });
-  await page.evaluate(() =>
-    (globalThis as any).drawingCanvas.zoomModule.alignTopLeftOfCanvasToWorkspacePoint({ x: 0, y: 0 }),
-  );
-});
-
 test("the second of two same words becomes the gap of its sentence", async () => {
   const [x, y] = await pointOnPage(149, 1);
   await page.mouse.dblclick(x, y);

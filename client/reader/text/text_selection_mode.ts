@@ -160,30 +160,15 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
     sentence: string,
     context?: SentenceContext,
   ): Promise<PdfTextSelection | undefined> {
-    const layout = await this.layoutOf(pageNumber);
-    const range = closestSentence(layout.buildPageTextIndex(pageNumber).text, sentence, context);
+    const [boxes = []] = await this.pdf.renderer.getSelectableTextBoxesOnPages([pageNumber]);
+    // A layout of its own: somebody may be selecting.
+    const layout = new PdfTextLayout(boxes, (page) => this.placeOf(page));
+    const { text } = layout.buildPageTextIndex(pageNumber);
+    const range = closestSentence(text, sentence, context);
     const start = range && layout.cursorAtOffset(pageNumber, range.start, "start");
     const end = range && layout.cursorAtOffset(pageNumber, range.end, "end");
     if (!start || !end) return undefined;
     return { ...selectedTextOf(layout, start, end), rects: layout.buildSelectionRectsBetweenCursors(start, end) };
-  }
-
-  /** Each place on the page where the words stand. */
-  async findWords(pageNumber: number, words: RegExp): Promise<Rect[][]> {
-    const layout = await this.layoutOf(pageNumber);
-    const { text } = layout.buildPageTextIndex(pageNumber);
-    return [...text.matchAll(words)].flatMap(({ index, 0: { length } }) => {
-      const start = layout.cursorAtOffset(pageNumber, index, "start");
-      const end = layout.cursorAtOffset(pageNumber, index + length, "end");
-      const rects = start && end ? layout.buildSelectionRectsBetweenCursors(start, end) : [];
-      return rects.length > 0 ? [rects] : [];
-    });
-  }
-
-  /** One of its own: somebody may be selecting. */
-  private async layoutOf(pageNumber: number): Promise<PdfTextLayout> {
-    const [boxes = []] = await this.pdf.renderer.getSelectableTextBoxesOnPages([pageNumber]);
-    return new PdfTextLayout(boxes, (page) => this.placeOf(page));
   }
 
   /** For the bar of actions: around what is visible of the selection. */

@@ -20,7 +20,6 @@ import { isShownAsText } from "../text_mode.ts";
 import { GuidedPages } from "./guided_pages.tsx";
 import { HighlightBar } from "./highlight_bar.tsx";
 import { OcrNotice } from "./ocr_notice.tsx";
-import { PdfFindBar } from "./pdf_find_bar.tsx";
 import { ReadingToolbar } from "./reading_toolbar.tsx";
 import { SelectionBar } from "./selection_bar.tsx";
 import { PdfTextReader } from "./text_reader.tsx";
@@ -65,7 +64,6 @@ export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null
             {pdf && <PdfLoadView pdf={pdf} />}
             <CoverControls controller={controller} zib={pdfZib} />
             {tools && <GuidedPages tools={tools} />}
-            {tools && <PdfFindBar tools={tools} />}
             {tools && <OcrNotice tools={tools} />}
             {tools && <SelectionBar tools={tools} />}
             {tools && <HighlightBar tools={tools} />}
