@@ -54,8 +54,8 @@ export function RightSidebar(): ReactElement | null {
                 kind="quiet"
                 role="tab"
                 aria-selected={id === opened.id}
-                // Beside a source there may be more tabs than there is room for: this one is always seen.
-                className="px-2! aria-selected:sticky aria-selected:inset-x-0 aria-selected:z-1 aria-selected:zq-clr-background-tertiary aria-selected:zq-clr-content-primary"
+                // Beside a source there may be more tabs than there is room for: this one is always seen, and those below it fade.
+                className="px-2! aria-selected:shadow-[0_0_6px_6px_var(--background-primary)] aria-selected:sticky aria-selected:inset-x-0 aria-selected:z-1 aria-selected:zq-clr-background-tertiary aria-selected:zq-clr-content-primary"
                 onClick={() => openRightSidebar(id)}
               >
                 {Heading ? <Heading isTab /> : title()}

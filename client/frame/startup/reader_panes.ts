@@ -22,10 +22,13 @@ import { openEditorForSourcesOnSide } from "../panes/notes_pane.ts";
 import { focusLine, SIDE_PANE } from "../panes/pane_focus.ts";
 import { keepTypedKeys } from "../panes/typed_ahead.ts";
 import { splitsAround } from "../panes/window_tree.ts";
+import { closeRightSidebar } from "../sidebar/right_sidebar_tabs.ts";
 import { setSidebarDocument } from "../sidebar/side_document.ts";
 import { panes } from "../tabs/window_tabs.ts";
 
 const END_OF_TEXT = 99_999;
+/** In pixels: for notes, a source and what helps with it. */
+const ROOM_FOR_THREE_COLUMNS = 1250;
 
 /** Where readers and recordings find room for sources and for the notes beside them. */
 export function provideReaderPanes(): void {
@@ -50,6 +53,7 @@ export function provideReaderPanes(): void {
       const opened = openDocument(source, { paneId, inNewPane: true, newPaneIsFirst: isFirst });
       const split = opened && splitsAround(panes.tree, opened)[0]?.split;
       if (split) panes.resize(split, isFirst ? share : 100 - share);
+      if (innerWidth < ROOM_FOR_THREE_COLUMNS) closeRightSidebar();
     },
     openIn: (source, paneId) => void openDocument(source, { paneId }),
     open: (source, { inOtherPane, pairedWith }) =>
