@@ -5,10 +5,11 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsyncWithLoader } from "#client/ui/hooks/use_async.ts";
+import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { AnswerOption } from "../screen/question_view.tsx";
 import { type LearnMCQCard, loadLearnMCQCards } from "./learn_cards.ts";
 import { LearnMCQQuestionCell, LearnMCQRoundSummary } from "./round_summary.tsx";
-import { canChoose, choicesFor, roundsOf } from "./rounds.ts";
+import { canChoose, choicesFor, placeFromText, placeToText, roundsOf } from "./rounds.ts";
 
 interface LearnMCQPageProps {
   deckId: string;
@@ -27,24 +28,32 @@ export function LearnMCQPage({ cardIds, deckId }: LearnMCQPageProps): ReactEleme
       />
     );
   }
-  return <Rounds key={deckId} {...state} />;
+  return <Rounds key={deckId} name={[deckId, ...(cardIds ?? [])].join()} {...state} />;
 }
 
-function Rounds({ cards, deckName }: { cards: readonly LearnMCQCard[]; deckName: string }): ReactElement {
+interface RoundsProps {
+  /** Under which the place in them is kept. */
+  name: string;
+  cards: readonly LearnMCQCard[];
+  deckName: string;
+}
+
+function Rounds({ cards, deckName, name }: RoundsProps): ReactElement {
   const rounds = useMemo(() => roundsOf(cards), [cards]);
-  const [round, setRound] = useState(0);
-  /** Those of the round that were not yet right. */
-  const [left, setLeft] = useState<readonly LearnMCQCard[]>(rounds[0]!);
+  const [kept, keep] = useKeptDraft(`choices.${name}`);
+  const { left, round } = placeFromText(kept, rounds);
   const [chosenId, setChosenId] = useState<string>();
   const [card] = left;
   const title = deckName || translate("Untitled");
 
+  const [isOver, setOver] = useState(false);
   const startRound = (next: number) => {
-    setRound(next);
-    setLeft(rounds[next] ?? []);
+    const cardsOfNext = rounds[next];
+    setOver(!cardsOfNext);
+    keep(cardsOfNext ? placeToText({ round: next, left: cardsOfNext }) : "");
     setChosenId(undefined);
   };
-  if (round >= rounds.length) {
+  if (isOver) {
     return (
       <LearnMCQMessage
         title={translate("All cards were asked")}
@@ -69,7 +78,7 @@ function Rounds({ cards, deckName }: { cards: readonly LearnMCQCard[]; deckName:
   const isAnswered = chosenId !== undefined;
   const goOn = () => {
     // What was wrong comes again at the end of the round.
-    setLeft(chosenId === card.id ? left.slice(1) : [...left.slice(1), card]);
+    keep(placeToText({ round, left: chosenId === card.id ? left.slice(1) : [...left.slice(1), card] }));
     setChosenId(undefined);
   };
   const total = rounds[round]!.length;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { canChoose, choicesFor, roundsOf } from "./rounds.ts";
+import { canChoose, choicesFor, placeFromText, placeToText, roundsOf } from "./rounds.ts";
 
 const cards = (...answers: string[]) => answers.map((answerText, n) => ({ id: String(n), answerText }));
 
@@ -11,6 +11,15 @@ test("no round is much shorter than the others", () => {
     [3, 3],
     [4, 3, 4],
   ]);
+});
+
+test("who comes back goes on with the cards that were left, unless the rounds are others", () => {
+  const rounds = roundsOf(cards("a", "b", "c", "d", "e", "f"));
+  const place = { round: 1, left: [rounds[1]![2]!, rounds[1]![0]!] };
+  expect(placeFromText(placeToText(place), rounds)).toEqual(place);
+  expect(placeFromText(placeToText({ round: 1, left: [] }), rounds)).toEqual({ round: 1, left: [] });
+  const beginning = { round: 0, left: rounds[0] };
+  expect(["", "1 gone", "7"].map((text) => placeFromText(text, rounds))).toEqual([beginning, beginning, beginning]);
 });
 
 test("the choices are different answers of like length, in one order, with the right one among them", () => {

@@ -17,6 +17,27 @@ export function roundsOf<Card>(cards: readonly Card[]): Card[][] {
   );
 }
 
+export interface PlaceInRounds<Card> {
+  round: number;
+  /** Those of the round that were not yet right. */
+  left: readonly Card[];
+}
+
+/** For the next visit. */
+export const placeToText = ({ left, round }: PlaceInRounds<{ id: string }>): string =>
+  [round, ...left.map(({ id }) => id)].join(" ");
+
+/** The beginning where nothing was kept, or the rounds are others by now. */
+export function placeFromText<Card extends { id: string }>(
+  text: string,
+  rounds: readonly (readonly Card[])[],
+): PlaceInRounds<Card> {
+  const [round, ...ids] = text.split(" ");
+  const cards = text ? rounds[Number(round)] : undefined;
+  const left = ids.flatMap((id) => cards?.find((card) => card.id === id) ?? []);
+  return cards && left.length === ids.length ? { round: Number(round), left } : { round: 0, left: rounds[0]! };
+}
+
 /** With too few answers nobody has a choice. */
 export const canChoose = (cards: readonly ChoiceCard[]): boolean =>
   new Set(cards.map(({ answerText }) => answerText.toLowerCase())).size >= FEWEST_ANSWERS;
