@@ -24,7 +24,7 @@ export function TutorStepsDisclosure({ steps }: { steps: readonly ToldStep[] }):
         className="flex items-center gap-1.5 text-start hover:zq-clr-content-secondary"
         onClick={trackClick("tutor", "TutorStepsDisclosure", "toggle tool steps", () => setOpen(!isOpen))}
       >
-        <CheckIcon size={14} className="shrink-0" />
+        {steps.some(({ hasFailed }) => !hasFailed) && <CheckIcon size={14} className="shrink-0" />}
         {count === 1 ? steps[0]!.text : translate("{{count, number}} steps", { count })}
         <ChevronRightIcon size={14} className={`transition-transform ${isOpen ? "rotate-90" : ""}`} />
       </button>
