@@ -78,7 +78,7 @@ test("an administrator sees a mail about what was shared before it goes to the c
   await page.frameLocator("iframe").getByText("Look at the wall of the cell.").waitFor();
   expect(backend.calls().filter(({ path }) => path.endsWith("/notification_email"))).toEqual([]);
   await button("Send to the whole class").click();
-  await page.getByText("The mail is on its way to the class").waitFor();
+  await page.getByText("The email is on its way to the class").waitFor();
   const [sent] = backend.calls().filter(({ path }) => path.endsWith("/notification_email"));
   expect(sent!.body).toEqual({ subject: "Shared notes", message: "Look at the wall of the cell." });
 

@@ -48,7 +48,7 @@ function ClassPicture({ url, onRepeat }: { url: string; onRepeat(): void }): Rea
 
 /** Tells the class of something that was shared there. */
 export function openItemMail(item: SharedClassItem): void {
-  setPopupContent(<ItemMailForm item={item} />, { title: translate("Mail to the class"), size: "md" });
+  setPopupContent(<ItemMailForm item={item} />, { title: translate("Email to the class"), size: "md" });
 }
 
 function ItemMailForm({ item }: { item: SharedClassItem }): ReactElement {
@@ -61,7 +61,7 @@ function ItemMailForm({ item }: { item: SharedClassItem }): ReactElement {
   };
   const hasText = mail.message.trim() !== "";
   useEffect(() => {
-    setCloseQuestion(hasText ? translate("Discard this mail?") : undefined);
+    setCloseQuestion(hasText ? translate("Discard this email?") : undefined);
   }, [hasText]);
   const look = useAsyncAction(async () => {
     try {
@@ -75,7 +75,7 @@ function ItemMailForm({ item }: { item: SharedClassItem }): ReactElement {
       await sendItemNotificationEmail(item, mail);
       setCloseQuestion(undefined);
       await closePopup();
-      toast.success(translate("The mail is on its way to the class"));
+      toast.success(translate("The email is on its way to the class"));
     } catch (error) {
       toast.error(messageOf(error));
     }
@@ -97,7 +97,7 @@ function ItemMailForm({ item }: { item: SharedClassItem }): ReactElement {
       />
       {preview !== undefined && (
         <iframe
-          title={translate("The mail as it arrives")}
+          title={translate("The email as it arrives")}
           className="h-72 w-full rounded-sm border bg-white"
           // Nothing of it runs, and it reaches nothing of this page.
           sandbox=""

@@ -170,7 +170,7 @@ function CommunityUnlockDialog({ course, item, items, onDeleted }: SharedItemPro
         <>
           <CommunityUnlockRow
             title={translate("Should the class know of it?")}
-            detail={translate("You write a mail, and see it before it goes out.")}
+            detail={translate("You write an email, and see it before it goes out.")}
             action={translate("Write")}
             onClick={() => void writeMail()}
           />

@@ -115,7 +115,7 @@ function Beginning({ lastFound, onChoose }: Choice & Pick<ImageSearchProps, "las
   }
   return (
     <EmptyState icon={WikiCommonsIcon} title={translate("Images that everybody may use")}>
-      {translate("From {{archive}}. The menu of an image names its author and its licence.", {
+      {translate("From {{archive}}. The menu of an image names its author and its license.", {
         archive: imageArchive.name,
       })}
     </EmptyState>

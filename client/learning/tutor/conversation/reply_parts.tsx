@@ -7,7 +7,7 @@ import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CheckIcon, ChevronRightIcon } from "#client/ui/icons/icons.ts";
+import { AlertTriangleIcon, CheckIcon, ChevronRightIcon } from "#client/ui/icons/icons.ts";
 import { usePlacement } from "#client/ui/popups/placement.ts";
 import { showLessonErrorToast } from "../../lessons/run/lesson_errors.ts";
 import type { TutorConversation } from "./tutor_conversation.ts";
@@ -16,6 +16,7 @@ import type { TutorConversation } from "./tutor_conversation.ts";
 export function TutorStepsDisclosure({ steps }: { steps: readonly ToldStep[] }): ReactElement {
   const [isOpen, setOpen] = useState(false);
   const count = steps.length;
+  const HeadIcon = steps.every(({ hasFailed }) => hasFailed) ? AlertTriangleIcon : CheckIcon;
   return (
     <div className="text-ui zq-clr-content-tertiary">
       <button
@@ -24,7 +25,7 @@ export function TutorStepsDisclosure({ steps }: { steps: readonly ToldStep[] }):
         className="flex items-center gap-1.5 text-start hover:zq-clr-content-secondary"
         onClick={trackClick("tutor", "TutorStepsDisclosure", "toggle tool steps", () => setOpen(!isOpen))}
       >
-        {steps.some(({ hasFailed }) => !hasFailed) && <CheckIcon size={14} className="shrink-0" />}
+        <HeadIcon size={14} className="shrink-0" />
         {count === 1 ? steps[0]!.text : translate("{{count, number}} steps", { count })}
         <ChevronRightIcon size={14} className={`transition-transform ${isOpen ? "rotate-90" : ""}`} />
       </button>
