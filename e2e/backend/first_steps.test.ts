@@ -107,6 +107,9 @@ test("who only wants to write is shown how; whoever skips is with the notes at o
   await press("Let’s begin");
   await press("Not now");
   await press("Med Student");
+  await heading("What would you like to achieve?");
+  // Whoever closes the window in the middle goes on there.
+  await reload(page);
   await press("A place for my notes");
   await heading("Your notes, line by line");
   await reload(page);

@@ -27,6 +27,7 @@ import { prefetchLessonMedia } from "./lesson_media.ts";
 import { isDemoPage, type OnboardingPageId, type OrderFacts, onboardingPageOrder } from "./page_order.ts";
 import type { LessonDetail } from "./pdf_questions.tsx";
 import type { SampleLesson } from "./sample_lessons.ts";
+import { keepProgress, readProgress } from "./saved_progress.ts";
 
 /** Asked by whoever makes the plan of the PDF, which waits for the answer. */
 interface LanguageQuestion {
@@ -64,11 +65,7 @@ const FEW_PAGES = 10;
 
 /** One way through the first steps. The pages show its state and tell it what was chosen. */
 export class InteractiveOnboardingFlow {
-  readonly state = new ReactiveVar<InteractiveOnboardingState>(
-    { page: "welcome", answers: {}, goal: "personal", detailsDraft: "" },
-    Object.is,
-    "interactiveOnboarding",
-  );
+  readonly state: ReactiveVar<InteractiveOnboardingState>;
   readonly isBusy = new ReactiveVar<boolean>(false, Object.is, "interactiveOnboardingBusy");
   readonly problem = new ReactiveVar<OnboardingProblem | undefined>(
     undefined,
@@ -78,7 +75,10 @@ export class InteractiveOnboardingFlow {
 
   private isClosed = false;
 
-  constructor(readonly demoFirst: boolean) {}
+  constructor(readonly demoFirst: boolean) {
+    const progress = readProgress(demoFirst) ?? { page: "welcome", answers: {}, goal: "personal", detailsDraft: "" };
+    this.state = new ReactiveVar<InteractiveOnboardingState>(progress, Object.is, "interactiveOnboarding");
+  }
 
   /** Whoever has left is led nowhere by what was still being done. */
   close(): void {
@@ -87,6 +87,7 @@ export class InteractiveOnboardingFlow {
 
   patch(changes: Partial<InteractiveOnboardingState>): void {
     this.state.set({ ...this.current, ...changes });
+    if (!this.isClosed) keepProgress(this.current);
   }
 
   /** To the page after the current one. After the last one it is over. */
