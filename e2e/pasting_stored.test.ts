@@ -78,6 +78,16 @@ test("a pasted text is one step for undo, with the notes that it names", async (
   await expect.poll(lines).toEqual(["before", "Part", "  see Other", "  done"]);
 });
 
+test("a table among other lines stays a table, and comes and goes with them", async () => {
+  await press(page, "pastes", "Enter", "before", "Enter");
+  await paste(page, { "text/plain": "Sizes\n\n| name | size |\n|---|---|\n| cell | 10 |\n\nEnd" });
+  const cells = () => page.locator(".outline-table-text").allTextContents();
+  await expect.poll(cells).toEqual(["name", "size", "cell", "10"]);
+  expect(await lines()).toEqual(["before", "Sizes", "End"]);
+  await press(page, "Control+z");
+  await expect.poll(async () => [await cells(), (await lines()).slice(0, 2)]).toEqual([[], ["before", ""]]);
+});
+
 test("what is pasted before a new document is on screen goes into its title", async () => {
   await page.evaluate(() => navigator.clipboard.writeText("Pasted name"));
   await press(page, "Control+n", "Control+v", "Enter", "next");

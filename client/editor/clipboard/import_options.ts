@@ -4,6 +4,8 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 export interface ImportOptions {
   /** In this dialect "[[Name|words]]" shows the words. */
   MarkdownDialect?: "OBSIDIAN";
+  /** Tables stay tables. Without it each row is a line, for whoever wants nothing but lines. */
+  hasTables?: boolean;
   /** Names are looked up here first. */
   ReferenceTextToZibDict?: ReadonlyMap<string, readonly ZibObject[]>;
   /** Notes that are made only because a text names them get a tag that says so. */

@@ -1,3 +1,4 @@
+import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 
 /** What a line is besides its text. */
@@ -14,6 +15,8 @@ export interface LineKind {
   codeLanguage?: string;
   /** What stands between the front and the back of its card: ">>", "::" and the like. */
   cardDelimiter?: string;
+  /** The line is a table, and has no text of its own. */
+  table?: readonly TableRowText[];
   isCardItem?: boolean;
   /** The lines below are options, of which the user chooses. */
   hasChoices?: boolean;

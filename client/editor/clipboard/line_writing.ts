@@ -1,4 +1,5 @@
 import { keepImageData } from "#client/model/files/stored_images.ts";
+import { makeSimpleTable, type TableRowText } from "#client/model/tables/new_tables.ts";
 import { createChildZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -67,9 +68,20 @@ export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<voi
     await zib.setIsCallout(true);
     if (kind.callout) await zib.setPowerupProperty(Callout, PowerupSlotCodes.Callout.BulletIcon, [kind.callout]);
   }
+  if (kind.table) await makeSimpleTable(zib, await settleRows(kind.table, naming));
   for (const tag of kind.tags ?? []) await zib.addTypeParent(await tagOf(tag, naming));
   for (const code of kind.powerupCodes ?? []) await zib.addPowerupByCode(code);
   await addFootnotes(zib, kind.footnotes ?? [], naming);
+}
+
+async function settleRows(rows: readonly TableRowText[], naming: Naming): Promise<TableRowText[]> {
+  const settled: TableRowText[] = [];
+  for (const row of rows) {
+    const cells: RichText[] = [];
+    for (const cell of row.cells) cells.push(await settleText(typeof cell === "string" ? [cell] : cell, naming));
+    settled.push({ ...row, cells });
+  }
+  return settled;
 }
 
 export async function addFootnotes(zib: ZibObject, footnotes: readonly Footnote[], naming: Naming): Promise<void> {

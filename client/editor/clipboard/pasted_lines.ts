@@ -16,14 +16,14 @@ type Paste = Pick<LinePaste, "text" | "html" | "entries">;
 const pasting = { MarkdownDialect: "OBSIDIAN" } as const;
 
 /** What another program has put on the clipboard, as lines. */
-export async function linesOfPaste(paste: Paste): Promise<CopiedLine[]> {
+export async function linesOfPaste(paste: Paste, { hasTables = false } = {}): Promise<CopiedLine[]> {
   const { text, html, codeLanguage } = readClipboardPayload(paste);
   const rows = text.trimEnd().split("\n");
   if (codeLanguage && rows.length > 1) return [codeLine(rows, codeLanguage)];
   if (html && hasLocalPictures(html))
     notices().warn(translate("Some images could not be pasted. Copy them one by one."));
-  const lines = html ? await htmlToLineTree(html) : [];
-  return lines.length > 0 ? lines : textToLineTree(text, pasting);
+  const lines = html ? await htmlToLineTree(html, { hasTables }) : [];
+  return lines.length > 0 ? lines : textToLineTree(text, { ...pasting, hasTables });
 }
 
 /** The same for what has turned out to be a single line and goes into a text: signs at its start and its spaces stay. */

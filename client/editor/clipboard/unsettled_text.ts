@@ -68,7 +68,9 @@ export function hasLinkedDrawings({ key, value = [] }: LineText): boolean {
 /** The notes that lines refer to and are tagged with by their names. */
 export function namesIn(lines: readonly CopiedLine[]): string[] {
   return lines.flatMap(({ key, value = [], kind, children }) => [
-    ...[...key, ...value].flatMap((item) => (isNamedText(item) && item.becomes !== "address" ? item.refersTo : [])),
+    ...[...key, ...value, ...(kind?.table ?? []).flatMap(({ cells }) => cells.flat())].flatMap((item) =>
+      isNamedText(item) && item.becomes !== "address" ? item.refersTo : [],
+    ),
     ...(kind?.tags ?? []).flatMap(({ id, name, parentId }) => (id || parentId ? [] : name)),
     ...namesIn(children),
   ]);

@@ -69,10 +69,12 @@ export interface BlockPlace {
 /** Draws the blocks of outlines. It loads with the first one. */
 export const outlineBlocks = service<{ draw(place: BlockPlace): Promise<OutlineBlock> }>("outlineBlocks");
 
-/** Makes a table of cells that are pasted into a line. Answers whether it has: the rows become lines otherwise. */
+/** Tables in what is pasted. Where none can stand, their rows become lines. */
 export const pastedTables = service<{
-  insert(table: HtmlTable, outline: OutlineOnScreen): Promise<boolean>;
-}>("pastedTables", { insert: async () => false });
+  canStandIn(outline: OutlineOnScreen): boolean;
+  /** Of cells that come alone, at the caret. */
+  insert(table: HtmlTable, outline: OutlineOnScreen): Promise<void>;
+}>("pastedTables", { canStandIn: () => false, async insert() {} });
 
 export type MakeAddition = (outline: OutlineOnScreen) => OutlineAddition | Promise<OutlineAddition>;
 const makersOfAdditions: MakeAddition[] = [];

@@ -27,12 +27,7 @@ export async function insertTableOfTag(lookup: CommandLookup): Promise<void> {
   if (tag) await holdingKeys(() => insert(lookup, (parent, position) => createTableOfTag(parent, position, tag)));
 }
 
-/** Not into a cell of another one. */
-export async function insertPastedTable(
-  { rows, copiedId }: HtmlTable,
-  { controller, view }: OutlineOnScreen,
-): Promise<boolean> {
-  if (view.element.closest(".outline-table")) return false;
+export async function insertPastedTable({ rows, copiedId }: HtmlTable, { controller }: OutlineOnScreen): Promise<void> {
   await insert(new CommandLookup(controller), async (parent, position) => {
     const original = await getZibCollection(parent.owner).findOneAsync(copiedId);
     const isThere = original?.isTableView() === true;
@@ -42,7 +37,6 @@ export async function insertPastedTable(
     await table.setParent(parent, position);
     return table;
   });
-  return true;
 }
 
 const LONGEST_WAIT_MS = 3000;

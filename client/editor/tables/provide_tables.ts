@@ -10,7 +10,11 @@ import { placeOfKey } from "./cell_places.ts";
 export function provideTables(): void {
   provide(outlineBlocks, { draw: async (place) => (await import("./table_block.ts")).drawTable(place) });
   const load = () => import("./new_table.ts");
-  provide(pastedTables, { insert: async (table, outline) => (await load()).insertPastedTable(table, outline) });
+  provide(pastedTables, {
+    // No cell holds another table.
+    canStandIn: ({ view }) => !view.element.closest(".outline-table"),
+    insert: async (table, outline) => (await load()).insertPastedTable(table, outline),
+  });
   // The next keys are meant for the first cell.
   const insert = (kind: "simple" | "tag") => (lookup: CommandLookup) =>
     holdingKeys(async () => (await load()).insertTable(lookup, kind));

@@ -101,7 +101,7 @@ export async function importMarkdownFiles(
       };
       const text = rewriteLinks(body, addressOf);
       for (const picture of pictures) await savePicture(picture);
-      const lines = withoutTitle(await textToLineTree(text, { MarkdownDialect: "OBSIDIAN" }), title);
+      const lines = withoutTitle(await textToLineTree(text, { MarkdownDialect: "OBSIDIAN", hasTables: true }), title);
       return lines.map((line) => settled(line, saved, titles));
     };
     let done = 0;

@@ -36,10 +36,23 @@ export function createSimpleTableFromRows(
   /** Of the table itself. */
   fields: Partial<ZibDocument> = {},
 ): Promise<ZibObject> {
+  return writeGuarantee("createSimpleTableFromRows", async () => {
+    const table = await createZib(knowledgeBaseId, fields);
+    await makeSimpleTable(table, rows, fields);
+    return table;
+  });
+}
+
+/** The same of a note that has no text yet, and nothing below it. */
+export function makeSimpleTable(
+  table: ZibObject,
+  rows: readonly TableRowText[],
+  fields: Partial<ZibDocument> = {},
+): Promise<void> {
   const header = rows[0]?.isHeader ? rows[0] : undefined;
   const width = rows.reduce((widest, { cells }) => Math.max(widest, cells.length), 0);
-  return writeGuarantee("createSimpleTableFromRows", async () => {
-    const table = await createZib(knowledgeBaseId, {
+  return writeGuarantee("makeSimpleTable", async () => {
+    await table.update({
       [SIMPLE_TABLE]: true,
       [SIMPLE_TABLE_SHOW_HEADER_ROW]: !!header,
       [SIMPLE_TABLE_SHOW_HEADER_COLUMN]: false,
@@ -68,7 +81,6 @@ export function createSimpleTableFromRows(
     const filled = cells.filter(({ text }) => text.length > 0);
     await writeCellsOfTag(tag, filled, new Set(rowIds));
     await linkSearchPortalToTag({ searchPortal: table, tag });
-    return table;
   });
 }
 

@@ -1,4 +1,5 @@
 import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
+import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import { type RichText, type RichTextItem, RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { withoutUnseenSigns } from "../../line/input/foreign_text.ts";
@@ -13,6 +14,8 @@ import { parsePage, parsePageInSlices } from "./inert_page.ts";
 export interface HtmlOptions extends MarkOptions {
   /** The text goes into a line that is there already: no sign in it makes a card or a to-do. */
   isPiece?: boolean;
+  /** As `ImportOptions.hasTables`. */
+  hasTables?: boolean;
 }
 
 /** Cuts a piece of a page into lines: one for each block, nested as its lists and headings are. */
@@ -162,12 +165,21 @@ class HtmlReader {
   private readWhole(element: HTMLElement, name: string): boolean {
     if (name === "BR") this.breakLine();
     else if (name === "HR") this.addLine({ key: [], kind: { isDivider: true }, children: [] });
+    else if (name === "TABLE" && this.options.hasTables && this.here.isInDataTable) return this.readTable(element);
     else if (name === "IMG") {
       const image = imageOf(element as HTMLImageElement);
       if (image) this.line.push(image);
     } else if (name === "INPUT") {
       if (element.getAttribute("type") === "checkbox") this.todo = element.hasAttribute("checked") ? "done" : "open";
     } else return this.readCode(element, name);
+    return true;
+  }
+
+  private readTable(element: HTMLElement): boolean {
+    const rows = [...rowsOfTable(element as HTMLTableElement)];
+    if (rows.length < 2 || Math.max(...rows.map(({ cells }) => cells.length)) < 2) return false;
+    this.endLine();
+    this.addLine({ key: [], kind: { table: rows }, children: [] });
     return true;
   }
 
@@ -220,6 +232,37 @@ class HtmlReader {
     });
     if (item) item.hasLine = true;
   }
+}
+
+const FORMATTED = "a, b, strong, i, em, u, s, code, img, br, p, li, math, [style]";
+
+/** In most tables the first row has the names, whatever the program says of it. */
+export function* rowsOfTable(table: HTMLTableElement): Generator<TableRowText> {
+  /** By column: how many rows a merged cell from above still reaches into. */
+  const covered: number[] = [];
+  for (const [index, row] of [...table.rows].entries()) {
+    const cells: RichText[] = [];
+    const leaveCovered = () => {
+      for (; covered[cells.length]! > 0; cells.push([])) covered[cells.length]!--;
+    };
+    for (const cell of row.cells) {
+      leaveCovered();
+      for (let part = 0; part < cell.colSpan; part++) {
+        covered[cells.length] = cell.rowSpan - 1;
+        cells.push(part === 0 ? textOfCell(cell) : []);
+      }
+    }
+    leaveCovered();
+    yield { isHeader: index === 0, cells };
+  }
+}
+
+function textOfCell(cell: HTMLTableCellElement): RichText {
+  const words = cell.textContent.replace(/\s+/g, " ").trim();
+  // Most cells of large tables are bare.
+  if (!cell.querySelector(FORMATTED)) return words ? [words] : [];
+  const lines = parseHTMLString(cell.innerHTML, { isPiece: true });
+  return lines.flatMap(({ key }, at) => (at > 0 ? [" ", ...key] : key));
 }
 
 const isCell = (name: string) => name === "TD" || name === "TH";

@@ -5,6 +5,7 @@ import { BELOW_HEADINGS, type CopiedLine, codeLine, indentOf, LineNesting } from
 import type { ImportOptions } from "../import_options.ts";
 import type { LineKind } from "../line_kind.ts";
 import { lineOf, takeAnswersFromBelow } from "./line_syntax.ts";
+import { readMarkdown } from "./markdown.ts";
 
 /**
  * Cuts a text into lines. Indentation makes levels; headings, lists, to-dos, quotes, tables, formulas and blocks of code are
@@ -20,7 +21,10 @@ export async function textToLineTree(text: string, options: ImportOptions = {}):
     if (isWithoutContent(row.trim())) continue;
     const { content, kind, isItem } = withoutLineSigns(row.trim());
     const level = BELOW_HEADINGS + indentOf(row) + (isItem ? 0.5 : 0);
-    const block = readCode(rows, at, content) ?? readFormula(rows, at, content);
+    const block =
+      readCode(rows, at, content) ??
+      readFormula(rows, at, content) ??
+      (options.hasTables && !isItem ? readTable(rows, at, options) : undefined);
     if (block) {
       nesting.add(block.line, level);
       at = block.last;
@@ -113,13 +117,26 @@ const formulaFences = new Map([
   ["\\[", "\\]"],
 ]);
 
-const isTableRow = (row: string) => row.length > 1 && row.startsWith("|") && row.endsWith("|");
-
-function cellsInOneLine(row: string): string {
-  if (!isTableRow(row)) return row;
-  const cells = row.slice(1, -1).split(/(?<!\\)\|/);
-  return cells.map((cell) => cell.trim()).join(" | ");
+/** Its head, a rule below that, and the rows. */
+function readTable(rows: readonly string[], at: number, options: ImportOptions): Block | undefined {
+  const isRule = /^\|(?:\s*:?-+:?\s*\|)+$/.test(rows[at + 1]?.trim() ?? "");
+  if (!isRule || !isTableRow(rows[at]!.trim())) return undefined;
+  let last = at + 1;
+  while (isTableRow(rows[last + 1]?.trim() ?? "")) last++;
+  const table = [rows[at]!, ...rows.slice(at + 2, last + 1)].map((row, index) => ({
+    isHeader: index === 0,
+    cells: cellsOf(row.trim()).map((cell) => readMarkdown(cell, options)),
+  }));
+  return { line: { key: [], kind: { table }, children: [] }, last };
 }
+
+const isTableRow = (row: string) => row.length > 1 && row.startsWith("|") && row.endsWith("|");
+const cellsOf = (row: string) =>
+  row
+    .slice(1, -1)
+    .split(/(?<!\\)\|/)
+    .map((cell) => cell.trim().replaceAll("\\|", "|"));
+const cellsInOneLine = (row: string) => (isTableRow(row) ? cellsOf(row).join(" | ") : row);
 
 /** Markdown gathers footnotes at the end. They go to where they are named: "%[label](content)". */
 function withFootnotesInPlace(rows: string[]): string[] {

@@ -11,7 +11,7 @@ import { showTitleOfPage } from "../../references/page_titles.ts";
 import type { LineEdits } from "../editing/line_edits.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
 import { pastedTables } from "../needs.ts";
-import { outlinesOnScreen } from "../outlines_on_screen.ts";
+import { type OutlineOnScreen, outlinesOnScreen } from "../outlines_on_screen.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 import { takeDocumentName } from "./document_name.ts";
 import type { LineClipboard } from "./line_clipboard.ts";
@@ -36,8 +36,10 @@ export async function pasteClipboardIntoEditor(
   const { edits, texts, tree } = outline;
   // The next key, perhaps the one for undo, is meant for the lines that come.
   const rest = await holdingKeys(async () => {
-    if (await pasteTable(paste, tree, place)) return undefined;
-    const lines = await linesOfPaste(paste);
+    const onScreen = [...outlinesOnScreen].find(({ controller }) => controller.tree === tree);
+    const outlineForTables = onScreen && pastedTables().canStandIn(onScreen) ? onScreen : undefined;
+    if (outlineForTables && (await pasteTable(paste, outlineForTables, place))) return undefined;
+    const lines = await linesOfPaste(paste, { hasTables: outlineForTables !== undefined });
     const [line] = lines;
     if (!line) {
       // Nothing but blanks.
@@ -61,11 +63,15 @@ export async function pasteClipboardIntoEditor(
 }
 
 /** A block of cells stays one. Answers whether it was one. */
-async function pasteTable({ html }: LinePaste, tree: Outline["tree"], place: KeptPlace | undefined): Promise<boolean> {
-  const outline = [...outlinesOnScreen].find(({ controller }) => controller.tree === tree);
-  if (!outline || !html || (place && isInCode(place.line))) return false;
+async function pasteTable(
+  { html }: LinePaste,
+  outline: OutlineOnScreen,
+  place: KeptPlace | undefined,
+): Promise<boolean> {
+  if (!html || (place && isInCode(place.line))) return false;
   const table = await tableOfHtml(html);
-  return table !== undefined && pastedTables().insert(table, outline);
+  if (table) await pastedTables().insert(table, outline);
+  return table !== undefined;
 }
 
 async function insertLines(
@@ -103,7 +109,8 @@ async function insertLines(
 }
 
 function isPiece([{ children, kind }, ...others]: readonly CopiedLine[]): boolean {
-  return others.length === 0 && children.length === 0 && kind?.codeLanguage === undefined && !kind?.isDivider;
+  const isBlock = kind?.codeLanguage !== undefined || kind?.isDivider || kind?.table;
+  return others.length === 0 && children.length === 0 && !isBlock;
 }
 
 async function insertPiece(piece: Omit<CopiedLine, "children">, outline: Outline, place: KeptPlace): Promise<void> {
