@@ -25,6 +25,16 @@ export const docxFormatter: TreeFormatter = {
     const words = isPortal ? run(PORTAL_EXPORT_MARKER) : runsOf(text, options);
     return `<w:p><w:pPr>${look}</w:pPr>${box}${words}</w:p>\n${childrenText}`;
   },
+  formatTable(rows, _depth, options) {
+    const sides = ["top", "left", "bottom", "right", "insideH", "insideV"];
+    const borders = sides.map((side) => `<w:${side} w:val="single" w:sz="4" w:color="auto"/>`).join("");
+    const look = `<w:tblPr><w:tblW w:w="0" w:type="auto"/><w:tblBorders>${borders}</w:tblBorders></w:tblPr>`;
+    const grid = `<w:tblGrid>${"<w:gridCol/>".repeat(rows[0]!.length)}</w:tblGrid>`;
+    const cellOf = (cell: RichText) => `<w:tc><w:p>${runsOf(cell, options)}</w:p></w:tc>`;
+    const shown = rows.filter((cells, index) => index > 0 || cells.some((name) => name.length > 0));
+    // Without a paragraph between them, two tables would become one.
+    return `<w:tbl>${look}${grid}${shown.map((cells) => `<w:tr>${cells.map(cellOf).join("")}</w:tr>`).join("")}</w:tbl><w:p/>\n`;
+  },
   formatBody: (bodyText, title, options) =>
     `<w:p><w:pPr><w:pStyle w:val="Title"/></w:pPr>${runsOf(title, options)}</w:p>\n${bodyText}`,
   pack: (text, knowledgeBaseId) => packDocx(text, (name) => pngOfStoredPicture(name, knowledgeBaseId)),

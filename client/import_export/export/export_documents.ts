@@ -1,6 +1,7 @@
 import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { textsOfTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -106,6 +107,12 @@ export async function formatZibTree(
     if (path.has(zib._id)) return " -- Avoided infinite recursion -- ";
     path.add(zib._id);
     await slices.pause();
+    if (zib.isTableView()) {
+      const rows = await textsOfTable(zib);
+      for (const cell of rows.flat()) await loadReferencedZibs(cell, options.knowledgeBaseId);
+      path.delete(zib._id);
+      return rows.length > 0 ? formatter.formatTable(rows, depth, options) : "";
+    }
     const context = zib.isPortal() ? zib._id : portalId;
     const children = context
       ? await zib.portalContext(context).visibleChildrenZibAsync()

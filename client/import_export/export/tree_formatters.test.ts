@@ -47,6 +47,27 @@ test("Markdown is a list that the import reads back", () => {
   );
 });
 
+test("a table comes back as one, and stays readable where there are none", async () => {
+  const bold = { i: "m", text: "b", b: true } as const;
+  const rows: RichText[][] = [
+    [["x"], ["y"]],
+    [
+      ["a | ", bold],
+      ["c", "\n", "d"],
+    ],
+  ];
+  const markdown = markdownFormatter.formatTable(rows, 0, options);
+  const [line] = await textToLineTree(`- before\n${markdown}- after`, { hasTables: true }).then((lines) =>
+    lines.slice(1),
+  );
+  expect(line!.kind!.table!.map(({ cells }) => cells)).toEqual([
+    [["x"], ["y"]],
+    [["a | ", bold], ["c d"]],
+  ]);
+  expect(textFormatter.formatTable([[[], []], ...rows], 1, options)).toBe("    x | y\n    a | b | c d\n");
+  expect(htmlFormatter.formatTable(rows, 1, options)).toContain("<tr><th>x</th><th>y</th></tr>");
+});
+
 test("Markdown keeps what belongs to one cloze, and its hint", async () => {
   const cloze = (text: string, cId: string, marks = {}) => ({ i: "m", text, cId, ...marks }) as const;
   const hint = { i: "m", text: "a fluid", clozeHint: true } as const;

@@ -23,6 +23,8 @@ export interface TreeFormatter {
   /** Of the lines directly below the title. */
   startDepth: number;
   formatText(line: ExportedLine, depth: number, childrenText: string, options: FormatOptions): string;
+  /** The first row has the names of the columns, or nothing. */
+  formatTable(rows: readonly RichText[][], depth: number, options: FormatOptions): string;
   formatBody(bodyText: string, title: RichText, options: FormatOptions): string;
   /** For formats whose files are more than a text. They hold their pictures themselves. */
   pack?(text: string, knowledgeBaseId: string): Promise<Uint8Array<ArrayBuffer>>;
@@ -33,6 +35,12 @@ export const PORTAL_EXPORT_MARKER = `${"-".repeat(21)} Portal ${"-".repeat(21)}`
 const indent = (width: number) => " ".repeat(width);
 const isBlank = (text: string) => text.trim() === "";
 
+/** For formats that know no tables: a line for each row. */
+function linesOfRows(rows: readonly RichText[][], options: FormatOptions): string[] {
+  const lines = rows.map((cells) => cells.map((cell) => RichTextStore.toString(cell, options).replaceAll("\n", " ")));
+  return lines.filter((cells) => cells.some((cell) => cell !== "")).map((cells) => cells.join(" | "));
+}
+
 export const textFormatter: TreeFormatter = {
   fileFormat: "txt",
   startDepth: 0,
@@ -40,6 +48,10 @@ export const textFormatter: TreeFormatter = {
     const own = isPortal ? PORTAL_EXPORT_MARKER : RichTextStore.toString(text, options);
     return `${indent(4 * depth)}${own}\n${childrenText}`;
   },
+  formatTable: (rows, depth, options) =>
+    linesOfRows(rows, options)
+      .map((line) => `${indent(4 * depth)}${line}\n`)
+      .join(""),
   formatBody: (bodyText) => bodyText,
 };
 
@@ -55,6 +67,15 @@ export const markdownFormatter: TreeFormatter = {
     const rows = own.replaceAll("\n", `\n${indent(4 * depth + 2)}`);
     return `${indent(4 * depth)}- ${signs}${rows}\n${childrenText}`;
   },
+  // Between blank rows, or it would belong to the line before it.
+  formatTable([names = [], ...rows], depth, options) {
+    const flavor = { ...options, kessaroMarkdownFlavor: true, useStandardItalics: true };
+    const row = (cells: readonly string[]) => `${indent(4 * depth)}| ${cells.join(" | ")} |\n`;
+    const textOf = (cell: RichText) =>
+      RichTextStore.toMarkdown(cell, flavor).replaceAll("|", "\\|").replaceAll("\n", " ");
+    const [head, ...others] = [names, ...rows].map((cells) => row(cells.map(textOf)));
+    return `\n${head}${row(names.map(() => "---"))}${others.join("")}\n`;
+  },
   formatBody: (bodyText, title, options) => `# ${RichTextStore.toString(title, options)}\n\n${bodyText}`,
 };
 
@@ -67,6 +88,18 @@ export const htmlFormatter: TreeFormatter = {
     if (isPortal) return `${own}<div class="Portal">\n${list}${own}</div>\n`;
     const words = RichTextStore.toHTML(text, options);
     return isBlank(childrenText) ? `${own}<li>${words}</li>\n` : `${own}<li>${words}\n${list}${own}</li>\n`;
+  },
+  formatTable([names = [], ...rows], depth, options) {
+    const own = indent(8 * depth);
+    const row = (cells: readonly RichText[], element: string) => {
+      const texts = cells.map(
+        (cell) => `<${element}>${RichTextStore.toHTML(cell, options).replaceAll("\n", "<br/>")}</${element}>`,
+      );
+      return `${own}        <tr>${texts.join("")}</tr>\n`;
+    };
+    const head = names.some((name) => name.length > 0) ? row(names, "th") : "";
+    const body = rows.map((cells) => row(cells, "td")).join("");
+    return `${own}<li>\n${own}    <table border="1">\n${head}${body}${own}    </table>\n${own}</li>\n`;
   },
   formatBody(bodyText, title, options) {
     const rows = [
@@ -107,6 +140,10 @@ export const opmlFormatter: TreeFormatter = {
       ? `${before}<outline ${attribute}/>\n`
       : `${before}<outline ${attribute}> \n${childrenText} ${indent(4 * depth)} </outline>\n`;
   },
+  formatTable: (rows, depth, options) =>
+    linesOfRows(rows, options)
+      .map((line) => `${indent(4 * depth)} <outline text="${replaceOPMLSpecialCharacters(line)}"/>\n`)
+      .join(""),
   formatBody(bodyText, title, options) {
     const name = replaceOPMLSpecialCharacters(RichTextStore.toString(title, options));
     const head = ["    <head>", "        <title>", `            ${name}`, "        </title>", "    </head>"];

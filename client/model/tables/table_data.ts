@@ -1,6 +1,9 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { FIRST_ORDER_KEY } from "../order_keys.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
@@ -15,6 +18,7 @@ export interface TableData {
   orderKeys: readonly string[];
 }
 
+const { UsedAsTag } = BuiltInPowerupCode;
 const { FIELD_TYPE, PORTAL_DIRECTLY_INCLUDED_ZIB, SIMPLE_TABLE, SIMPLE_TABLE_SHOW_HEADER_ROW } = ZibFieldKeys;
 
 /** Brings into memory what `getTableData` answers from. */
@@ -100,6 +104,40 @@ export async function notesInTable(table: ZibObject): Promise<ZibObject[]> {
     }
   }
   return notes;
+}
+
+/**
+ * What the table shows, row by row, with the names of its columns first: they are empty where it shows none. The lines of a
+ * cell are rows of its text.
+ */
+export async function textsOfTable(table: ZibObject): Promise<RichText[][]> {
+  await Promise.all([loadTableData(table), table.directlyIncludedZibAsync()]);
+  const data = getTableData(table);
+  if (!data) return [];
+  const isSimple = isSimpleTable(table);
+  const hasNames = !isSimple || table[SIMPLE_TABLE_SHOW_HEADER_ROW] === true;
+  const nameOf = (column: ZibObject) =>
+    column === data.tag && !isSimple
+      ? (column.getPowerupPropertyAsRichText(UsedAsTag, PowerupSlotCodes.UsedAsTag.PrimaryColumnName) ?? [
+          translate("Name"),
+        ])
+      : (column.key ?? []);
+  const texts = [data.visible.map((column) => (hasNames ? nameOf(column) : []))];
+  const slices = new TimeSlices();
+  for (const row of await getZibCollection(table.owner).findManyAsync(rowsOfTable(table))) {
+    await slices.pause();
+    await row.childrenZibAsync();
+    const { cells } = cellsOfRow(row);
+    const textOf = async (column: ZibObject): Promise<RichText> => {
+      if (column === data.tag) return row.getText();
+      const cell = cells.get(column._id);
+      const lines = cell?.hasChildren() ? await cell.allDescendantsAsync() : [];
+      const shown = [cell?.value ?? [], ...lines.map((line) => line.getText())].filter((text) => text.length > 0);
+      return shown.flatMap((text, index) => (index > 0 ? ["\n", ...text] : text));
+    };
+    texts.push(await Promise.all(data.visible.map(textOf)));
+  }
+  return texts;
 }
 
 export function fieldTypeOf(column: ZibObject, tag: ZibObject): FieldType {
