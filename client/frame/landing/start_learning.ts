@@ -13,10 +13,8 @@ export const reasonAgainstLearningFrom = (file: File): string | undefined =>
 /** Answers false when the person changes their mind. A failure has a text for people. */
 export async function learnFromFile(file: File): Promise<boolean> {
   const source = await importedFileKinds.of(file)?.makeSource(file, currentKnowledgeBaseId());
-  if (!source) return false;
-  await addSourceToDocumentOrFile(source, { context: "global" });
-  await startLearning(source);
-  return true;
+  if (source) await startLearning(source);
+  return source !== undefined;
 }
 
 /** Leaves nothing of a page that can't be read. */
@@ -26,6 +24,10 @@ export async function learnFromAddress(address: string): Promise<void> {
   else await startLearning(await readableSourceAt(address, currentKnowledgeBaseId()));
 }
 
-/** Where AI makes study plans, beside its own. */
-const startLearning = (source: ZibObject): Promise<unknown> =>
-  enableAIFeatures(AiFeature.LearnPDF) ? learningPlace().open(source._id) : source.zoomIntoZib();
+async function startLearning(source: ZibObject): Promise<void> {
+  // Somebody who has it already keeps it where it is.
+  if (!source.isTaggedAsDocument()) await addSourceToDocumentOrFile(source, { context: "global" });
+  // Where AI makes study plans, beside its own.
+  if (enableAIFeatures(AiFeature.LearnPDF)) await learningPlace().open(source._id);
+  else await source.zoomIntoZib();
+}

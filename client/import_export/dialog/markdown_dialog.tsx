@@ -23,7 +23,11 @@ export async function importTextFiles(files: File[], run: ImportRun): Promise<vo
     });
     await closePopup();
     const { addedFiles: added, knownFiles: known } = result;
-    const text = translate("{{added, number}} files added, {{known, number}} were here already.", { added, known });
+    const text = known
+      ? translate("{{added, number}} files added, {{known, number}} were here already.", { added, known })
+      : added === 1
+        ? translate("1 file added.")
+        : translate("{{added, number}} files added.", { added });
     await showImportOutcome({ text, documentId: result.firstDocumentId });
   } catch (error) {
     if (controller.signal.aborted) await closePopup();

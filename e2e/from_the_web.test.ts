@@ -1,3 +1,6 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
@@ -46,6 +49,27 @@ async function standInForImageArchive(): Promise<void> {
     return route.fulfill({ headers, json: words.endsWith(" cell") ? { query: { pages } } : { batchcomplete: "" } });
   });
 }
+
+test("somebody without notes begins with a link, and a page that can't be read leaves nothing", async () => {
+  const article = `<title>Cells</title><article>${"<p>Every living thing is made of cells, of one or of very many.</p>".repeat(9)}</article>`;
+  const site = createServer(({ url }, reply) => {
+    reply.writeHead(url === "/cells" ? 200 : 404, { "content-type": "text/html" }).end(article);
+  }).listen(0, "127.0.0.1");
+  await once(site, "listening");
+  const origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  await page.getByRole("button", { name: "Learn from a PDF or a link" }).click();
+  const field = page.getByRole("textbox", { name: "Link" });
+  await field.fill(`${origin}/gone`);
+  await page.keyboard.press("Enter");
+  await page.getByText("Invalid Page!").waitFor();
+  await field.fill(`${origin}/cells`);
+  await page.keyboard.press("Enter");
+  await page.getByText("Every living thing").first().waitFor();
+  site.close();
+  await page.getByText("All notes").first().click();
+  await page.getByRole("heading", { name: "All notes" }).waitFor();
+  expect(await page.getByText(`${origin}/gone`).count()).toBe(0);
+});
 
 test("an image found in the archive comes into the line, and its menu names who made it", async () => {
   await writeDocument(page, "Cells", "look ");
