@@ -159,6 +159,21 @@ test("a stroke stays when the window loses the pen, and a held one becomes a cle
   expect(await typesOn(page)).toEqual(["squiggle", "line_segments"]);
 });
 
+test("a stroke that is moved leaves its old place at once", async () => {
+  await openNewDrawing();
+  await draw(page, line(100));
+  await expect.poll(() => hasInkAt(page, 100)).toBe(true);
+  await page.locator("[data-test='Drawing Tool: select']").click();
+  const { x, y } = (await page.locator(".drawing-canvas").boundingBox())!;
+  await page.mouse.click(x + 180, y + 102);
+  await page.mouse.move(x + 180, y + 102);
+  await page.mouse.down();
+  await page.mouse.move(x + 180, y + 302, { steps: 5 });
+  await expect.poll(() => hasInkAt(page, 100)).toBe(false);
+  await page.mouse.up();
+  await expect.poll(() => hasInkAt(page, 300)).toBe(true);
+});
+
 test("the hand that rests on the page neither draws on it nor moves it", async () => {
   await openNewDrawing();
   const session = await page.context().newCDPSession(page);
