@@ -20,12 +20,17 @@ import { estimateExamDailyGoal } from "./todays_exam_goal.ts";
 /** Nothing while the exam's daily goal stays within its range. */
 export async function computeExamBehindWarning(deck: ZibObject): Promise<BehindWarning | null> {
   const graph = await deck.getTinyGraphAsync();
-  const { dailyGoalRangeMax, dailyGoalRangeMin, prioritizedStudyDays } = deck.getExamConfigOrThrow();
+  const config = deck.getExamConfigOrThrow();
+  const { dailyGoalRangeMax, dailyGoalRangeMin, firstConfiguredAt = 0, prioritizedStudyDays } = config;
   const goal = estimateExamDailyGoal(deck, graph);
   if (!goal.isOutOfRange) return null;
-  const withoutNewCards = estimateExamDailyGoal(deck, graph, { ignoreNewCards: true });
-  const mostPracticed = (await deck.mostPracticedPriorDayForCardsInDeck(dailyGoalRangeMax))?.mostPracticedPriorDay;
   const cards = await deck.allCardsInDeck({ onlyDueCards: false, includeNeedToLearnCards: true });
+  // Those that were there from the start have only been put off.
+  const added = cards.filter(
+    (card) => card.isNew() && !card.isNotYetLearned() && (card.createdAt ?? 0) >= firstConfiguredAt,
+  );
+  const withoutAddedCards = estimateExamDailyGoal(deck, graph, added.length);
+  const mostPracticed = (await deck.mostPracticedPriorDayForCardsInDeck(dailyGoalRangeMax))?.mostPracticedPriorDay;
   const owner = deck.owner;
   const missed = findMissedStudyDays({
     examId: deck._id,
@@ -40,7 +45,7 @@ export async function computeExamBehindWarning(deck: ZibObject): Promise<BehindW
     examId: deck._id,
     examName: deck.getExamName(),
     rootCause: causeOf({
-      isInRangeWithoutNewCards: !withoutNewCards.isOutOfRange,
+      isInRangeWithoutNewCards: !withoutAddedCards.isOutOfRange,
       missedStudyDays: missed.length,
       isAfterHeavyDay: (mostPracticed?.count ?? 0) >= 2 * dailyGoalRangeMax,
       isForgottenOften: hasHighForgetRate(

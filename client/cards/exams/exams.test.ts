@@ -219,6 +219,26 @@ test("schedules that are worked out anew leave an exam's cards where its plan wa
   expect((await datesOf(deck)).every((time) => time <= Math.max(...planned))).toBe(true);
 });
 
+test.each([
+  ["behind", { atFirst: 20, later: 0 }],
+  ["new_cards", { atFirst: 1, later: 20 }],
+])("too many cards without an answer, because of: %s", async (cause, { atFirst, later }) => {
+  const deck = await exams.createZib("userA", { key: ["Physics"] });
+  const add = async (count: number) => {
+    for (let i = 0; i < count; i++) {
+      const line = await exams.createZib("userA", { parent: deck._id, key: [`${i}`], value: ["answer"] });
+      await line.ensureCardsExistForZib();
+    }
+    await exams.followUp();
+  };
+  await add(atFirst);
+  const config = normalizeExamConfig({ dailyGoalRangeMin: 2, dailyGoalRangeMax: 4 }, inDays(3));
+  await exams.setExamDateForDeck(deck, inDays(3), config);
+  await add(later);
+  const { computeExamBehindWarning } = await import("./behind_warning.ts");
+  expect((await computeExamBehindWarning(deck))?.rootCause).toBe(cause);
+});
+
 test("a deck that is paused gives up its exam with all that follows", async () => {
   const { provide } = await import("#libs/shared/service.ts");
   const { questions } = await import("#client/model/card_settings/needs.ts");

@@ -24,7 +24,8 @@ import { firstAnswerDaysLeft, getReviewStartDay } from "./review_period.ts";
 export function estimateExamDailyGoal(
   deck: ZibObject,
   graph: TinyGraph,
-  { ignoreNewCards = false }: { ignoreNewCards?: boolean } = {},
+  /** Cards without an answer that it is to be worked out without. */
+  leftOut = 0,
 ): ExamGoalEstimate {
   const config = deck.getExamConfigOrThrow();
   const now = currentTimeMs();
@@ -37,7 +38,7 @@ export function estimateExamDailyGoal(
     practiced,
     forecast(dueBy, staleBy) {
       const forecast = graph.deckForecast(numberId, dueBy, staleBy);
-      return ignoreNewCards ? { ...forecast, unanswered: 0 } : forecast;
+      return { ...forecast, unanswered: Math.max(0, forecast.unanswered - leftOut) };
     },
   });
   return { ...estimate, numDueCardsStartOfDay: total };
