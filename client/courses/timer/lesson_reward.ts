@@ -14,7 +14,7 @@ export async function animateLessonReward(answer: DOMRect | undefined): Promise<
 function raiseStar(answer: DOMRect): void {
   const counter = document.querySelector("[data-points-today]")?.getBoundingClientRect();
   const from = { x: answer.right, y: answer.y + answer.height / 2 };
-  const to = counter ? { x: counter.x, y: counter.y } : { x: from.x, y: from.y - RISE_PX };
+  const to = counter?.width ? { x: counter.x, y: counter.y } : { x: from.x, y: from.y - RISE_PX };
   const star = document.body.appendChild(document.createElement("span"));
   star.className = "pointer-events-none fixed top-0 left-0 z-50 text-xl leading-none before:content-['★']";
   star.style.color = "var(--hue-yellow)";
