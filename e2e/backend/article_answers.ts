@@ -55,6 +55,12 @@ export function articleAnswers(backend: TestBackend): Answers {
       return { body: {} };
     },
     "/api/platform/groups/:id/get": ({ params }) => ({ body: { _id: params.id, name: `Group ${params.id}` } }),
+    "GET /api/platform/public/team_members": () => ({
+      body: [
+        { sorting_index: 2, name: "Grace", position: "Cards" },
+        { sorting_index: 1, name: "Ada" },
+      ],
+    }),
     "GET /api/platform/public/articles/:id"(call) {
       const own = backend.replyTo("GET /api/platform/public/articles/:id", call);
       const found = articles.get(call.params.id!);

@@ -1,3 +1,4 @@
+import { createElement } from "react";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
@@ -6,6 +7,7 @@ import { openSignUpPopup } from "../account/ways_in.ts";
 import { mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { makeRouteDefinitionTable } from "../routes/route_table.ts";
+import { showScreen } from "../routes/show_screen.tsx";
 import type { LandingKind } from "./landing_pages.ts";
 
 /** For everybody, before any knowledge base is looked at. */
@@ -39,11 +41,13 @@ export const landingRoutes = makeRouteDefinitionTable()
   .route({
     name: "Team",
     path: "/team",
+    title: "The team",
     disabled: () => !backendBaseUrl,
     async action() {
       const { context } = router.current();
       const { TeamPage } = await import("./team_page.tsx");
-      if (router.current().context === context) mount(TeamPage, {});
+      // With the way back to the notes.
+      if (router.current().context === context) showScreen(createElement(TeamPage));
     },
   })
   .route({
