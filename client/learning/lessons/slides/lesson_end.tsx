@@ -15,7 +15,7 @@ import { findDeck } from "../review/saved_cards.ts";
 export function LessonEnd(): ReactElement {
   const { isPartOfTour, lesson, progress, source, stats } = useLessonInPlay();
   const { sections, section, zib } = source;
-  const nextSection = sections[sections.indexOf(section) + 1];
+  const nextSection = sections.slice(sections.indexOf(section) + 1).find(({ dontWantToLearn }) => !dontWantToLearn);
   const clusters = clustersToKeep(lesson, progress);
   const figures = figuresToKeep(lesson, progress);
   const cardCount = [...clusters.map(({ questions }) => questions), ...figures.map(({ labels }) => labels)].flat()
