@@ -53,7 +53,7 @@ test("in a study session the tutor goes along, and writes down only what one sav
   await field.press("Enter");
   await page.getByText("There you are.").waitFor();
   await page.getByRole("log").getByRole("button", { name: "Save" }).click();
-  await page.getByText("Added 1 bullets to:").waitFor();
+  await page.getByText("Added 1 bullet to:").waitFor();
   await page.getByRole("button", { name: "Open its notes" }).click();
   await page.getByRole("main").getByText("Cells have a nucleus").waitFor();
   expect(application.pageErrors).toEqual([]);
