@@ -147,3 +147,29 @@ test("before an exam the tutor asks what it covers, and the exam keeps the answe
     if (covered.length !== 1) throw new Error(`The exam covers ${covered.length} files.`);
   });
 });
+
+test("a learning session is ended from its page also when its homework was deleted", async () => {
+  const main = page.getByRole("main");
+  const openCourses = () => page.locator("aside").getByText("Courses").click();
+  await page.keyboard.press("Escape");
+  await openCourses();
+  await main.getByRole("button", { name: "BIO 1 Biology", exact: true }).last().click();
+  await main.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("menuitem", { name: "New task" }).click();
+  await page.getByLabel("What needs to be done").fill("Essay");
+  await page.keyboard.press("Enter");
+  await openCourses();
+  await main.getByRole("button", { name: "Homework" }).click();
+  await page.getByRole("button", { name: /^Essay/ }).click();
+  await page.getByRole("button", { name: "Start now" }).click();
+  await page.getByRole("button", { name: "Open its notes" }).click();
+  await page.getByText("Due date").waitFor();
+  await page.getByRole("button", { name: "More", exact: true }).last().click();
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await openCourses();
+  await main.getByRole("button", { name: "Homework" }).click();
+  await page.getByRole("button", { name: "End the session" }).click();
+  await page.getByText("Well done!").waitFor();
+  expect(application.pageErrors).toEqual([]);
+});
