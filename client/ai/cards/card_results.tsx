@@ -13,7 +13,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import type { CardOptions } from "./card_options.ts";
 import { type CardPicture, findCardPictures } from "./card_pictures.ts";
-import type { CardRun } from "./card_run.ts";
+import { type CardRun, canBeTriedAgain } from "./card_run.ts";
 import { citedSentence, type GeneratedCard, type GeneratedCardItem, toQuestionAndAnswer } from "./generated_cards.ts";
 import { type CardPlace, saveGeneratedCards } from "./save_cards.ts";
 import { SlowSaveWatch } from "./slow_save.ts";
@@ -64,7 +64,7 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
   const problems = new Map(cards.map(({ id, item }) => [id, checks.get(item.card)]));
   const hasProblems = [...problems.values()].some((problem) => problem);
   const isWriting = results.some(({ status }) => status === "waiting" || status === "writing");
-  const hasFailed = results.some(({ status }) => status === "failed");
+  const isIncomplete = results.some(canBeTriedAgain);
 
   useEffect(() => {
     const count = cards.length;
@@ -178,7 +178,7 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
             ? translate("Writing cards")
             : hasProblems
               ? translate("Some cards may be wrong. Look at them before you save.")
-              : cards.length === 0 && !hasFailed && translate("Nothing in this text makes a card.")}
+              : cards.length === 0 && !isIncomplete && translate("Nothing in this text makes a card.")}
         </span>
         {!isWriting && cards.length > 0 && issueReports().open && (
           <Button kind="quiet" onClick={giveFeedback}>
@@ -191,7 +191,7 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
           </Button>
         )}
         {isWriting && <Button onClick={() => run.stop()}>{translate("Stop")}</Button>}
-        {!isWriting && hasFailed && <Button onClick={() => run.tryAgain()}>{translate("Try again")}</Button>}
+        {!isWriting && isIncomplete && <Button onClick={() => run.tryAgain()}>{translate("Try again")}</Button>}
         <Button
           kind="primary"
           isLoading={isSaving}

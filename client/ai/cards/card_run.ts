@@ -23,6 +23,10 @@ export interface SectionResult {
   problem?: string;
 }
 
+/** What was stopped keeps the cards that it has. */
+export const canBeTriedAgain = ({ status, groups }: SectionResult): boolean =>
+  status === "failed" || (status === "stopped" && groups.length === 0);
+
 const SECTIONS_AT_ONCE = 4;
 /** How a model says that a text has nothing worth a card. Anything else without cards is no answer. */
 const NOTHING_TO_ASK = /^(\[\s*\]|(<quiz>\s*)?NONE(\s*<\/quiz>)?)$/i;
@@ -51,11 +55,11 @@ export class CardRun {
     }
   }
 
-  /** The sections that failed, from their beginning. */
+  /** From the beginning of each section. */
   tryAgain(): void {
     this.stopping = new AbortController();
-    for (const [i, { status }] of this.results.getNonReactive().entries()) {
-      if (status === "failed") this.change(i, { status: "waiting", groups: [], problem: undefined });
+    for (const [i, result] of this.results.getNonReactive().entries()) {
+      if (canBeTriedAgain(result)) this.change(i, { status: "waiting", groups: [], problem: undefined });
     }
     this.writeWaiting();
   }
