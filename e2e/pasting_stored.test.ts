@@ -86,6 +86,13 @@ test("a table among other lines stays a table, and comes and goes with them", as
   expect(await lines()).toEqual(["before", "Sizes", "End"]);
   await press(page, "Control+z");
   await expect.poll(async () => [await cells(), (await lines()).slice(0, 2)]).toEqual([[], ["before", ""]]);
+  await press(page, "Control+Shift+z");
+  await expect.poll(cells).toHaveLength(4);
+  await page.getByText("before").click();
+  await press(page, "Control+a", "Control+a", "Control+c");
+  await page.getByText("End").click();
+  await press(page, "End", "Enter", "Control+v");
+  await expect.poll(cells).toEqual(["name", "size", "cell", "10", "name", "size", "cell", "10"]);
 });
 
 test("what is pasted before a new document is on screen goes into its title", async () => {

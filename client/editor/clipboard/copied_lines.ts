@@ -1,4 +1,5 @@
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { isRecord, isRichText } from "../line/input/foreign_text.ts";
 import { richTextOfLine } from "../line/line_text.ts";
@@ -64,6 +65,7 @@ export function linesToText(lines: readonly CopiedLine[], depth = 0): string {
   const indent = INDENT.repeat(depth);
   let number = 0;
   return lines
+    .flatMap(rowsAsLines)
     .map((line) => {
       number = line.kind?.isListItem ? number + 1 : 0;
       const sign = number ? `${number}. ` : "- ";
@@ -112,7 +114,24 @@ export function linesToHtml(lines: readonly CopiedLine[]): string {
   return items.join("");
 }
 
+/** A text knows no tables. */
+function rowsAsLines(line: CopiedLine): CopiedLine[] {
+  if (!line.kind?.table) return [line];
+  return line.kind.table.map(({ cells }) => ({
+    key: cells.flatMap((cell, at) => (at > 0 ? [" | ", ...cell] : [...cell])),
+    children: [],
+  }));
+}
+
+function tableToHtml(rows: readonly TableRowText[]): string {
+  const cellOf = (cell: string | RichText, name: string) =>
+    `<${name}>${RichTextStore.toHTML(typeof cell === "string" ? [cell] : cell).replaceAll("\n", "<br>")}</${name}>`;
+  const shown = rows.map(({ isHeader, cells }) => cells.map((cell) => cellOf(cell, isHeader ? "th" : "td")).join(""));
+  return `<table>${shown.map((cells) => `<tr>${cells}</tr>`).join("")}</table>`;
+}
+
 function lineToHtml(line: CopiedLine): string {
+  if (line.kind?.table) return tableToHtml(line.kind.table);
   const { headingLevel, isDivider, isQuote } = line.kind ?? {};
   if (isDivider) return "<hr>";
   const text = todoSignOf(line) + RichTextStore.toHTML(shownText(line));
@@ -163,13 +182,22 @@ const typesOfCopiedKind: Readonly<Partial<Record<keyof LineKind, string>>> = {
   callout: "string",
 };
 
-function readKind({ tags, ...kind }: Record<string, unknown>): LineKind {
+function readTable(rows: unknown): TableRowText[] | undefined {
+  if (!Array.isArray(rows)) return undefined;
+  return rows
+    .filter((row) => Array.isArray(row?.cells) && row.cells.every(isRichText))
+    .map(({ isHeader, cells }) => ({ isHeader: isHeader === true, cells }));
+}
+
+function readKind({ tags, table, ...kind }: Record<string, unknown>): LineKind {
+  const rows = readTable(table);
   const fields = Object.entries(kind).filter(
     ([name, held]) => typeof held === typesOfCopiedKind[name as keyof LineKind],
   );
   const named = Array.isArray(tags) ? tags.filter((tag) => typeof tag?.name === "string") : [];
   return {
     ...Object.fromEntries(fields),
+    ...(rows?.length && { table: rows }),
     ...(named.length > 0 && { tags: named.map(({ id, name }) => (typeof id === "string" ? { id, name } : { name })) }),
   };
 }

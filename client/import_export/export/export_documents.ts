@@ -1,7 +1,7 @@
 import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import { textsOfTable } from "#client/model/tables/table_data.ts";
+import { loadTableTexts, textsOfTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -108,7 +108,8 @@ export async function formatZibTree(
     path.add(zib._id);
     await slices.pause();
     if (zib.isTableView()) {
-      const rows = await textsOfTable(zib);
+      await loadTableTexts(zib);
+      const rows = textsOfTable(zib);
       for (const cell of rows.flat()) await loadReferencedZibs(cell, options.knowledgeBaseId);
       path.delete(zib._id);
       return rows.length > 0 ? formatter.formatTable(rows, depth, options) : "";

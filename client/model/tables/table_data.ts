@@ -2,7 +2,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { inSlices, TimeSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FIRST_ORDER_KEY } from "../order_keys.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
@@ -106,12 +106,19 @@ export async function notesInTable(table: ZibObject): Promise<ZibObject[]> {
   return notes;
 }
 
+/** Brings into memory what `textsOfTable` answers from. */
+export async function loadTableTexts(table: ZibObject): Promise<void> {
+  await Promise.all([loadTableData(table), table.directlyIncludedZibAsync()]);
+  await inSlices(await getZibCollection(table.owner).findManyAsync(rowsOfTable(table)), (row) =>
+    row.allDescendantsAsync(),
+  );
+}
+
 /**
  * What the table shows, row by row, with the names of its columns first: they are empty where it shows none. The lines of a
- * cell are rows of its text.
+ * cell are rows of its text. From memory.
  */
-export async function textsOfTable(table: ZibObject): Promise<RichText[][]> {
-  await Promise.all([loadTableData(table), table.directlyIncludedZibAsync()]);
+export function textsOfTable(table: ZibObject): RichText[][] {
   const data = getTableData(table);
   if (!data) return [];
   const isSimple = isSimpleTable(table);
@@ -122,22 +129,20 @@ export async function textsOfTable(table: ZibObject): Promise<RichText[][]> {
           translate("Name"),
         ])
       : (column.key ?? []);
-  const texts = [data.visible.map((column) => (hasNames ? nameOf(column) : []))];
-  const slices = new TimeSlices();
-  for (const row of await getZibCollection(table.owner).findManyAsync(rowsOfTable(table))) {
-    await slices.pause();
-    await row.childrenZibAsync();
+  const rows = getZibCollection(table.owner).findMany(rowsOfTable(table), { reactive: false });
+  const names = data.visible.map((column) => (hasNames ? nameOf(column) : []));
+  const textsOfRow = (row: ZibObject) => {
     const { cells } = cellsOfRow(row);
-    const textOf = async (column: ZibObject): Promise<RichText> => {
-      if (column === data.tag) return row.getText();
-      const cell = cells.get(column._id);
-      const lines = cell?.hasChildren() ? await cell.allDescendantsAsync() : [];
-      const shown = [cell?.value ?? [], ...lines.map((line) => line.getText())].filter((text) => text.length > 0);
-      return shown.flatMap((text, index) => (index > 0 ? ["\n", ...text] : text));
-    };
-    texts.push(await Promise.all(data.visible.map(textOf)));
-  }
-  return texts;
+    return data.visible.map((column) => (column === data.tag ? row.getText() : textOfCell(cells.get(column._id))));
+  };
+  return [names, ...rows.map(textsOfRow)];
+}
+
+function textOfCell(cell: ZibObject | undefined): RichText {
+  const linesBelow = (zib: ZibObject): RichText[] =>
+    zib.childrenZibLazy().flatMap((line) => [line.getText(), ...linesBelow(line)]);
+  const shown = [cell?.value ?? [], ...(cell ? linesBelow(cell) : [])].filter((text) => text.length > 0);
+  return shown.flatMap((text, index) => (index > 0 ? ["\n", ...text] : text));
 }
 
 export function fieldTypeOf(column: ZibObject, tag: ZibObject): FieldType {

@@ -131,6 +131,8 @@ export class MemoryNotes implements NotesPort {
     return { zibIds: [...this.childrenOf(id)], areAll: true };
   }
 
+  rowsOfTable(): undefined {}
+
   async loadAllBelow(): Promise<void> {}
 
   showOnly(): void {}

@@ -1,3 +1,4 @@
+import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import type { RemoveReason } from "#client/records/remove_reason.ts";
 import type { LineKind } from "../../clipboard/line_kind.ts";
 import type { LineText } from "../../line/needs.ts";
@@ -172,6 +173,8 @@ export interface NotesPort {
   shownChildren(zibId: string, portalId: string): readonly string[];
   /** Also what is collapsed or hidden, as far as it is in memory. */
   allChildren(zibId: string): { zibIds: readonly string[]; areAll: boolean };
+  /** Of a table whose rows stand below it, with the names of its columns first. From memory too. */
+  rowsOfTable(zibId: string): readonly TableRowText[] | undefined;
   /** Brings everything below the Zibs into memory, shown or not. */
   loadAllBelow(zibIds: readonly string[]): Promise<void>;
   parentOf(zibId: string): string | undefined;

@@ -1,6 +1,8 @@
 import { isUnmergeableByTags } from "#client/model/merging/duplicates.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
 import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
+import type { TableRowText } from "#client/model/tables/new_tables.ts";
+import { isSimpleTable, textsOfTable } from "#client/model/tables/table_data.ts";
 import { bringBackZib } from "#client/model/trash/bring_back.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
@@ -255,6 +257,14 @@ export class ZibNotes implements NotesPort {
     const children = count > 0 ? zib!.childrenZibLazy() : [];
     const zibIds = children.filter((child) => !child[IS_NOT_SHOWN_IN_EDITOR]).map((child) => child._id);
     return { zibIds, areAll: children.length >= count };
+  }
+
+  rowsOfTable(zibId: string): TableRowText[] | undefined {
+    const table = this.find(zibId);
+    if (!table || !isSimpleTable(table)) return undefined;
+    const [names = [], ...rows] = textsOfTable(table);
+    const head = names.some((name) => name.length > 0) ? [{ isHeader: true, cells: names }] : [];
+    return [...head, ...rows.map((cells) => ({ cells }))];
   }
 
   async loadAllBelow(zibIds: readonly string[]): Promise<void> {

@@ -223,7 +223,10 @@ export class LineClipboard {
     if (!areAll) unread.push(zibId);
     const children = zibIds.flatMap((id) => this.copiedUnseen(id, unread));
     const type = notes.typeOf(zibId);
-    if (type === EditorNodeType.TABLE) return rowsOfTable(children);
+    if (type === EditorNodeType.TABLE) {
+      const table = notes.rowsOfTable(zibId);
+      return table ? [{ key: [], kind: { table }, children: [] }] : [];
+    }
     return type === EditorNodeType.ZIB ? [this.copiedLine(zibId, children)] : children;
   }
 
@@ -232,15 +235,6 @@ export class LineClipboard {
     const kind = kindOfLook(notes.format(zibId));
     return { ...texts.textOf(zibId), ...(kind && { kind }), children };
   }
-}
-
-/** Among other lines each row of a table is one, as those of tables from elsewhere are. Columns, which have no tags, are none. */
-function rowsOfTable(tags: readonly CopiedLine[]): CopiedLine[] {
-  const rows = tags.flatMap(({ children }) => children).filter(({ kind }) => kind?.tags?.length);
-  return rows.map(({ key, children }) => {
-    const cells = [key, ...children.flatMap(({ value }) => (value ? [value] : []))].filter(({ length }) => length > 0);
-    return { key: cells.flatMap((cell, at) => (at > 0 ? [" | ", ...cell] : cell)), children: [] };
-  });
 }
 
 /** Answers what puts copies of the deleted lines between the others, which stand at the place already. */
