@@ -279,6 +279,7 @@ export class MountedOutline implements OutlineDisplay {
     if (nodes.some((node) => node.depth === 0) && this.live?.node.depth !== 0) this.drawTitle();
     if (this.live && nodes.includes(this.live.node)) {
       this.live.takeStoredText();
+      this.live.showPlaceholder();
       this.readLine(this.live.node);
     }
     if (hasNewLook) this.listPositions.forget();
@@ -383,7 +384,7 @@ export class MountedOutline implements OutlineDisplay {
 
   private goLive(node: EditorTreeNode): LiveLine | undefined {
     const element = node.depth === 0 ? this.options.titleElement : this.view.keep(node)?.text;
-    const placeholder = node.depth === 0 ? translate("Untitled") : this.hintFor(node);
+    const placeholder = () => (node.depth === 0 ? translate("Untitled") : this.hintFor(node));
     const live = element && new LiveLine(node, this.controller, { element, placeholder, caretMoves: this.caretMoves });
     this.view.lineOf(node)?.row.classList.remove("is-blank");
     this.insertButton.showAt(this.view.lineOf(node), this.controller.readOnly ? undefined : live?.editor);

@@ -22,7 +22,8 @@ import type { CaretMoves } from "./caret_moves.ts";
 
 export interface LiveLineOptions {
   element: HTMLElement;
-  placeholder?: string;
+  /** What the line asks for while it is empty. That changes with what the line is. */
+  placeholder(): string;
   caretMoves: CaretMoves;
 }
 
@@ -54,6 +55,11 @@ export class LiveLine {
     if (this.cache.takeStored()) this.takeText();
   }
 
+  showPlaceholder(): void {
+    const { element, placeholder } = this.options;
+    element.dataset.placeholder = placeholder();
+  }
+
   /** The element stays, as a static line. */
   dispose(): void {
     const { focus, texts } = this.outline;
@@ -73,7 +79,7 @@ export class LiveLine {
         outline.docUpdated = true;
       },
       contextZibId: node.zibId,
-      placeholder: options.placeholder,
+      placeholder: options.placeholder(),
       readOnly: outline.readOnly,
       spellCheck: this.isCode ? false : undefined,
       plugins: [
