@@ -26,7 +26,8 @@ export async function learnFromAddress(address: string): Promise<void> {
 
 async function startLearning(source: ZibObject): Promise<void> {
   // Somebody who has it already keeps it where it is.
-  if (!source.isTaggedAsDocument()) await addSourceToDocumentOrFile(source, { context: "global" });
+  const isFiled = source.isTaggedAsDocument() && !source.isTopLevel();
+  if (!isFiled) await addSourceToDocumentOrFile(source, { context: "global" });
   // Where AI makes study plans, beside its own.
   if (enableAIFeatures(AiFeature.LearnPDF)) await learningPlace().open(source._id);
   else await source.zoomIntoZib();
