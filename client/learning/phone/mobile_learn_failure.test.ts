@@ -9,7 +9,7 @@ test.each([
     "needs server transcription",
   ],
   [Object.assign(new Error("x"), { type: "offline" }), undefined, { isOffline: true }, "AI learning material"],
-  [new Error("No text content found in file"), undefined, { isSourceEmpty: true }, "no words"],
+  [new Error("No text content found in file"), undefined, { isSourceEmpty: true }, "no text"],
   [new Error("The file is damaged."), undefined, { isSourceEmpty: false }, "The file is damaged."],
   ["broken", undefined, { isSourceEmpty: false }, "We couldn't prepare this source."],
 ] as const)("%j is told in words for people", (failure, context, kind, words) => {
