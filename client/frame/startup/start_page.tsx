@@ -19,7 +19,6 @@ import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { loadEditor } from "../documents/lazy_document_view.tsx";
 import { followMergedZibs } from "../documents/zib_navigation.tsx";
 import { readDeviceLanguage } from "../language/language_choice.ts";
-import { keepCaretOverReloads } from "../panes/caret_over_reloads.ts";
 import { writeInOpened } from "../panes/pane_carets.ts";
 import { MountedScreen, mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
@@ -82,6 +81,7 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   // These load while the store opens. Without the keys the browser's own would work.
   const editor = loadEditor();
   const globalKeys = import("./global_keys.ts");
+  const carets = import("../panes/caret_over_reloads.ts");
   const furtherRoutes = loadFurtherRoutes();
 
   // Its settings name the knowledge bases. When they cannot be read, there is nothing to wait for.
@@ -113,7 +113,7 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   keepPageOnFileDrop();
   keepQuietWhileTyping();
   followDueCards();
-  await editor;
+  const [{ keepCaretOverReloads }] = await Promise.all([carets, editor]);
   void writeInOpened(panes.focusedPaneId);
   keepCaretOverReloads();
   pressEarlyKeys();
