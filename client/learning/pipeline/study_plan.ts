@@ -62,6 +62,13 @@ export class EmptySourceError extends Error {
 /** More than this is worked through a chapter at a time. */
 export const WORDS_OF_A_RUN = 10_000;
 
+/** A plan of their names would teach nothing. */
+async function holdsOnlyFiles(source: ZibObject): Promise<boolean> {
+  if (!source.isFolder()) return false;
+  const shown = (await source.childrenZibAsync()).filter((child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
+  return shown.length > 0 && shown.every((child) => child.isLearningSourceFile());
+}
+
 /**
  * Makes sections of a source, or of its next part. Nothing of it is stored before all of it is there: whoever is interrupted
  * begins anew, and the backend remembers what it has answered.
@@ -78,6 +85,9 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
   // From the beginning, in the order of its pages.
   if (sourceDocumentLastGenerationState && replacesOld) {
     await source.update({ [ZibFieldKeys.HANDWRITING_TEXT]: null }, { dontAddToUndoRedo: true });
+  }
+  if (await holdsOnlyFiles(source)) {
+    throw new EmptySourceError(translate("There are only files in this folder. Open one of them to learn it."));
   }
   const notes = isTypedSource(source) ? await readNotesForCiting(source) : undefined;
   const text = notes?.text ?? (await readText(source));
