@@ -1,15 +1,16 @@
 import { type ReactElement, useEffect } from "react";
+import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { LessonCardCluster } from "#client/records/lessons/lesson.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FlashcardFilledIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { openLessonSection } from "../open_lesson.ts";
 import { useActivity, useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { summarizeSavedLessonCards } from "../review/card_names.ts";
 import { clustersToKeep, figuresToKeep } from "../review/kept_clusters.ts";
-import { findDeck } from "../review/saved_cards.ts";
 
 /** What the student has done, and what may come next. */
 export function LessonEnd(): ReactElement {
@@ -20,7 +21,15 @@ export function LessonEnd(): ReactElement {
   const figures = figuresToKeep(lesson, progress);
   const cardCount = [...clusters.map(({ questions }) => questions), ...figures.map(({ labels }) => labels)].flat()
     .length;
-  const deck = useAsync(() => findDeck(source), [source, cardCount, progress.ended]);
+  // Its cards may still be on their way there when the lesson ends.
+  const deck = useReactive(
+    () => {
+      const { flashcardsDocZibId } = getLearningContentReactive(zib).sections.get(section.sectionId) ?? {};
+      return getZibCollection(zib.owner).findOneAsyncReactive(flashcardsDocZibId);
+    },
+    [source],
+    "lessonDeck",
+  );
   const minutes = Math.max(1, Math.round(stats.activeMs / 60_000));
   const facts = [
     [translate("Right answers"), `${stats.correct} / ${stats.answered}`],
