@@ -86,11 +86,12 @@ export type LearnPdfState = LearnPdfUserState & Omit<LearnPdfGeneration, "update
 
 export type TopicMastery = "not_practiced" | "got_right" | "got_wrong";
 
-/** Where it was decided that a topic is left out. */
+/** Where it was decided that a topic is left out. What isn't known here is a lesson. */
 export interface SkippedTopicRecord {
-  /** "sheet": in the study plan. */
-  source: "quiz" | "oral" | "sheet";
-  createdAt: number;
+  source: "quiz" | "oral" | "sheet" | "goals" | "lesson";
+  createdAt?: number;
+  /** Of a place for which it holds as a whole. */
+  savedOn?: string;
 }
 
 /** Topics are named by their place: "1", and "1.2" below it. The root has no title. */

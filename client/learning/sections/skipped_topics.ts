@@ -6,16 +6,21 @@ export function describeSkippedTopicReason({ skipped, skippedAs }: Pick<TopicPro
   if (!skipped) return translate("Asked");
   // Nobody has noted it.
   if (!skippedAs) return translate("Skipped");
-  const date = new Date(skippedAs.createdAt).toLocaleDateString(getInterfaceLocale(), {
-    month: "short",
-    day: "numeric",
-  });
-  switch (skippedAs.source) {
+  const { createdAt, savedOn, source } = skippedAs;
+  if (savedOn) return translate("Skipped for everything in {{name}}", { name: savedOn });
+  const date = createdAt
+    ? new Date(createdAt).toLocaleDateString(getInterfaceLocale(), { month: "short", day: "numeric" })
+    : "";
+  switch (source) {
     case "quiz":
       return translate("Skipped in a quiz · {{date}}", { date });
     case "oral":
       return translate("Skipped in an oral exam · {{date}}", { date });
     case "sheet":
       return translate("Skipped here · {{date}}", { date });
+    case "goals":
+      return translate("From your course goals");
+    default:
+      return translate("Skipped in a lesson · {{date}}", { date });
   }
 }
