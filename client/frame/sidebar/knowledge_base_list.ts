@@ -20,9 +20,10 @@ export function knowledgeBaseList(): MenuOption[] {
   const isLocal = ({ type }: KnowledgeBaseRecord) => type === KnowledgeBaseKind.LOCAL_ONLY;
   const areSomeLocal = new Set(known.map(isLocal)).size > 1;
   return known.map((record) => {
-    const { _id, name = _id } = record;
+    const { _id, name } = record;
     return {
-      label: name,
+      // The account's own one has none until somebody gives it one.
+      label: name || translate("My notes"),
       description: areSomeLocal
         ? isLocal(record)
           ? translate("Only on this computer")

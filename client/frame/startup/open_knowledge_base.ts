@@ -82,10 +82,10 @@ export async function beginAnewWith(id?: KnowledgeBaseId, path = "/", options = 
 export function knownKnowledgeBases(): KnowledgeBaseRecord[] {
   const ofAccount = knowledgeBases.get();
   // Once it has been renamed, the account's list names it too.
-  const own = accountKnowledgeBases().map((record) => {
-    const named = { ...record, ...ofAccount.find(({ _id }) => _id === record._id) };
-    return { ...named, name: named.name || translate("My notes") };
-  });
+  const own = accountKnowledgeBases().map((record) => ({
+    ...record,
+    ...ofAccount.find(({ _id }) => _id === record._id),
+  }));
   const others = own.length > 0 ? ofAccount.filter(({ _id }) => _id !== own[0]._id) : [];
   return [...own, ...others, ...localKnowledgeBases.get()];
 }
