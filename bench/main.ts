@@ -4,6 +4,7 @@ import { measureCanvas } from "./canvas/canvas.ts";
 import { measureCardTable } from "./card_table/card_table.ts";
 import { measureEverydayUse } from "./everyday_use/everyday_use.ts";
 import { measureMemory } from "./everyday_use/memory.ts";
+import { measureEverything } from "./everything/everything.ts";
 import { measureExams } from "./exams/exams.ts";
 import { measureFirstScript } from "./first_script/first_script.ts";
 import { measureFlashcardsHome } from "./flashcards_home/flashcards_home.ts";
@@ -32,6 +33,7 @@ const measurements: Record<string, Measurement> = {
   search: measureSearch,
   queries: measureQueries,
   memory: measureMemory,
+  everything: measureEverything,
   notes: measureNoteModel,
   writing: measureChangedNotes,
   graph: measureGraphIndex,

@@ -16,7 +16,7 @@ export function withMicrophone(): { env: Record<string, string> } {
   const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-microphone-"));
   process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
   const [sound, browser] = [path.join(folder, "sound.wav"), path.join(folder, "browser.sh")];
-  writeFileSync(sound, makeSound());
+  writeFileSync(sound, soundFile());
   const flags = [
     "--use-fake-device-for-media-stream",
     "--use-fake-ui-for-media-stream",
@@ -38,7 +38,7 @@ export async function startRecording(page: Page, title: string): Promise<void> {
 export const recorderOf = (page: Page) => page.getByLabel("Recording", { exact: true });
 
 /** A WAV file with one channel of 16 bits. */
-function makeSound(): Buffer {
+export function soundFile(): Buffer {
   const samples = Buffer.alloc(2 * 2 * LOUD_SAMPLES);
   for (let index = 0; index < LOUD_SAMPLES; index++) {
     samples.writeInt16LE(Math.round(12_000 * Math.sin((2 * Math.PI * 440 * index) / SAMPLES_A_SECOND)), 2 * index);

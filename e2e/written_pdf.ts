@@ -17,17 +17,28 @@ export async function writtenPdf(...pages: readonly (readonly string[])[]): Prom
   return Buffer.from(await pdf.save());
 }
 
-/** As somebody drops a file on the sidebar. */
-export async function dropPdf(page: Page, name: string, content: Buffer): Promise<void> {
+export interface DroppedFile {
+  name: string;
+  type: string;
+  content: Buffer;
+}
+
+/** As somebody drops them on the sidebar. */
+export async function dropFiles(page: Page, ...files: DroppedFile[]): Promise<void> {
   const dataTransfer = await page.evaluateHandle(
-    ([base64, name]) => {
+    (files) => {
       const transfer = new DataTransfer();
-      const bytes = Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0));
-      transfer.items.add(new File([bytes], name, { type: "application/pdf" }));
+      for (const { name, type, base64 } of files) {
+        const bytes = Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0));
+        transfer.items.add(new File([bytes], name, { type }));
+      }
       return transfer;
     },
-    [content.toString("base64"), name] as const,
+    files.map(({ content, ...file }) => ({ ...file, base64: content.toString("base64") })),
   );
   const sidebar = page.locator("aside").first();
   for (const type of ["dragover", "drop"]) await sidebar.dispatchEvent(type, { dataTransfer });
 }
+
+export const dropPdf = (page: Page, name: string, content: Buffer) =>
+  dropFiles(page, { name, type: "application/pdf", content });

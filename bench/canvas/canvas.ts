@@ -87,7 +87,7 @@ export async function measureCanvas(run: BenchRun): Promise<Result[]> {
 }
 
 /** Runs in the page. Handwriting of even size on all pages. Resolves when it is stored. */
-async function fillCanvas({ strokes, pages }: { strokes: number; pages: number }): Promise<void> {
+export async function fillCanvas({ strokes, pages }: { strokes: number; pages: number }): Promise<void> {
   const canvas = (globalThis as any).drawingCanvas;
   for (let i = 1; i < pages; i++) canvas.pageManager.insertPage("below");
   const perPage = Math.ceil(strokes / pages);

@@ -11,8 +11,8 @@ import { startChangeClock } from "./change_clock.ts";
 import { scriptMemory } from "./processes.ts";
 import { answerCard, openDocument, openFirstLine, openPractice, untilStored } from "./steps.ts";
 
-const SECOND_START_MS = 3000;
-const CHOOSING_MS = 100;
+export const SECOND_START_MS = 2500;
+export const CHOOSING_MS = 100;
 const GRAPH_MB_OF_A_MILLION = 200;
 const FRAME_MS = 1000 / 60;
 const SENTENCE = "Water moves through the wall of the cell.";
@@ -100,7 +100,7 @@ async function use(run: BenchRun, notes: number) {
   }
 }
 
-async function typeSentence(page: Page): Promise<number[]> {
+export async function typeSentence(page: Page): Promise<number[]> {
   await page.locator(".outline-text").first().click();
   await page.evaluate(startChangeClock, ".outline-text");
   await page.keyboard.type(SENTENCE, { delay: 100 });
@@ -123,7 +123,7 @@ async function practise(page: Page, database: Database.Database) {
 }
 
 /** As the queue does when it opens. */
-async function chooseCards(): Promise<number[]> {
+export async function chooseCards(): Promise<number[]> {
   const { graph } = globalThis as unknown as { graph(): TinyGraph };
   const times: number[] = [];
   for (let i = 0; i < 5; i++) {

@@ -48,7 +48,7 @@ async function workFor(minutes: number, { homeFolder, longDocuments }: Generated
   }
 }
 
-async function writeLines(page: Page): Promise<void> {
+export async function writeLines(page: Page): Promise<void> {
   await page.locator(".outline-text").first().click();
   await page.keyboard.press("End");
   for (let line = 0; line < 5; line++) {
@@ -57,7 +57,7 @@ async function writeLines(page: Page): Promise<void> {
   }
 }
 
-async function openNotes(page: Page): Promise<void> {
+export async function openNotes(page: Page): Promise<void> {
   for (const query of QUERIES) {
     await openSearch(page);
     await page.keyboard.type(query, { delay: 150 });
@@ -67,7 +67,7 @@ async function openNotes(page: Page): Promise<void> {
   }
 }
 
-async function practise(page: Page): Promise<void> {
+export async function practise(page: Page): Promise<void> {
   await page.locator("aside").getByText("Flashcards").click();
   const question = page.locator(".queue-question");
   // A small knowledge base runs out of cards.

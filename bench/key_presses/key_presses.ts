@@ -140,7 +140,7 @@ async function compareKeys(name: string, action: Action, ours: Editor, theirs: E
   }) as [Summary, Summary];
   const what = `${name}, ${action}`;
   return [
-    { what, unit: "ms", ours: our.paint, baseline: their.paint, budget: their.paint * 1.2 },
+    { what, unit: "ms", ours: our.paint, baseline: their.paint, budget: their.paint * 1.1 },
     { what: `${what}: script a key`, unit: "ms", ours: our.script, baseline: their.script, budget: their.script + 8 },
     longestTask(what, our.longestTask, their.longestTask),
   ];

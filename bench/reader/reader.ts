@@ -3,6 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { Application } from "../../e2e/application.ts";
+import { dropPdf } from "../../e2e/written_pdf.ts";
 import type { BenchRun } from "../bench_run.ts";
 import { median, type Result } from "../measurement.ts";
 import { serveBareViewer } from "./bare_viewer.ts";
@@ -91,7 +92,8 @@ async function measureBareViewer(page: Page): Promise<Figures> {
 async function measureOurs(page: Page, file: string): Promise<Figures> {
   await page.bringToFront();
   await page.evaluate(installPageLook, "data-pdf-page");
-  await drop(page, file);
+  await page.locator("aside").getByText("New document").waitFor();
+  await dropPdf(page, "book.pdf", readFileSync(file));
   await page.locator("[data-pdf-page] canvas").first().waitFor();
   await page.waitForTimeout(2000);
   const openings: number[] = [];
@@ -142,17 +144,4 @@ async function scroll(page: Page): Promise<number> {
     return pageLook.blanks;
   }, looking);
   return (100 * blanks.filter(Boolean).length) / blanks.length;
-}
-
-async function drop(page: Page, file: string): Promise<void> {
-  await page.locator("aside").getByText("New document").waitFor();
-  await page.evaluate(async (data) => {
-    const transfer = new DataTransfer();
-    const bytes = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0));
-    transfer.items.add(new File([bytes], "book.pdf", { type: "application/pdf" }));
-    for (const type of ["dragover", "drop"]) {
-      const options = { bubbles: true, cancelable: true, dataTransfer: transfer };
-      document.querySelector("aside")!.firstElementChild!.dispatchEvent(new DragEvent(type, options));
-    }
-  }, readFileSync(file).toString("base64"));
 }

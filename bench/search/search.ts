@@ -11,7 +11,7 @@ import { median, percentile95, type Result } from "../measurement.ts";
 import { startAnswerClock } from "./answer_clock.ts";
 import { rewriteLines } from "./rewriting.ts";
 
-const SEARCH_MS = 50;
+export const SEARCH_MS = 50;
 const SEARCH_WHILE_INDEXING_MS = 80;
 const QUERIES = ["photo", "hydrogen", "system of", "cardio", "theory", "neurolog", "heart wall", "the cell cytop"];
 const BETWEEN_KEYS_MS = 150;
@@ -81,7 +81,7 @@ async function untilNothingIsWritten(database: Database.Database): Promise<void>
   for (let before: unknown; before !== version(); await sleep(STILL_MS)) before = version();
 }
 
-async function searchAsYouType(page: Page): Promise<number[]> {
+export async function searchAsYouType(page: Page): Promise<number[]> {
   const times: number[] = [];
   for (const query of QUERIES) {
     await openSearch(page);

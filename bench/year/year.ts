@@ -1,10 +1,11 @@
-import { existsSync, mkdtempSync, readdirSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
-import type { Application } from "../../e2e/application.ts";
+import { Application } from "../../e2e/application.ts";
 import { startSignedInApplication } from "../../e2e/backend/signed_in_application.ts";
 import { TestBackend } from "../../e2e/backend/test_backend.ts";
+import { recorderOf, withMicrophone } from "../../e2e/microphone.ts";
 import { press } from "../../e2e/press.ts";
 import { DAY_MS, moveToDay, setClockAhead } from "../../e2e/shifted_clock.ts";
 import { storedColumn } from "../../e2e/stored_notes.ts";
@@ -31,15 +32,23 @@ interface Week {
 }
 
 /**
- * A student's year: courses with their PDFs, each week a lecture, a table now and then, and cards. For half of the time the
- * server cannot be reached. In the end everything is on the disk, and on another computer of the same account.
+ * A student's year: courses with their PDFs, each week a lecture, cards, now and then a table, a recording or an exam. For half
+ * of the time the server cannot be reached. In the end everything is on the disk, on another computer of the same account, and
+ * in a backup of which somebody without an account makes new notes.
  */
 export async function measureYear(run: BenchRun): Promise<Result[]> {
   run.say(`a year of ${WEEKS} weeks`);
+  const folder = mkdtempSync(path.join(os.tmpdir(), "year-"));
+  const backup = path.join(folder, "year.zib");
+  // In place of the desktop's dialog.
+  writeFileSync(path.join(folder, "zenity"), `#!/bin/sh\necho ${backup}\n`, { mode: 0o755 });
   const backend = await TestBackend.start();
-  const { application, page } = await startSignedInApplication(backend);
+  const { application, page } = await startSignedInApplication(backend, backend.url, {
+    ...withMicrophone().env,
+    PATH: `${folder}:${process.env.PATH}`,
+  });
   page.setDefaultTimeout(120_000);
-  const other: { application?: Application } = {};
+  const others: Application[] = [];
   try {
     await importDeck(page);
     for (let course = 1; course <= COURSES; course++) await makeCourse(page, `Course ${course}`);
@@ -55,9 +64,15 @@ export async function measureYear(run: BenchRun): Promise<Result[]> {
     await untilAllAreIn(() => textsIn(application), written, "on the disk");
 
     const another = await startSignedInApplication(backend);
-    other.application = another.application;
+    others.push(another.application);
     await moveOn(another.page, WEEKS * 7);
     await untilAllAreIn(() => textsIn(another.application), written, "on the other computer");
+
+    const stranger = await Application.start();
+    others.push(stranger);
+    await backUp(page, backup);
+    await restore(await stranger.window(), backup);
+    await untilAllAreIn(() => textsIn(stranger), written, "in the backup");
 
     const [early, late] = [weeks.slice(0, 8), weeks.slice(-8)];
     const compare = (what: string, of: (weeks: Week[]) => number): Result => {
@@ -71,7 +86,7 @@ export async function measureYear(run: BenchRun): Promise<Result[]> {
     ];
   } finally {
     Date.now = now;
-    await other.application?.stop();
+    for (const each of others) await each.stop();
     await application.stop();
     await backend.stop();
   }
@@ -87,6 +102,8 @@ async function moveOn(page: Page, days: number): Promise<void> {
 }
 
 const hasSecondWindow = (week: number) => week % 8 === 0;
+const isRecorded = (week: number) => week % 6 === 2;
+const hasExam = (week: number) => week % 13 === 4;
 const fromSecondWindow = (week: number) => `From the second window in week ${week}`;
 
 const linesOf = (week: number) => [
@@ -95,6 +112,7 @@ const linesOf = (week: number) => [
   `What did week ${week} ask`,
   `Remember number ${week}`,
   ...(hasSecondWindow(week) ? [fromSecondWindow(week)] : []),
+  ...(isRecorded(week) ? [`Said in week ${week}`] : []),
 ];
 
 async function liveThrough(page: Page, week: number): Promise<Week> {
@@ -111,6 +129,8 @@ async function liveThrough(page: Page, week: number): Promise<Week> {
     await page.getByText("Simple Table").waitFor();
     await press(page, "Enter", "term", "Tab", "meaning", "Enter", `osmosis ${week}`, "Tab", "water moves", "Escape");
   }
+  if (isRecorded(week)) await recordLecture(page, `Said in week ${week}`);
+  if (hasExam(week)) await planExam(page);
   const opening = await timeOf(async () => {
     await page.locator("aside").getByText("Flashcards").click();
     await page.locator(".queue-card").waitFor();
@@ -118,6 +138,47 @@ async function liveThrough(page: Page, week: number): Promise<Week> {
   await page.evaluate(startChangeClock, ".queue-card");
   for (let answer = 0; answer < ANSWERS_A_WEEK; answer++) await answerCard(page);
   return { typing, opening, answers: await page.evaluate(() => changeTimes) };
+}
+
+async function recordLecture(page: Page, note: string): Promise<void> {
+  await press(page, "Enter", "/audio");
+  await page.getByText("/au", { exact: true }).waitFor();
+  await press(page, "Enter");
+  const recorder = recorderOf(page);
+  await recorder.getByText("Recording", { exact: true }).waitFor();
+  await press(page, note);
+  await page.waitForTimeout(2000);
+  await recorder.getByRole("button", { name: "Finish" }).click();
+  await page.getByRole("slider", { name: "Position" }).waitFor();
+}
+
+/** On the cards of the open document. Its day comes and goes in the weeks after. */
+async function planExam(page: Page): Promise<void> {
+  await page.locator(".outline-title").click();
+  await press(page, "Control+/", "Set Exam Date", "Enter");
+  const wizard = page.getByRole("dialog", { name: "Exam setup" });
+  const next = wizard.locator('[data-test="Exam Wizard Continue"]');
+  const confirm = wizard.getByRole("button", { name: "Confirm Schedule" });
+  await next.click();
+  await wizard.getByText("When is your exam?").waitFor();
+  await press(page, "ArrowDown", "Enter");
+  while (!(await confirm.isVisible())) await next.or(confirm).first().click();
+  await confirm.click();
+  await wizard.waitFor({ state: "detached" });
+}
+
+async function backUp(page: Page, file: string): Promise<void> {
+  await runCommand(page, "Export");
+  await page.locator("[data-test=export-JSON]").click();
+  await page.locator("[data-test=export-start]").click();
+  while (!existsSync(file)) await page.waitForTimeout(100);
+}
+
+async function restore(page: Page, file: string): Promise<void> {
+  await runCommand(page, "Import");
+  await page.locator("[data-test=import-file]").setInputFiles(file);
+  await page.locator("[data-test=import-start]").click();
+  await page.getByText("notes restored").waitFor({ timeout: 600_000 });
 }
 
 async function runCommand(page: Page, name: string): Promise<void> {

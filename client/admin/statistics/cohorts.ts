@@ -122,7 +122,6 @@ const surveyCohort = z.object({
   signupsSecondaryTotal: count,
   dontIncludeStats: flag,
 });
-export type SurveyCohort = z.output<typeof surveyCohort>;
 
 export const answerOfCohort = (cohortName: string): string => cohortName.split(".")[1] ?? cohortName;
 

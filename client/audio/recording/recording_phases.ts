@@ -12,8 +12,6 @@ export type RecordingPhase =
   /** The last segment is being stored. */
   | "finishing";
 
-export type RecordingFlags = ReturnType<typeof recordingPhaseFlags>;
-
 /**
  * What the user may do now, and what screens say. The only place that decides it. `finishPending`: the user asked for the end
  * while a segment was still being stored.

@@ -68,11 +68,6 @@ export function isUserInInteractiveLearnExperiment(userId?: string): boolean {
   return isInAny(INTERACTIVE_LEARN, userId);
 }
 
-/** In a view component. */
-export function useIsInInteractiveLearnExperiment(): boolean {
-  return useTrackerReactive(() => isUserInInteractiveLearnExperiment(), [], "isInInteractiveLearnExperiment");
-}
-
 export function isUserInMobileInteractiveLearn(userId?: string): boolean {
   return (
     isInAny(INTERACTIVE_LEARN_AND_TUTOR, userId, { anyDevice: true }) ||

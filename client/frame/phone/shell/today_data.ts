@@ -49,7 +49,6 @@ export async function getFlashcardHomeTodayData() {
     }));
   });
 }
-export type FlashcardHomeTodayData = Awaited<ReturnType<typeof getFlashcardHomeTodayData>>;
 
 /** The week until today. */
 function lastDays(kbId: KnowledgeBaseId) {
