@@ -102,7 +102,7 @@ async function moveOn(page: Page, days: number): Promise<void> {
 }
 
 const hasSecondWindow = (week: number) => week % 8 === 0;
-const isRecorded = (week: number) => week % 6 === 2;
+const isRecorded = (week: number) => week % 6 === 3;
 const hasExam = (week: number) => week % 13 === 4;
 const fromSecondWindow = (week: number) => `From the second window in week ${week}`;
 
