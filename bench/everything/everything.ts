@@ -12,7 +12,7 @@ import { openNotes, practise, writeLines } from "../everyday_use/memory.ts";
 import { memoryOfProcesses } from "../everyday_use/processes.ts";
 import { openFirstLine } from "../everyday_use/steps.ts";
 import { median, percentile95, type Result, timeOf } from "../measurement.ts";
-import { openSearchable, SEARCH_MS, searchAsYouType } from "../search/search.ts";
+import { killAll, openSearchable, SEARCH_MS, searchAsYouType } from "../search/search.ts";
 import { fillWithLists } from "./live_lists.ts";
 
 const KINDS = { Paper: 50, Lecture: 100, Drawing: 20 };
@@ -32,6 +32,7 @@ export async function measureEverything(run: BenchRun): Promise<Result[]> {
 
     run.say("using all of them");
     const start = async () => {
+      killAll(application);
       await application.restart({ env: { KESSARO_HOME: homeFolder } });
       const page = await application.window();
       await openFirstLine(page, OVERVIEW);

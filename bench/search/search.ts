@@ -70,10 +70,14 @@ async function whenSearchable<T>(
     return await act(application, page, database);
   } finally {
     database.close();
-    // It would end with a last backup, which takes minutes for a million notes.
-    for (const { id } of application.processes()) process.kill(id, "SIGKILL");
+    killAll(application);
     await application.stop();
   }
+}
+
+/** Otherwise it ends with a last backup, which takes minutes for a million notes. */
+export function killAll(application: Application): void {
+  for (const { id } of application.processes()) process.kill(id, "SIGKILL");
 }
 
 async function untilNothingIsWritten(database: Database.Database): Promise<void> {
