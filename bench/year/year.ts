@@ -216,7 +216,11 @@ async function writeInSecondWindow(application: Application, text: string): Prom
   await second.keyboard.press("Control+n");
   await second.locator(".outline-title:focus").waitFor();
   await press(second, text);
+  // Without a listener, the driver would let the page go before it has stored anything.
+  second.on("dialog", () => {});
+  const isClosed = second.waitForEvent("close");
   await second.close({ runBeforeUnload: true });
+  await isClosed;
 }
 
 function textsIn({ homeFolder }: Application): Set<string> {
