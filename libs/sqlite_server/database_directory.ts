@@ -129,6 +129,31 @@ export class SQLiteDatabaseDirectory {
     }
   }
 
+  /**
+   * Puts the file of a database that cannot be used out of the way, and answers where it lies now. Until the next start nobody opens
+   * the database: whoever still asks for it would make an empty one. A failure leaves everything as it was.
+   */
+  moveAside(name: string): string {
+    this.closeDb(name);
+    const file = this.getDbFilePath(name);
+    const target = nameAside(file);
+    const moved: string[] = [];
+    try {
+      // The log goes first: left alone it would be taken for that of the next database.
+      for (const suffix of ["-wal", "-shm", ""]) {
+        if (!existsSync(file + suffix)) continue;
+        renameSync(file + suffix, target + suffix);
+        moved.push(suffix);
+      }
+    } catch (error) {
+      // Without its log a database lacks what was written last.
+      for (const suffix of moved) renameSync(target + suffix, file + suffix);
+      throw error;
+    }
+    this.keptClosed.add(name);
+    return target;
+  }
+
   /** The state of a database, for the report of a failed query. */
   getQueryDiagnostics(name: string, sqliteErrorCode?: string): Record<string, unknown> {
     const connection = this.openDatabases.get(name)?.connection;

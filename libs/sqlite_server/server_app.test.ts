@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { QueryReply } from "#libs/shared/sqlite_wire.ts";
@@ -143,6 +143,15 @@ test("what was there before a replacement stays beside the backups of days", asy
     expect.stringMatching(/^Before_Replacement_.+\.db\.zip$/),
     expect.stringMatching(/^Kessaro_Backup_/),
   ]);
+});
+
+test("a database that was put aside leaves its place empty until the next start, whoever asks for it", async () => {
+  const name = await createDatabase();
+  await server.run(name, insert("kept"));
+  const file = path.join(server.homeFolder, "kessaro", name, "kessaro.db");
+  const target = await (await server.fetch(`/db-move-aside?dbName=${name}`)).text();
+  await server.run(name, insert("late")).catch(() => {});
+  expect([existsSync(file), existsSync(target)]).toEqual([false, true]);
 });
 
 test("while a part of the notes is damaged, the backups of better days stay", async () => {

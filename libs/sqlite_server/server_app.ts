@@ -183,6 +183,10 @@ export function createServerApp(options: ServerAppOptions): ServerApp {
     response.type("text").send("ok");
   });
 
+  app.get("/db-move-aside", (request, response) => {
+    response.type("text").send(databases.moveAside(String(request.query.dbName)));
+  });
+
   app.get("/rebuild-indexes", async (request, response) => {
     const dbName = String(request.query.dbName);
     await databases.whileClosed(dbName, async () => rebuildIndexes(databases.getDbFilePath(dbName)));
