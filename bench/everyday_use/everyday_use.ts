@@ -8,7 +8,7 @@ import { ALMOST_EMPTY, type BenchRun } from "../bench_run.ts";
 import type { LongDocument } from "../generate/notes.ts";
 import { median, percentile95, type Result, timeOf } from "../measurement.ts";
 import { startChangeClock } from "./change_clock.ts";
-import { scriptMemory } from "./processes.ts";
+import { killAll, scriptMemory } from "./processes.ts";
 import { answerCard, openDocument, openFirstLine, openPractice, untilStored } from "./steps.ts";
 
 export const SECOND_START_MS = 2500;
@@ -96,6 +96,7 @@ async function use(run: BenchRun, notes: number) {
     };
   } finally {
     database.close();
+    killAll(application);
     await application.stop();
   }
 }

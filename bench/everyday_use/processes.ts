@@ -12,6 +12,11 @@ export function memoryOfProcesses(application: Application): Record<string, numb
   return megabytes;
 }
 
+/** Otherwise it ends with a last backup, which takes minutes for a million notes. */
+export function killAll(application: Application): void {
+  for (const { id } of application.processes()) process.kill(id, "SIGKILL");
+}
+
 /** What the page's scripts hold, after a collection. */
 export async function scriptMemory(page: Page): Promise<number> {
   const session: CDPSession = await page.context().newCDPSession(page);

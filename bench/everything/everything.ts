@@ -9,10 +9,10 @@ import type { BenchRun } from "../bench_run.ts";
 import { fillCanvas } from "../canvas/canvas.ts";
 import { CHOOSING_MS, chooseCards, SECOND_START_MS, typeSentence } from "../everyday_use/everyday_use.ts";
 import { openNotes, practise, writeLines } from "../everyday_use/memory.ts";
-import { memoryOfProcesses } from "../everyday_use/processes.ts";
+import { killAll, memoryOfProcesses } from "../everyday_use/processes.ts";
 import { openFirstLine } from "../everyday_use/steps.ts";
 import { median, percentile95, type Result, timeOf } from "../measurement.ts";
-import { killAll, openSearchable, SEARCH_MS, searchAsYouType } from "../search/search.ts";
+import { openSearchable, SEARCH_MS, searchAsYouType } from "../search/search.ts";
 import { fillWithLists } from "./live_lists.ts";
 
 const KINDS = { Paper: 50, Lecture: 100, Drawing: 20 };

@@ -5,6 +5,7 @@ import type { Page } from "playwright-core";
 import { SEEDED } from "#client/search/search_tables.ts";
 import { Application } from "../../e2e/application.ts";
 import { ALMOST_EMPTY, type BenchRun } from "../bench_run.ts";
+import { killAll } from "../everyday_use/processes.ts";
 import { openFirstLine, openSearch, untilStored } from "../everyday_use/steps.ts";
 import type { GeneratedKnowledgeBase } from "../generate/knowledge_base.ts";
 import { median, percentile95, type Result } from "../measurement.ts";
@@ -73,11 +74,6 @@ async function whenSearchable<T>(
     killAll(application);
     await application.stop();
   }
-}
-
-/** Otherwise it ends with a last backup, which takes minutes for a million notes. */
-export function killAll(application: Application): void {
-  for (const { id } of application.processes()) process.kill(id, "SIGKILL");
 }
 
 async function untilNothingIsWritten(database: Database.Database): Promise<void> {
