@@ -50,7 +50,7 @@ const measurements: Record<string, Measurement> = {
   year: measureYear,
 };
 
-const usage = `npm run bench                                measures everything: about 40 minutes
+const usage = `npm run bench                                measures everything: about 90 minutes
 npm run bench -- keys use                    measures what is named, of ${Object.keys(measurements).join(", ")}
 npm run bench -- keys --save                 and keeps the figures in bench/README.md
 npm run bench -- use --notes=100000          in knowledge bases of at most so many notes instead of 1,000,000

@@ -30,6 +30,8 @@ export async function measureEverything(run: BenchRun): Promise<Result[]> {
     run.say("adding PDFs, recordings, drawings and live lists");
     const ids = await addEverything(firstPage, path.join(folder, "kessaro.db"));
 
+    // A window notes where it is a while after it has gone there.
+    await sleep(10_000);
     run.say("using all of them");
     const start = async () => {
       killAll(application);

@@ -80,6 +80,7 @@ export class TableView {
   private readonly window = new RowWindow();
   private version = 0;
   private limitNotice?: ReturnType<typeof mountResultLimit>;
+  private reachedLimit?: number;
   private readonly resizes = new ResizeObserver((entries) => {
     for (const { target, borderBoxSize } of entries)
       this.window.setHeight((target as HTMLElement).dataset.row!, borderBoxSize[0]!.blockSize);
@@ -129,9 +130,12 @@ export class TableView {
     this.sticky.draw();
     this.redrawRows();
     const limit = table.getMaxSearchPortalResults();
-    const isReached = this.notes.rows.length >= limit;
-    if (isReached) this.limitNotice ??= mountResultLimit(this.notice);
-    this.limitNotice?.show(isReached ? { limit, rootId: this.notes.rootId } : undefined);
+    const reached = this.notes.rows.length >= limit ? limit : undefined;
+    // Drawn with each key, it would cost a frame.
+    if (reached === this.reachedLimit) return;
+    this.reachedLimit = reached;
+    this.limitNotice ??= mountResultLimit(this.notice);
+    this.limitNotice.show(reached === undefined ? undefined : { limit: reached, rootId: this.notes.rootId });
   }
 
   widthOf(columnId: string): number {
