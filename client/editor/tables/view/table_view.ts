@@ -131,7 +131,7 @@ export class TableView {
     this.redrawRows();
     const limit = table.getMaxSearchPortalResults();
     const reached = this.notes.rows.length >= limit ? limit : undefined;
-    // Drawn with each key, it would cost a frame.
+    // It is the same after nearly every key.
     if (reached === this.reachedLimit) return;
     this.reachedLimit = reached;
     this.limitNotice ??= mountResultLimit(this.notice);
