@@ -1,5 +1,4 @@
 import type { Page } from "playwright-core";
-import { reload } from "./reload.ts";
 
 export const DAY_MS = 86_400_000;
 
@@ -9,7 +8,7 @@ export const DAY_MS = 86_400_000;
  */
 export async function moveToDay(page: Page, days: number): Promise<void> {
   await page.addInitScript(shiftClock, days * DAY_MS);
-  await reload(page);
+  await page.reload();
 }
 
 /** In the window and its workers while they are in use, as when the computer wakes up or its clock is set. */
