@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { CDPSession, Page } from "playwright-core";
 import type { Application } from "../../e2e/application.ts";
 
@@ -15,6 +16,16 @@ export function memoryOfProcesses(application: Application): Record<string, numb
 /** Otherwise it ends with a last backup, which takes minutes for a million notes. */
 export function killAll(application: Application): void {
   for (const { id } of application.processes()) process.kill(id, "SIGKILL");
+}
+
+/** The same, but the browser ends by itself first: it writes down late what its pages have noted, such as where they are. */
+export async function endWithoutBackup(application: Application): Promise<void> {
+  const browser = () =>
+    application.processes().find(({ command }) => roleOf(command) === "browser" && !command.includes("--type="));
+  const running = browser();
+  if (running) process.kill(running.id, "SIGTERM");
+  for (let waits = 0; browser() && waits < 50; waits++) await sleep(100);
+  killAll(application);
 }
 
 /** What the page's scripts hold, after a collection. */

@@ -9,9 +9,9 @@ import type { BenchRun } from "../bench_run.ts";
 import { fillCanvas } from "../canvas/canvas.ts";
 import { CHOOSING_MS, chooseCards, SECOND_START_MS, typeSentence } from "../everyday_use/everyday_use.ts";
 import { openNotes, practise, writeLines } from "../everyday_use/memory.ts";
-import { killAll, memoryOfProcesses } from "../everyday_use/processes.ts";
+import { endWithoutBackup, memoryOfProcesses } from "../everyday_use/processes.ts";
 import { openFirstLine } from "../everyday_use/steps.ts";
-import { median, percentile95, type Result, timeOf } from "../measurement.ts";
+import { median, percentile95, type Result } from "../measurement.ts";
 import { openSearchable, SEARCH_MS, searchAsYouType } from "../search/search.ts";
 import { fillWithLists } from "./live_lists.ts";
 
@@ -34,15 +34,15 @@ export async function measureEverything(run: BenchRun): Promise<Result[]> {
     await sleep(10_000);
     run.say("using all of them");
     const start = async () => {
-      killAll(application);
+      await endWithoutBackup(application);
+      const startedAt = Date.now();
       await application.restart({ env: { KESSARO_HOME: homeFolder } });
       const page = await application.window();
       await openFirstLine(page, OVERVIEW);
-      return page;
+      return { page, took: Date.now() - startedAt };
     };
     await start();
-    let page = firstPage;
-    const secondStart = await timeOf(async () => (page = await start()));
+    const { page, took: secondStart } = await start();
     await page.waitForFunction(() => "qa" in globalThis);
     const open = (id: string) => page.evaluate(`qa("${id}").then((zib) => zib.zoomIntoZib())`);
     const typing = percentile95(await typeSentence(page));

@@ -11,11 +11,13 @@ import { bookToPrint } from "./book.ts";
 import { installPageLook } from "./page_look.ts";
 
 const PAGES = 500;
-const FAR_PAGE = 400;
+/** One after another, each far from the one before. */
+const FAR_PAGES = [400, 60, 340, 120, 280];
 const TIMES = 5;
 const SCROLLED_MS = 10_000;
 const PIXELS_A_MS = 3;
 const LOOK_EVERY_MS = 100;
+const REST_MS = 1000;
 const FACTOR = 1.2;
 /** Of the looks at a page that scrolls. Without a blank one in the baseline, one in a hundred may still be. */
 const LEAST_BLANKS = 1;
@@ -59,7 +61,7 @@ export async function measureReader(run: BenchRun): Promise<Result[]> {
     return [
       row("to the first page", "ms", "opening"),
       row("blank while scrolling", "%", "blanks", LEAST_BLANKS),
-      row(`jump to page ${FAR_PAGE}`, "ms", "jump"),
+      row("a jump over many pages", "ms", "jump"),
     ];
   } finally {
     await browser.close();
@@ -82,10 +84,7 @@ async function measureBareViewer(page: Page): Promise<Figures> {
     openings.push(await page.evaluate(() => pageLook.untilSharp(() => (globalThis as any).openBook())));
   }
   const blanks = await scroll(page);
-  const jump = await page.evaluate(
-    (number) => pageLook.untilSharp(() => (globalThis as any).showPage(number), number),
-    FAR_PAGE,
-  );
+  const jump = await jumpFar(page, (number) => (globalThis as any).showPage(number));
   return { opening: median(openings), blanks, jump };
 }
 
@@ -107,21 +106,27 @@ async function measureOurs(page: Page, file: string): Promise<Figures> {
     );
   }
   const blanks = await scroll(page);
-  const jump = await page.evaluate(
-    (number) =>
-      pageLook.untilSharp(() => {
-        const shown = document.querySelector("[data-pdf-page]")!;
-        const { top, height } = shown.getBoundingClientRect();
-        const pages = number - Number(shown.getAttribute("data-pdf-page"));
-        const canvas = document.querySelector(".drawing-canvas")!;
-        const { top: edge } = canvas.getBoundingClientRect();
-        // Between two pages lies a gap of ten units.
-        const deltaY = top - edge + (pages * height * 802) / 792;
-        canvas.dispatchEvent(new WheelEvent("wheel", { deltaY, bubbles: true, cancelable: true }));
-      }, number),
-    FAR_PAGE,
-  );
+  const jump = await jumpFar(page, (number) => {
+    const shown = document.querySelector("[data-pdf-page]")!;
+    const { top, height } = shown.getBoundingClientRect();
+    const pages = number - Number(shown.getAttribute("data-pdf-page"));
+    const canvas = document.querySelector(".drawing-canvas")!;
+    const { top: edge } = canvas.getBoundingClientRect();
+    // Between two pages lies a gap of ten units.
+    const deltaY = top - edge + (pages * height * 802) / 792;
+    canvas.dispatchEvent(new WheelEvent("wheel", { deltaY, bubbles: true, cancelable: true }));
+  });
   return { opening: median(openings), blanks, jump };
+}
+
+/** `show` runs in the page. Answers what is usual: a single jump may just miss a frame or two. */
+async function jumpFar(page: Page, show: (number: number) => void): Promise<number> {
+  const times: number[] = [];
+  for (const number of FAR_PAGES) {
+    times.push(await page.evaluate(`pageLook.untilSharp(() => (${show})(${number}), ${number})`));
+    await page.waitForTimeout(REST_MS);
+  }
+  return median(times);
 }
 
 /** Which part of the looks found a page with nothing on it, in percent. */

@@ -49,6 +49,7 @@ export class BacklinkNotes {
     const { notes } = this;
     const own: Partial<NotesPort> = {
       load: (zibId) => (zibId === this.rootId ? this.read() : notes.load(zibId, zibId)),
+      loadLines: () => this.read().then(() => []),
       loadBeginning: async () => undefined,
       exists: (zibId) => this.isOwnPortal(zibId) || notes.exists(zibId),
       typeOf: (zibId) => (this.isOwnPortal(zibId) ? EditorNodeType.PORTAL : notes.typeOf(zibId)),

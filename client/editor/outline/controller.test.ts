@@ -189,3 +189,23 @@ test("an outline that has opened shows its first lines, also when the machine st
   clock.mockRestore();
   expect(shown()).toBe("a\n  b");
 });
+
+test("a live list that takes long comes later than the lines around it", async () => {
+  notes = MemoryNotes.fromOutline("doc\n  a\n  list = found\n  b\nfound");
+  let endReading = () => {};
+  const list = new Promise<void>((resolve) => {
+    endReading = resolve;
+  });
+  const { shownChildren } = notes;
+  const inMemory = new Set(["doc"]);
+  notes.loadLines = async () => ["list"];
+  notes.load = (id) => list.then(() => void inMemory.add(id));
+  notes.shownChildren = (id, portalId) => (inMemory.has(id) ? shownChildren.call(notes, id, portalId) : []);
+  outline = new HierarchyEditorTreeController({ notes, rootId: "doc", focusId: [] });
+  await outline.open(Promise.resolve(true));
+  expect(shown()).toBe("a\nlist\nb");
+  endReading();
+  await outline.whenRead();
+  await outline.sync.whenDone();
+  expect(shown()).toBe("a\nlist\n  found\nb");
+});

@@ -1,6 +1,6 @@
 import type { RemoveReason } from "#client/records/remove_reason.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { afterNextPaint } from "#client/runtime/sleep.ts";
+import { afterNextPaint, sleep } from "#client/runtime/sleep.ts";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -21,6 +21,9 @@ import { TreeGrower } from "./tree/tree_grower.ts";
 import { TreeSync } from "./tree/tree_sync.ts";
 import type { PlaceInOutline } from "./view/outline_view.ts";
 import { ProposedEdits } from "./view/proposed_edits.ts";
+
+/** Most live lists are there by then, and come with the other lines. */
+const LISTS_MAY_TAKE_MS = 100;
 
 export interface ControllerOptions {
   notes: NotesPort;
@@ -79,6 +82,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
   /** Undo or redo is at work. */
   isTravelling = false;
   private isDisposed = false;
+  private lists: Promise<void> | undefined;
 
   constructor({ notes, rootId, focusId, readOnly = false }: ControllerOptions) {
     this.notes = notes;
@@ -102,8 +106,9 @@ export class HierarchyEditorTreeController implements OutlineParts {
   }
 
   /**
-   * Resolves with the first lines in place; `grower.whenDone` tells of the last. `display` is what else must be ready, and
-   * answers whether the document will be seen from its top: then a long one shows its beginning before the rest is read.
+   * Resolves with the first lines in place; `grower.whenDone` tells of the last, and `whenRead` also of long live lists.
+   * `display` is what else must be ready, and answers whether the document will be seen from its top: then a long one shows its
+   * beginning before the rest is read.
    */
   async open(display?: Promise<boolean>): Promise<void> {
     const { focus, grower, notes, sync, tree } = this;
@@ -114,15 +119,33 @@ export class HierarchyEditorTreeController implements OutlineParts {
       this.openRest().catch((error) => failures().report(error, "reading a document"));
       return;
     }
-    await notes.load(tree.rootId, tree.rootId);
+    const isCaretInList = focus.focusedPortalId !== undefined && focus.focusedPortalId !== tree.rootId;
+    if (isSeenFromTop && !isCaretInList) {
+      this.lists = this.readLists(await notes.loadLines(tree.rootId));
+      await Promise.race([this.lists, sleep(LISTS_MAY_TAKE_MS)]);
+    } else await notes.load(tree.rootId, tree.rootId);
     sync.start();
     grower.grow([tree.root]);
+  }
+
+  /** From the top, where they are wanted first. All at once would keep the page from answering keys. */
+  private async readLists(portalIds: readonly string[]): Promise<void> {
+    const { notes, sync, tree } = this;
+    try {
+      for (const portalId of portalIds) {
+        if (this.isDisposed) return;
+        await notes.load(portalId, portalId);
+        sync.recheck(tree.nodesOf(portalId));
+      }
+    } catch (error) {
+      failures().report(error, "reading a list");
+    }
   }
 
   /** The user can write meanwhile. The notes take the edits first, so that they agree with the lines on screen. */
   private async openRest(): Promise<void> {
     const { grower, notes, sync, tree, writes } = this;
-    const loading = afterNextPaint().then(() => notes.load(tree.rootId, tree.rootId));
+    const loading = afterNextPaint().then(() => notes.loadLines(tree.rootId));
     writes.waitFor(loading);
     try {
       await loading;
@@ -133,6 +156,13 @@ export class HierarchyEditorTreeController implements OutlineParts {
       sync.recheck(tree.nodesAsList);
       if (!this.isDisposed) grower.growRest();
     }
+    this.lists = afterNextPaint().then(async () => this.readLists(await loading));
+  }
+
+  /** Resolves when all that the outline shows is in memory; `sync.whenDone` tells when it is on screen. */
+  async whenRead(): Promise<void> {
+    await this.grower.whenDone();
+    await this.lists;
   }
 
   dispose(): void {

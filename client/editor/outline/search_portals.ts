@@ -20,7 +20,7 @@ export class SearchPortals implements OutlineAddition {
   private readonly watched = new Map<string, ZibObject>();
   private rows: readonly EditorTreeNode[] = [];
   private held?: { portalId: string; release(): void };
-  private readonly timer = new NamedTimer("watchSearchPortals", () => this.watch(), LOOK_DELAY_MS);
+  private readonly timer = new NamedTimer("watchSearchPortals", () => void this.watchWhenRead(), LOOK_DELAY_MS);
   private readonly stopListening: () => void;
 
   constructor(private readonly outline: OutlineOnScreen) {
@@ -56,6 +56,12 @@ export class SearchPortals implements OutlineAddition {
     // It was another kind of portal until now.
     this.rows = [];
     this.timer.startIfNotRunning();
+  }
+
+  /** Searching anew would keep the lines waiting, and with them the rows of last time. */
+  private async watchWhenRead(): Promise<void> {
+    await this.outline.controller.whenRead();
+    if (!this.outline.signal.aborted) this.watch();
   }
 
   private watch(): void {

@@ -38,7 +38,8 @@ export async function makeDocumentSheet(zibId: string, setup: PageSetup, signal:
   try {
     const isReady = (async () => {
       await outline.opened;
-      await outline.controller.grower.whenDone();
+      await outline.controller.whenRead();
+      await outline.controller.sync.whenDone();
       await whenAtRest(element, signal);
       await Promise.race([imagesOf(element), sleep(LONGEST_WAIT_MS)]);
     })();

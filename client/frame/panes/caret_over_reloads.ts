@@ -47,7 +47,7 @@ async function returnTo({ paneIndex, documentId, portalId, zibId, offset }: Stor
   const outline = await controllerOfPane(paneId, documentId);
   await outline?.display?.opened;
   const find = () => (zibId === documentId ? outline?.tree.root : outline?.getNodeForZibAndPortal(zibId, portalId));
-  if (!find()) await outline?.grower.whenDone();
+  if (!find()) await outline?.whenRead().then(() => outline.sync.whenDone());
   const line = find();
   if (line && !waiting.signal.aborted && !isKeyboardElsewhere()) outline?.focus.focusOn(line, offset);
   waiting.abort();

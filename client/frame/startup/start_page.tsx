@@ -123,8 +123,11 @@ async function start(heavyWorkerAddress: string): Promise<void> {
 /** A window that comes back with a single document may not find it: a backup was put in place. */
 async function leaveMissingDocument(): Promise<void> {
   const zibId = onlyOpenZibId();
-  if (!zibId || (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId))) return;
-  if (onlyOpenZibId() === zibId) router.redirect(router.pathFor("Notes"));
+  if (!zibId) return;
+  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  // Its first lines are wanted before the names of all other documents.
+  if (zib) await zib.fetchBeginningOfTree();
+  else if (onlyOpenZibId() === zibId) router.redirect(router.pathFor("Notes"));
 }
 
 function onlyOpenZibId(): string | undefined {

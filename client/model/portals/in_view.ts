@@ -18,7 +18,7 @@ export interface InView {
   /** Everything that the outline needs to be drawn, by one question to the graph. */
   fetchZibForBuildTreeOfZibs(): Promise<ZibObject[]>;
   /** The first of these. Nothing when reading all of them would not take much longer. */
-  fetchBeginningOfTree(count: number): Promise<ZibObject[] | undefined>;
+  fetchBeginningOfTree(): Promise<ZibObject[] | undefined>;
 }
 
 declare module "../zib/zib_object.ts" {
@@ -27,6 +27,10 @@ declare module "../zib/zib_object.ts" {
 
 /** Taking in more would keep the page from answering keys. */
 const READ_AT_ONCE = 400;
+/** More than the largest screen holds. */
+const LINES_OF_BEGINNING = 150;
+/** So many items of a portal take as long as a line. */
+const ITEMS_LIKE_A_LINE = 8;
 
 /**
  * Keeps the lists while the user draws a selection rectangle over an outline that does not change meanwhile. Switching it
@@ -86,16 +90,25 @@ defineZibMethods<InView>(
       markChildrenLoaded(collection.findManyFromNumberIds(nodesWithChildrenLoaded, { reactive: false }));
       return zibs;
     },
-    async fetchBeginningOfTree(count) {
+    async fetchBeginningOfTree() {
       const numberId = this[X_NUMBER_ID];
       if (!numberId) return undefined;
-      const { nodesInView } = (await this.getTinyGraphAsync()).fetchZibForBuildTreeOfZibsNumberIds(numberId);
+      const graph = await this.getTinyGraphAsync();
+      const { nodesInView } = graph.fetchZibForBuildTreeOfZibsNumberIds(numberId);
       const collection = getZibCollection(this.owner);
+      let total = 0;
       let missing = 0;
-      const isLong = nodesInView.some(
-        (each) => !collection.findOneFromNumberId(each, { reactive: false }) && ++missing > count + READ_AT_ONCE,
-      );
-      return isLong ? collection.findManyFromNumberIdsAsync(nodesInView.slice(0, count)) : undefined;
+      let length = 0;
+      for (const each of nodesInView) {
+        const weight = 1 + graph.countPortalItems(each) / ITEMS_LIKE_A_LINE;
+        total += weight;
+        if (total <= LINES_OF_BEGINNING) length++;
+        if (!collection.findOneFromNumberId(each, { reactive: false })) missing += weight;
+        // With one line at least below the title.
+        if (missing > LINES_OF_BEGINNING + READ_AT_ONCE)
+          return collection.findManyFromNumberIdsAsync(nodesInView.slice(0, Math.max(length, 2)));
+      }
+      return undefined;
     },
   },
 );

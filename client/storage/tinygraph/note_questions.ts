@@ -309,6 +309,15 @@ export class NoteQuestions extends GraphUpdates {
     return { nodesInView: [zib, ...inView], nodesWithChildrenLoaded };
   }
 
+  /** A portal holds the ids of its items: one with thousands takes long to read, though it is a single line. */
+  countPortalItems(zib: number): number {
+    let count = 0;
+    this.graph.links.forEachOut(zib, (_, type) => {
+      if (type === LinkType.PORTAL_ITEM) count++;
+    });
+    return count;
+  }
+
   /** The search portals that list the Zib for one of its tags. */
   getTypeChildSearchPortals(zib: number): number[] {
     return searchPortalsListing(this.graph, zib, [LinkType.TAG]);

@@ -77,6 +77,10 @@ export class MemoryNotes implements NotesPort {
 
   async load(): Promise<void> {}
 
+  async loadLines(): Promise<string[]> {
+    return [];
+  }
+
   exists(id: string): boolean {
     return this.notes.has(id);
   }

@@ -151,6 +151,8 @@ export interface NotesPort {
   readonly knowledgeBaseId: string;
   /** Brings everything into memory that an outline of this Zib shows. */
   load(zibId: string, portalId: string): Promise<void>;
+  /** The same without what live lists show, which may be thousands of lines. Answers which lists are left to load. */
+  loadLines(zibId: string): Promise<readonly string[]>;
   /** Only the first lines of a document, where all of them would take long. Answers which. */
   loadBeginning?(zibId: string): Promise<ReadonlySet<string> | undefined>;
   exists(zibId: string): boolean;

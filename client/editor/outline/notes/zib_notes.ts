@@ -1,3 +1,4 @@
+import { isSearchPortal } from "#client/model/documents/where_shown.ts";
 import { isUnmergeableByTags } from "#client/model/merging/duplicates.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
 import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
@@ -98,8 +99,11 @@ export function findZib(
   return getZibCollection(notes.knowledgeBaseId).findOne(zibId, { reactive: false });
 }
 
-/** More than the largest screen holds. */
-const LINES_OF_BEGINNING = 150;
+interface Reading {
+  seen: Set<string>;
+  /** Takes the live lists, which may have thousands of rows. Without it they are read with the others. */
+  left?: ZibObject[];
+}
 
 /** Fills the slot through which lines read and write their texts. */
 export function provideLineTexts(): void {
@@ -135,10 +139,10 @@ export class ZibNotes implements NotesPort {
     this.finishedTodos = new FinishedTodos(knowledgeBaseId);
   }
 
-  async load(zibId: string, portalId: string, seen = new Set<string>()): Promise<void> {
+  async load(zibId: string, portalId: string, reading: Reading = { seen: new Set() }): Promise<void> {
     const zib = await this.collection.findOneAsync(zibId);
-    if (!zib || seen.has(zibId)) return;
-    seen.add(zibId);
+    if (!zib || reading.seen.has(zibId)) return;
+    reading.seen.add(zibId);
     const isDocument = zibId === portalId && zib.type !== ZibType.PORTAL;
     const shown =
       (isDocument ? await loadTagPage(zib) : undefined) ??
@@ -147,24 +151,34 @@ export class ZibNotes implements NotesPort {
         : zib.portalContext(portalId).getOpenDescendantsSortedAsync()));
     // It says how many lines it leaves out.
     if (this.isPortal(portalId)) await Promise.all(shown.map((line) => line.childrenZibAsync()));
-    await this.loadPortalsAmong(shown, seen);
+    await this.loadPortalsAmong(shown, reading);
+  }
+
+  async loadLines(zibId: string): Promise<readonly string[]> {
+    const left: ZibObject[] = [];
+    await this.load(zibId, zibId, { seen: new Set(), left });
+    return left.map(({ _id }) => _id);
   }
 
   async loadBeginning(zibId: string): Promise<ReadonlySet<string> | undefined> {
     const zib = await this.collection.findOneAsync(zibId);
     if (!zib || zib.type === ZibType.PORTAL || (await zib.parentZibAsync())?.isTableView()) return undefined;
-    const first = await zib.fetchBeginningOfTree(LINES_OF_BEGINNING);
+    const first = await zib.fetchBeginningOfTree();
     if (!first) return undefined;
-    await this.loadPortalsAmong(first, new Set([zibId]));
+    await this.loadPortalsAmong(first, { seen: new Set([zibId]), left: [] });
     return new Set(first.map(({ _id }) => _id));
   }
 
   /** What a portal shows belongs to the portal. */
-  private async loadPortalsAmong(lines: readonly ZibObject[], seen: Set<string>): Promise<void> {
+  private async loadPortalsAmong(lines: readonly ZibObject[], reading: Reading): Promise<void> {
     const portals = lines.filter((line) => line.type === ZibType.PORTAL);
     // A table may have thousands of rows, and reads those that are in sight.
     const listed = portals.filter((portal) => !portal.isTableView());
-    await Promise.all(listed.map((portal) => this.load(portal._id, portal._id, seen)));
+    const isLeft = (portal: ZibObject) => reading.left !== undefined && isSearchPortal(portal);
+    reading.left?.push(...listed.filter(isLeft));
+    await Promise.all(
+      listed.filter((portal) => !isLeft(portal)).map((portal) => this.load(portal._id, portal._id, reading)),
+    );
   }
 
   exists(zibId: string): boolean {
