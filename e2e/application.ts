@@ -100,6 +100,8 @@ export class Application {
     await until(
       () => commands().length === 0,
       () => `Still running: ${commands().join("\n")}`,
+      // One that was writing gigabytes goes when the disk has them.
+      180_000,
     );
   }
 
@@ -192,8 +194,8 @@ async function buildIfNeeded(): Promise<void> {
   build();
 }
 
-async function until(isSo: () => boolean, complaint: () => string): Promise<void> {
-  for (const deadline = Date.now() + 30_000; !isSo(); ) {
+async function until(isSo: () => boolean, complaint: () => string, longest = 30_000): Promise<void> {
+  for (const deadline = Date.now() + longest; !isSo(); ) {
     if (Date.now() > deadline) throw new Error(complaint());
     await sleep(20);
   }

@@ -33,8 +33,11 @@ export async function measureTables(run: BenchRun): Promise<Result[]> {
     const last = page.locator(".outline-table-cell.is-active", { hasText: `${ROWS - 1} ${COLUMNS - 1}` });
     await last.waitFor({ timeout: LONGEST_PASTE_MS });
 
+    await page.evaluate('waitUntilChangesAreStored("bench")');
     await application.restart();
     page = await application.window();
+    // It was ended before the browser had written down where its window was.
+    await page.locator("aside").getByText("Large table").click();
     await page.locator(".outline-table-text", { hasText: "0 0" }).first().waitFor();
     const opened: number[] = [];
     for (let i = 0; i < 3; i++) {

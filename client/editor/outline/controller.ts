@@ -24,6 +24,8 @@ import { ProposedEdits } from "./view/proposed_edits.ts";
 
 /** Most live lists are there by then, and come with the other lines. */
 const LISTS_MAY_TAKE_MS = 100;
+/** Longer than between two keys of somebody who writes on. */
+const TYPING_PAUSE_MS = 700;
 
 export interface ControllerOptions {
   notes: NotesPort;
@@ -79,6 +81,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
   readOnly: boolean;
   /** Something was typed since the outline was opened. */
   docUpdated = false;
+  private typedAt = Number.NEGATIVE_INFINITY;
   /** Undo or redo is at work. */
   isTravelling = false;
   private isDisposed = false;
@@ -133,6 +136,8 @@ export class HierarchyEditorTreeController implements OutlineParts {
     const { notes, sync, tree } = this;
     try {
       for (const portalId of portalIds) {
+        // Who is writing comes first.
+        while (performance.now() - this.typedAt < TYPING_PAUSE_MS) await sleep(TYPING_PAUSE_MS);
         if (this.isDisposed) return;
         await notes.load(portalId, portalId);
         sync.recheck(tree.nodesOf(portalId));
@@ -173,6 +178,11 @@ export class HierarchyEditorTreeController implements OutlineParts {
     this.sync.dispose();
     this.grower.dispose();
     this.focus.dispose();
+  }
+
+  noteTyping(): void {
+    this.docUpdated = true;
+    this.typedAt = performance.now();
   }
 
   /** The user leaves the document, or the window. */

@@ -1,5 +1,6 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
+import { inSlices } from "#client/runtime/time_slices.ts";
 import { outlineViews } from "../needs.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { definePortalMethods, type PortalView, type ZibObject } from "../zib/zib_object.ts";
@@ -52,8 +53,10 @@ definePortalMethods<PortalChildren>(
     async visibleChildrenZibAsync(options) {
       await getZibCollection(this.owner).findOneAsync(this.portalId);
       if (this._id === this.portalId && listsItems(this)) {
-        const items = await getZibCollection(this.owner).findManyAsync(this.filteredDirectlyIncludedZibIds());
-        await Promise.all(items.map((item) => item.getAncestorsAsync()));
+        const collection = getZibCollection(this.owner);
+        await inSlices(this.filteredDirectlyIncludedZibIds(), async (id) =>
+          (await collection.findOneAsync(id))?.getAncestorsAsync(),
+        );
       } else {
         await this.childrenZibAsync();
       }

@@ -150,7 +150,7 @@ export class ZibNotes implements NotesPort {
         ? zib.fetchZibForBuildTreeOfZibs()
         : zib.portalContext(portalId).getOpenDescendantsSortedAsync()));
     // It says how many lines it leaves out.
-    if (this.isPortal(portalId)) await Promise.all(shown.map((line) => line.childrenZibAsync()));
+    if (this.isPortal(portalId)) await inSlices(shown, (line) => line.childrenZibAsync());
     await this.loadPortalsAmong(shown, reading);
   }
 
