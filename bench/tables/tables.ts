@@ -13,6 +13,8 @@ const OPEN_MS = 1000;
 const KEY_MS = 24;
 const TIMES = 30;
 const LONGEST_PASTE_MS = 600_000;
+/** The application goes on with what follows from 30,000 new notes, and would do so after the restart. */
+const AFTER_PASTE_MS = 30_000;
 
 /** A table of 3,000 rows and 10 columns: from a click on its document to its first rows, and from keys to paint. */
 export async function measureTables(run: BenchRun): Promise<Result[]> {
@@ -34,6 +36,7 @@ export async function measureTables(run: BenchRun): Promise<Result[]> {
     await last.waitFor({ timeout: LONGEST_PASTE_MS });
 
     await page.evaluate('waitUntilChangesAreStored("bench")');
+    await page.waitForTimeout(AFTER_PASTE_MS);
     await application.restart();
     page = await application.window();
     // It was ended before the browser had written down where its window was.
