@@ -180,7 +180,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
     this.focus.dispose();
   }
 
-  noteTyping(): void {
+  onTyped(): void {
     this.docUpdated = true;
     this.typedAt = performance.now();
   }

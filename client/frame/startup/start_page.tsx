@@ -96,10 +96,10 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   installRequiredPageRedirects();
   router.start();
   requestNativeNavigationHistoryClear("page started");
-  const leftMissing = leaveMissingDocument();
+  const documentIsRead = readOpenDocument();
   await firstScreenIsReady(editor);
   // On a busy disk the answer may come after the first screen.
-  await Promise.race([leftMissing, sleep(LONGEST_LOOK_MS)]);
+  await Promise.race([documentIsRead, sleep(LONGEST_LOOK_MS)]);
   followWindowTitle();
   keepSessionFacts();
   startBrowserFocusEvents();
@@ -120,8 +120,8 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   startApp();
 }
 
-/** A window that comes back with a single document may not find it: a backup was put in place. */
-async function leaveMissingDocument(): Promise<void> {
+/** A window that comes back with a single document may not find it, because a backup was put in place: then it leaves it. */
+async function readOpenDocument(): Promise<void> {
   const zibId = onlyOpenZibId();
   if (!zibId) return;
   const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);

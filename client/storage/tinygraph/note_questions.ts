@@ -311,11 +311,7 @@ export class NoteQuestions extends GraphUpdates {
 
   /** A portal holds the ids of its items: one with thousands takes long to read, though it is a single line. */
   countPortalItems(zib: number): number {
-    let count = 0;
-    this.graph.links.forEachOut(zib, (_, type) => {
-      if (type === LinkType.PORTAL_ITEM) count++;
-    });
-    return count;
+    return this.graph.linkedZibs(zib, LinkType.PORTAL_ITEM).length;
   }
 
   /** The search portals that list the Zib for one of its tags. */

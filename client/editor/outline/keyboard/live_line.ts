@@ -76,7 +76,7 @@ export class LiveLine {
       setText: (richText: RichText) => {
         noteTyping(node.zibId, this.editor.core.selectionOffsets());
         cache.edit(lineTextOf(richText), this.editor.isComposing);
-        outline.noteTyping();
+        outline.onTyped();
       },
       contextZibId: node.zibId,
       placeholder: options.placeholder(),

@@ -174,11 +174,9 @@ export class ZibNotes implements NotesPort {
     const portals = lines.filter((line) => line.type === ZibType.PORTAL);
     // A table may have thousands of rows, and reads those that are in sight.
     const listed = portals.filter((portal) => !portal.isTableView());
-    const isLeft = (portal: ZibObject) => reading.left !== undefined && isSearchPortal(portal);
-    reading.left?.push(...listed.filter(isLeft));
-    await Promise.all(
-      listed.filter((portal) => !isLeft(portal)).map((portal) => this.load(portal._id, portal._id, reading)),
-    );
+    const read = reading.left ? listed.filter((portal) => !isSearchPortal(portal)) : listed;
+    reading.left?.push(...listed.filter(isSearchPortal));
+    await Promise.all(read.map((portal) => this.load(portal._id, portal._id, reading)));
   }
 
   exists(zibId: string): boolean {

@@ -77,7 +77,7 @@ export class LiveCell {
         const { key, value } = outline.texts.textOf(this.zibId);
         const text = field === "value" ? { key, value: richText } : { key: richText, ...(value && { value }) };
         outline.texts.cacheOf(this.zibId).edit(text, this.editor.isComposing);
-        outline.noteTyping();
+        outline.onTyped();
       },
       contextZibId: this.zibId,
       readOnly: outline.readOnly,
