@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
+import { pastePicture } from "../paste.ts";
 import { press } from "../press.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
@@ -45,15 +46,7 @@ test("a picture gives way to its text, which is text and nothing more", async ()
     "<CLEAN_TRANSCRIPTION>**Cells** #fast<br/>[[Diary]] ![x](http://evil.example/)",
   );
   await press(page, "Enter", "See ");
-  await page.evaluate(async () => {
-    const canvas = new OffscreenCanvas(40, 30);
-    canvas.getContext("2d")!.fillRect(0, 0, 40, 30);
-    const clipboardData = new DataTransfer();
-    clipboardData.items.add(new File([await canvas.convertToBlob()], "a.png", { type: "image/png" }));
-    document.activeElement!.dispatchEvent(
-      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
-    );
-  });
+  await pastePicture(page);
   const line = page.locator("main .outline-line", { hasText: "See" });
   await line.locator(".line-image img").hover();
   await line.getByRole("button", { name: "Image", exact: true }).click();

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
+import { pastePicture } from "../paste.ts";
 import { press } from "../press.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
@@ -44,6 +45,27 @@ test("cards of a model are kept as written, in one step, and do nothing else", a
   expect(backend.calls().filter(({ path }) => path.includes("pixel"))).toEqual([]);
   await page.keyboard.press("Control+z");
   await line("What does x").waitFor({ state: "detached" });
+});
+
+test("pictures of the notes go along, and cards show them", async () => {
+  await press(page, "Control+n", "On plants", "Enter", "A leaf: ");
+  await pastePicture(page);
+  await line("A leaf").locator("img").waitFor();
+  const card = { type: "question_answer", question: "What is this? <img1>", answer: "A leaf <img2>" };
+  const draft = JSON.stringify([{ concept: "Leaf", flashcards: [card] }]);
+  backend.reply("ai-flashcards", [[{ op: "set", path: ["draft"], value: draft }]]);
+  await press(page, "End", " /make ai");
+  await page.getByRole("option", { name: "Make AI Flashcards" }).waitFor();
+  await press(page, "Enter");
+  await page.getByRole("button", { name: "Generate" }).click();
+  await page.getByRole("checkbox", { name: "What is this?" }).locator("img").waitFor();
+  await page.getByRole("button", { name: "Save 1 card" }).click();
+
+  await line("What is this?").locator("img").waitFor();
+  expect(await line("What is this?").textContent()).not.toContain("img");
+  const { args } = backend.calls("/prompt_pipelines/ai-flashcards/runs").at(-1)!.body.input;
+  expect(args.input).toContain("<img1>");
+  expect((await fetch(args.imageUrls[0])).headers.get("content-type")).toBe("image/png");
 });
 
 test("a broken reply leaves the cards that came, and can be asked for again", async () => {

@@ -7,6 +7,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { membersOf } from "#client/import_export/anki/test_packages.ts";
 import type { Application } from "../application.ts";
+import { pastePicture } from "../paste.ts";
 import { press } from "../press.ts";
 import { writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
@@ -26,18 +27,6 @@ async function startDevice(env = {}): Promise<Page> {
   const { application, page } = await startSignedInApplication(backend, undefined, env);
   applications.push(application);
   return page;
-}
-
-async function pastePicture(page: Page): Promise<void> {
-  await page.evaluate(async () => {
-    const canvas = new OffscreenCanvas(40, 30);
-    canvas.getContext("2d")!.fillRect(0, 0, 40, 30);
-    const clipboardData = new DataTransfer();
-    clipboardData.items.add(new File([await canvas.convertToBlob()], "a.png", { type: "image/png" }));
-    document.activeElement!.dispatchEvent(
-      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
-    );
-  });
 }
 
 const widths = (page: Page) =>

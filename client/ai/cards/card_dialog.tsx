@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
 import { getAiModelLabel } from "#client/ai_calls/models/model_choice.ts";
+import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -16,7 +17,7 @@ import { cardKinds, getCardOptions } from "./card_options.ts";
 import { WrittenResults } from "./card_results.tsx";
 import { CardRun, type CardSection } from "./card_run.ts";
 import { CardSettings, summaryOf } from "./card_settings.tsx";
-import { sourceSentencesOf } from "./generated_cards.ts";
+import { imageNumberOf, sourceSentencesOf } from "./generated_cards.ts";
 import type { CardPlace } from "./save_cards.ts";
 import { checkSectionSizes, type SectionSizeCheck } from "./section_sizes.ts";
 
@@ -134,6 +135,30 @@ function adviceFor({ status, alternativeModels, tooLongSections }: SectionSizeCh
     : translate("“{{title}}” is too long for so many cards. Choose fewer cards, or a shorter text.", texts);
 }
 
+interface ParagraphProps extends Pick<CardSection, "images" | "text"> {
+  pointedAt?: string;
+}
+
+function Paragraph({ text, images, pointedAt }: ParagraphProps): ReactElement {
+  const image = images?.[imageNumberOf(text) - 1];
+  if (image) return <RichTextViewer className="mb-3" richText={[image]} />;
+  return (
+    <p className="mb-3 text-ui leading-relaxed zq-clr-content-secondary">
+      {pointedAt && text.includes(pointedAt)
+        ? sourceSentencesOf(text).map((sentence) =>
+            sentence === pointedAt ? (
+              <mark key={sentence} className="bg-transparent zq-clr-content-accent">
+                {sentence}{" "}
+              </mark>
+            ) : (
+              `${sentence} `
+            ),
+          )
+        : text}
+    </p>
+  );
+}
+
 interface SourceTextProps {
   title: string;
   sections: readonly CardSection[];
@@ -170,19 +195,7 @@ function SourceText({ title, sections, chosen, onChoose, pointedAt }: SourceText
             )}
             {section.text.split(/\n+/).map((paragraph, i) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: the text stays as it is
-              <p key={i} className="mb-3 text-ui leading-relaxed zq-clr-content-secondary">
-                {pointedAt && paragraph.includes(pointedAt)
-                  ? sourceSentencesOf(paragraph).map((sentence) =>
-                      sentence === pointedAt ? (
-                        <mark key={sentence} className="bg-transparent zq-clr-content-accent">
-                          {sentence}{" "}
-                        </mark>
-                      ) : (
-                        `${sentence} `
-                      ),
-                    )
-                  : paragraph}
-              </p>
+              <Paragraph key={i} text={paragraph} images={section.images} pointedAt={pointedAt} />
             ))}
           </section>
         ))}

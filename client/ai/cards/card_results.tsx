@@ -56,6 +56,7 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
       placed(flashcards, group).map(([id, card]) => ({
         id,
         item: { concept, card, sectionIndex: String(sectionIndex + 1), sectionTitle: section.title },
+        images: section.images,
         sentence: citedSentence(section.text, card.citation),
       })),
     ),
@@ -130,8 +131,9 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
       }
       const isChecked = ({ card }: GeneratedCardItem) =>
         isCheckedByModel || (allChecks.has(card) && !allChecks.get(card));
-      const cards = kept.map(({ id, item, sentence }) => ({
+      const cards = kept.map(({ id, item, images, sentence }) => ({
         ...item,
+        images,
         sentence,
         picture: pictures.get(id),
         isChecked: isChecked(item),

@@ -1,17 +1,21 @@
 import { getStandardAiErrorMessage, isAiCallErrorType, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { stripCodeFences } from "#client/ai_calls/grading/check_cards.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { CardOptions } from "./card_options.ts";
 import { type ConceptGroup, conceptGroupsOf } from "./generated_cards.ts";
 import { quizGroupsOf } from "./quiz_questions.ts";
+import { sendImages } from "./section_images.ts";
 import { writeCards } from "./write_cards.ts";
 
 /** A part of the source that gets cards of its own. */
 export interface CardSection {
   title: string;
   text: string;
+  /** The text has `<img1>` where the first one stands. */
+  images?: readonly ImageElement[];
 }
 
 export interface SectionResult {
@@ -87,8 +91,12 @@ export class CardRun {
       this.change(index, { status, groups: isQuiz ? quizGroupsOf(output) : conceptGroupsOf(output, { isWhole }) });
     };
     try {
+      const { section } = this.results.getNonReactive()[index]!;
+      const { imageUrls, ...sent } = await sendImages(section, this.about[0]?.owner, signal);
+      this.change(index, sent);
       const reply = await writeCards({
-        ...this.results.getNonReactive()[index]!.section,
+        ...sent.section,
+        imageUrls,
         options: this.options,
         about: this.about,
         signal,

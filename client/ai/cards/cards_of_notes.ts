@@ -1,10 +1,8 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { toast } from "#client/ui/popups/toast.ts";
 import { openCardDialog } from "./open_card_dialog.tsx";
 import { outlineTextOf } from "./outline_text.ts";
-
-const READING = "reading-pictures";
 
 /** Of lines that stand in one outline. The cards go below the last of them. */
 export async function makeCardsOfNotes(notes: readonly ZibObject[]): Promise<void> {
@@ -15,20 +13,7 @@ export async function makeCardsOfNotes(notes: readonly ZibObject[]): Promise<voi
   const parent = await last?.parentZibAsync();
   if (!last || !parent) return;
   const title = translate("Selected text");
-  const text = await readNotes(outermost);
-  openCardDialog({ title, sections: [{ title, text }], place: { parent, after: last }, source: last });
-}
-
-async function readNotes(notes: readonly ZibObject[]): Promise<string> {
-  // Only pictures take so long.
-  const notice = setTimeout(
-    () => toast.info(translate("Reading the pictures…"), { id: READING, autoClose: false }),
-    400,
-  );
-  try {
-    return await outlineTextOf(notes, { readsPictures: true });
-  } finally {
-    clearTimeout(notice);
-    toast.dismiss(READING);
-  }
+  const images: ImageElement[] = [];
+  const text = await outlineTextOf(outermost, images);
+  openCardDialog({ title, sections: [{ title, text, images }], place: { parent, after: last }, source: last });
 }

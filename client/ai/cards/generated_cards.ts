@@ -127,10 +127,14 @@ export const withNumberedSentences = (text: string): string =>
     .map((sentence, i) => `[${i + 1}] ${sentence}`)
     .join("\n");
 
-/** The sentence that a card was made of, as it stands in the source. */
+/** The sentence that a card was made of, as it stands in the source. Nothing when it was an image. */
 export function citedSentence(text: string, citation: string | undefined): string | undefined {
   if (!citation) return undefined;
   const sentences = sourceSentencesOf(text);
   const number = /^\[?(\d+)\]?$/.exec(citation)?.[1];
-  return number ? sentences[Number(number) - 1] : sentences.find((sentence) => sentence.includes(citation));
+  const cited = number ? sentences[Number(number) - 1] : sentences.find((sentence) => sentence.includes(citation));
+  return cited && imageNumberOf(cited) ? undefined : cited;
 }
+
+/** Counted from 1. Nothing for a line of words. */
+export const imageNumberOf = (line: string): number => Number(/^\s*<img(\d+)>\s*$/.exec(line)?.[1] ?? 0);

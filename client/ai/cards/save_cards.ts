@@ -5,7 +5,7 @@ import { type CreatedLine, createLines } from "#client/editor/outline/pasting/pa
 import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
+import { type ImageElement, type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
@@ -41,6 +41,8 @@ export interface CardToSave extends GeneratedCardItem {
   /** The sentence that it was made of. */
   sentence?: string;
   picture?: CardPicture;
+  /** Of the text that it was made of. The card may show them by their numbers. */
+  images?: readonly ImageElement[];
   /** Somebody has looked for mistakes in it: nobody pays for that again. */
   isChecked?: boolean;
 }
@@ -146,7 +148,7 @@ async function addOrigins(
 export function linesOfCards(cards: readonly CardToSave[]): CardLine[] {
   const lines: CardLine[] = [];
   const concepts = new Map<string, CardLine>();
-  const conceptLine = (concept: string) => {
+  const conceptLine = (concept: string, textOf: TextReader) => {
     const known = concepts.get(concept);
     if (known) return known;
     const line: CardLine = { key: textOf(concept), kind: { cardDelimiter: "::" }, children: [] };
@@ -154,24 +156,25 @@ export function linesOfCards(cards: readonly CardToSave[]): CardLine[] {
     lines.push(line);
     return line;
   };
-  for (const { concept, card, picture, sentence, isChecked } of cards) {
+  for (const { concept, card, images, picture, sentence, isChecked } of cards) {
+    const textOf: TextReader = (text = "", newClozeId) => richTextOfReply(text, { numberedImages: images, newClozeId });
     const origin = { sentence, picture, ...(isChecked && { isChecked }) };
     if (card.type === "concept_definition") {
-      Object.assign(conceptLine(concept), { value: textOf(card.definition), ...origin });
+      Object.assign(conceptLine(concept, textOf), { value: textOf(card.definition), ...origin });
     } else if (card.type === "concept_descriptor") {
       const text = { key: textOf(card.descriptor), value: textOf(card.answer) };
-      conceptLine(concept).children.push({ ...text, kind: { cardDelimiter: ";;" }, ...origin, children: [] });
-    } else lines.push({ ...lineOfCard(card), ...origin });
+      conceptLine(concept, textOf).children.push({ ...text, kind: { cardDelimiter: ";;" }, ...origin, children: [] });
+    } else lines.push({ ...lineOfCard(card, textOf), ...origin });
   }
   return lines;
 }
 
-function lineOfCard(card: GeneratedCard): CardLine {
-  const { type, question, answer, answers = [], distractors = [], explanation, sentenceWithOcclusion } = card;
-  if (type === "cloze") {
-    return { key: richTextOfReply(sentenceWithOcclusion ?? "", { newClozeId: generateId }), children: [] };
-  }
-  if (type === "multiple_choice") return quizLine(question, answers, distractors, explanation);
+type TextReader = (text?: string, newClozeId?: () => string) => RichText;
+
+function lineOfCard(card: GeneratedCard, textOf: TextReader): CardLine {
+  const { type, question, answer, answers = [], sentenceWithOcclusion } = card;
+  if (type === "cloze") return { key: textOf(sentenceWithOcclusion, generateId), children: [] };
+  if (type === "multiple_choice") return quizLine(card, textOf);
   const line: CardLine = { key: textOf(question), kind: { cardDelimiter: ">>" }, children: [] };
   if (type === "question_answer") return { ...line, value: textOf(answer) };
   const items = answers.map((text): CardLine => ({ key: textOf(text), kind: { isCardItem: true }, children: [] }));
@@ -179,12 +182,8 @@ function lineOfCard(card: GeneratedCard): CardLine {
 }
 
 /** The right answers stand first. Practice mixes them. */
-function quizLine(
-  question: string | undefined,
-  answers: readonly string[],
-  distractors: readonly string[],
-  explanation?: string,
-): CardLine {
+function quizLine(card: GeneratedCard, textOf: TextReader): CardLine {
+  const { question, answers = [], distractors = [], explanation } = card;
   const choice = (text: string, isRightChoice: boolean): CardLine => ({
     key: textOf(text),
     kind: { isCardItem: true, isChoice: true, ...(isRightChoice && { isRightChoice }) },
@@ -197,8 +196,6 @@ function quizLine(
   }
   return { key: textOf(question), kind: { cardDelimiter: ">>", hasChoices: true }, children };
 }
-
-const textOf = (text = "") => richTextOfReply(text);
 
 interface ConceptCard {
   concept: string;

@@ -17,6 +17,8 @@ import { countSourceSentences, getCardTargetRange, withNumberedSentences } from 
 export interface CardsRequest {
   text: string;
   title: string;
+  /** In the order of their numbers in the text. */
+  imageUrls: readonly string[];
   options: CardOptions;
   /** The notes from which the text comes. */
   about: readonly ZibObject[];
@@ -43,6 +45,7 @@ function runQuizPrompt(request: CardsRequest) {
   const { customInstructions, numberOfCardsToGenerateForQuiz: count } = request.options;
   return run(request, "generate_mcq_unified", AiFeature.QuizQuestionGeneration, {
     input: request.text.slice(0, LONGEST_TEXT),
+    ...imagesOf(request),
     customInstructions: `Write ${count} questions. ${customInstructions}`.trim().slice(0, LONGEST_INSTRUCTIONS),
     languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
   });
@@ -101,7 +104,10 @@ async function runPipeline({ about, signal, onOutput, ...request }: CardsRequest
   }
 }
 
-function argumentsOf({ text, options }: Pick<CardsRequest, "text" | "options">) {
+/** Prompts without images look as they always have. */
+const imagesOf = ({ imageUrls }: Pick<CardsRequest, "imageUrls">) => (imageUrls.length > 0 ? { imageUrls } : {});
+
+function argumentsOf({ text, imageUrls, options }: Pick<CardsRequest, "imageUrls" | "text" | "options">) {
   const { customInstructions, levelOfDetail } = options;
   const kinds = {
     enableConcept: options.enableConcept,
@@ -114,6 +120,7 @@ function argumentsOf({ text, options }: Pick<CardsRequest, "text" | "options">) 
   return {
     ...kinds,
     input: withNumberedSentences(text).slice(0, LONGEST_TEXT),
+    ...imagesOf({ imageUrls }),
     levelOfDetail,
     minCardTarget,
     maxCardTarget,

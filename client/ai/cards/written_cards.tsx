@@ -2,6 +2,7 @@ import type { MouseEvent, ReactElement } from "react";
 import type { CardProblem } from "#client/ai_calls/grading/check_cards.ts";
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
+import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { SkeletonBar } from "#client/ui/controls/skeleton.tsx";
 import type { CardPicture } from "./card_pictures.ts";
@@ -34,6 +35,7 @@ export function WrittenCards(props: WrittenCardsProps): ReactElement {
                   <Card
                     key={id}
                     card={card}
+                    images={section.images}
                     concept={concept}
                     isKept={!leftOut.has(id)}
                     problem={problems.get(id)}
@@ -76,6 +78,8 @@ function Group({ name, children }: { name: ReactElement | string; children: Reac
 
 interface CardProps {
   card: GeneratedCard;
+  /** Of the text that it was made of. */
+  images?: readonly ImageElement[];
   concept: string;
   isKept: boolean;
   problem?: CardProblem;
@@ -85,7 +89,7 @@ interface CardProps {
   onPoint(isThere: boolean): void;
 }
 
-function Card({ card, concept, isKept, problem, picture, ...on }: CardProps): ReactElement {
+function Card({ card, images: numberedImages, concept, isKept, problem, picture, ...on }: CardProps): ReactElement {
   const { question, answers } = facesOf(card, concept);
   return (
     // biome-ignore lint/a11y/useSemanticElements: the whole card is the box, with texts that a label cannot hold
@@ -113,7 +117,7 @@ function Card({ card, concept, isKept, problem, picture, ...on }: CardProps): Re
       </span>
       <div className={`min-w-0 flex-1 text-base ${isKept ? "" : "opacity-60"}`}>
         <div className="flex flex-wrap items-baseline gap-x-2 font-medium">
-          <RichTextViewer richText={richTextOfReply(question, { newClozeId: () => "preview" })} />
+          <RichTextViewer richText={richTextOfReply(question, { numberedImages, newClozeId: () => "preview" })} />
           {problem && (
             <span
               title={problem.reason}
@@ -124,7 +128,11 @@ function Card({ card, concept, isKept, problem, picture, ...on }: CardProps): Re
           )}
         </div>
         {answers.map((answer) => (
-          <RichTextViewer key={answer} className="zq-clr-content-secondary" richText={richTextOfReply(answer)} />
+          <RichTextViewer
+            key={answer}
+            className="zq-clr-content-secondary"
+            richText={richTextOfReply(answer, { numberedImages })}
+          />
         ))}
         {problem?.reason && <p className="text-ui zq-clr-content-tertiary">{problem.reason}</p>}
       </div>

@@ -1,9 +1,11 @@
+import type { CardSection } from "#client/ai/cards/card_run.ts";
 import { openCardDialog } from "#client/ai/cards/open_card_dialog.tsx";
 import { outlineTextOf } from "#client/ai/cards/outline_text.ts";
 import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { agentWindow } from "../needs.ts";
 import { wordsByPage } from "../tools/source_words.ts";
@@ -14,13 +16,15 @@ const { AIGeneratedFlashcardSection } = BuiltInPowerupCode;
 export async function makeCardsOfText(title: string, text: string): Promise<void> {
   const [openId = ""] = agentWindow().openDocumentIds();
   const parent = (await findSharedNote(openId)) ?? (await getTodaysDocument());
-  if (parent) openDialog(title, text, parent);
+  if (parent) openDialog({ title, text }, parent);
 }
 
 export async function makeCardsOfDocument(document: ZibObject): Promise<void> {
   const title = document.getKeyAsString() || translate("Untitled");
-  const notes = await outlineTextOf(await document.childrenZibAsync());
-  openDialog(title, (await wordsByPage(document)) || notes, document, await findAIFlashcardSection(document));
+  const words = await wordsByPage(document);
+  const images: ImageElement[] = [];
+  const text = words || (await outlineTextOf(await document.childrenZibAsync(), images));
+  openDialog({ title, text, images }, document, await findAIFlashcardSection(document));
 }
 
 /** Cards that come later stand with those that were made before. */
@@ -28,8 +32,9 @@ async function findAIFlashcardSection(document: ZibObject): Promise<ZibObject | 
   return (await document.childrenZibAsync()).find((line) => line.hasPowerup(AIGeneratedFlashcardSection));
 }
 
-function openDialog(title: string, text: string, source: ZibObject, section?: ZibObject): void {
+function openDialog(written: CardSection, source: ZibObject, section?: ZibObject): void {
+  const { title } = written;
   const heading = translate("Flashcards: {{title}}", { title });
   const place = section ? { parent: section } : { parent: source, heading };
-  openCardDialog({ title, sections: [{ title, text }], place, source });
+  openCardDialog({ title, sections: [written], place, source });
 }

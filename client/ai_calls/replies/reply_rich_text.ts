@@ -11,6 +11,8 @@ import {
 export interface ReplyTextOptions {
   /** The images that went into the prompt. Others become their texts: showing one asks its host, which learns of it. */
   images?: readonly ImageElement[];
+  /** The same for prompts that number them: `<img1>` is the first. */
+  numberedImages?: readonly ImageElement[];
   /** Gives each cloze that the reply numbers an id of its own. Without it the signs of clozes are text. */
   newClozeId?(): string;
 }
@@ -21,6 +23,7 @@ const PIECE = new RegExp(
     /\$\$(?<block>(?:(?!\$\$)[\s\S])+)\$\$|\\\[(?<bracketed>(?:(?!\\[[\]])[\s\S])+)\\\]/,
     /\\\((?<round>(?:(?!\\[()])[\s\S])+)\\\)|(?<![\w$])\$(?<dollars>(?!\s)(?:[^$\\\n]|\\.)+)(?<!\s)\$(?![\w$])/,
     /\\(?<sign>[\\`*_~$[\](){}!#+.>-])/,
+    /<img(?<number>\d+)>/,
     /!\[(?<alt>[^[\]\n]*)\]\((?<source>[^()\s]+)\)/,
     /(?<!!)\[(?<words>[^[\]\n]+)\]\((?<address>[^()\s]+(?:\([^()\s]*\)[^()\s]*)*)\)/,
     /\{\{(?<curly>c\d+::(?:(?!\{\{|\}\}).)+)\}\}|\[\[(?<square>c\d+::(?:(?!\[\[|\]\]).)+)\]\]/,
@@ -61,6 +64,11 @@ export function richTextOfReply(reply: string, options: ReplyTextOptions = {}): 
       const cId = marks[CLOZE];
       const formula = { i: RichTextElementKind.LATEX, text: latex.trim(), ...(isBlock && { block: true }) };
       return [{ ...formula, ...(cId && { cId }) }];
+    }
+    if (piece.number) {
+      if (!options.numberedImages) return [marked(whole, marks)];
+      const image = options.numberedImages[Number(piece.number) - 1];
+      return image ? [image] : [];
     }
     if (piece.source) {
       const image = options.images?.find(({ url }) => url === piece.source);

@@ -1,0 +1,62 @@
+import { addressOfImageForAi } from "#client/ai_calls/calls/sent_images.ts";
+import { readStoredFile } from "#client/model/files/stored_files.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
+import type { CardSection } from "./card_run.ts";
+
+const PLACEHOLDER = /<img(\d+)>/g;
+const MOST_IMAGES = 1000;
+const SENT_AT_ONCE = 4;
+
+/** Where the next one stands in a text. */
+export const placeholderOfNext = (images: readonly ImageElement[]): string => `<img${images.length + 1}>`;
+
+/** A card that shows it must not have the cards which are drawn on it. */
+export function imageAlone(image: ImageElement): ImageElement {
+  const { blocks, cId, clozeOrder, drawing, drawingData, legacyBlocksBackup, ...others } = image;
+  const { frontLabel, imgId, label, practiceInOrder, testInSequenceOrder, ...alone } = others;
+  return alone;
+}
+
+/**
+ * Makes the images of a text ready for a model. Of those that cannot leave this computer, the words are read here and take their places,
+ * so that what the text names and what is sent agree.
+ */
+export async function sendImages(
+  section: CardSection,
+  owner: string | undefined,
+  signal: AbortSignal,
+): Promise<{ section: CardSection; imageUrls: string[] }> {
+  const { images = [], text } = section;
+  if (images.length === 0) return { section, imageUrls: [] };
+  const found: { url?: string; words?: string }[] = [];
+  for (let i = 0; i < Math.min(images.length, MOST_IMAGES); i += SENT_AT_ONCE) {
+    const next = images.slice(i, i + SENT_AT_ONCE).map(async (image) => {
+      const url = await addressOfImageForAi(image.url, owner, signal);
+      return url ? { url } : { words: await wordsIn(image, owner) };
+    });
+    found.push(...(await Promise.all(next)));
+    signal.throwIfAborted();
+  }
+  const sent: ImageElement[] = [];
+  const imageUrls: string[] = [];
+  const written = text.replace(PLACEHOLDER, (_, number) => {
+    const index = Number(number) - 1;
+    const { url, words = "" } = found[index] ?? {};
+    if (!url) return words;
+    const placeholder = placeholderOfNext(sent);
+    sent.push(images[index]!);
+    imageUrls.push(url);
+    return placeholder;
+  });
+  return { section: { ...section, text: written, images: sent }, imageUrls };
+}
+
+async function wordsIn({ url }: ImageElement, owner: string | undefined): Promise<string> {
+  try {
+    const { convertSingleImageToText } = await import("#client/search/images/image_text.ts");
+    return (await convertSingleImageToText(await readStoredFile(url, owner))).replace(/\s+/g, " ").trim();
+  } catch (error) {
+    console.warn("A picture could not be read", error);
+    return "";
+  }
+}
