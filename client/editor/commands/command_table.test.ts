@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { defaultKeysByPlace } from "../keys/default_keys.ts";
 import { commandTable } from "./command_table.ts";
 import { getCommandsThatMatchFilter } from "./ranking.ts";
-import type { SlashCommand } from "./slash_command.ts";
+import { type SlashCommand, SlashMenuCategory } from "./slash_command.ts";
 
 const rows = Object.entries(commandTable);
 
@@ -28,6 +28,13 @@ test.each([
   ["reset", "resetCards"],
 ])("“%s” finds %s first", (query, id) => {
   expect(getCommandsThatMatchFilter(commands, query)[0].id).toBe(id);
+});
+
+test.each(["flash", "flashcards"])("“%s” finds what makes a card before what changes one", (query) => {
+  const categories = getCommandsThatMatchFilter(commands, query).map(({ category }) => category);
+  const { FlashcardConfiguration, InsertFlashcard } = SlashMenuCategory;
+  const first = categories.slice(0, categories.indexOf(FlashcardConfiguration));
+  expect(first.filter((category) => category === InsertFlashcard)).toHaveLength(5);
 });
 
 test("a command whose whole name was typed comes before longer ones of the line", () => {

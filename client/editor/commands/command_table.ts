@@ -120,11 +120,11 @@ const commands = {
     keywords: "text color clear remove black",
   }),
   basicCard: command("Basic Flashcard", InsertFlashcard, "card", all(atCaret, cards), {
-    keywords: "question answer front back card",
+    keywords: "question answer front back cards flashcards",
   }),
   cloze: command("Cloze", InsertFlashcard, "c", all(atCaret, cards), {
     keycode: "Cloze",
-    keywords: "blank fill gap deletion flashcard",
+    keywords: "blank fill gap deletion flashcards",
   }),
   clozeHint: command("Cloze Hint", InsertFlashcard, "ch", all(atCaret, cards), { keywords: "clue" }),
   cardHint: command("Card Hint", InsertFlashcard, "hint", all(atCaret, cards), { keywords: "clue back multi-line" }),
@@ -372,40 +372,6 @@ const commands = {
     keycode: "TogglePrivate",
     keywords: "secret hide lock",
   }),
-  typeInAnswer: command("Type In Answer", CardOptions, "tia", all(onNotes, cards, outsideTableCells), {
-    keywords: "type answer keyboard flashcards cards spelling language text",
-    description:
-      "When practicing this flashcard and its descendants, compare your typed answer to the answer on the back of the card",
-  }),
-  editLater: command("Edit Later", CardOptions, "pel", all(onLines, outsideTableCells), {
-    description: "Mark this bullet as needing correction or improvement.",
-    keycode: "ToggleEditLater",
-    keywords: "fix improve correct",
-  }),
-  enableCards: command("Enable Flashcards", CardOptions, "ef", onCards, {
-    keycode: "TogglePractice",
-    keywords: "disable practice cards",
-  }),
-  forwardCard: command("Forward Flashcard", CardOptions, "ff", all(onCards, withBack), {
-    keycode: "TogglePracticeForwards",
-    keywords: "direction front practice",
-  }),
-  backwardCard: command("Backward Flashcard", CardOptions, "fb", all(onCards, withBack), {
-    keycode: "TogglePracticeBackwards",
-    keywords: "direction reverse practice both",
-  }),
-  cardItem: command("Card Item", CardOptions, "ci", onCards, {
-    keycode: "TurnIntoCardItem",
-    keywords: "multi-line answer",
-  }),
-  extraDetail: command("Extra Card Detail", CardOptions, "xd", onCards, { keywords: "context note back" }),
-  hideAllTestOne: command("Hide All, Test One", CardOptions, "hato", all(onCards, withClozes(1)), {
-    keycode: "ToggleHideAllTestOne",
-    keywords: "cloze occlusion",
-  }),
-  disableDescendants: command("Disable Descendant Cards", CardOptions, "ddc", all(onNotes, cards, outsideTableCells), {
-    keywords: "pause folder stop",
-  }),
   cardCluster: command("Card Cluster", HierarchyAdvanced, "cl", onCards, {
     keywords: "together slide",
     description: "Turn this bullet into a card cluster",
@@ -473,22 +439,7 @@ const commands = {
     keycode: "AddAllSlots",
     keywords: "slots fields template",
   }),
-  mergeClozes: command("Merge All Clozes", CardOptions, "mac", all(onCards, withClozes(2)), {
-    keycode: "MergeAllClozes",
-    keywords: "join one card",
-  }),
   aiFlashcards: command("Make AI Flashcards", AiTools, "aic", onLines, { keywords: "generate create cards" }),
-  resetCards: command("Reset Flashcards for Bullet", CardSettings, "reset", onCards, {
-    keywords: "reset rep history schedule",
-    description: "Reset scheduling for this bullet's cards, as if you'd never seen them before",
-  }),
-  resetCardsDeep: command(
-    "Reset Flashcards for Bullet and Descendants",
-    CardSettings,
-    "resetd",
-    all(onOneEditableNote, cards),
-    { keywords: "reset rep history schedule" },
-  ),
 
   // Several lines together
   wrapInPortal: command("Wrap In Portal", References, "wip", all(onSelectedLines, outsideBacklinks), {
@@ -560,20 +511,16 @@ const commands = {
     keycode: "MergeZibWithDuplicateName",
     keywords: "combine join",
   }),
-  editSrsData: command("Edit Spaced Repetition System (SRS) Data", CardSettings, "srs", all(onLines, cards), {
-    keycode: "EditSrsData",
-    keywords: "edit manage srs flashcard spaced repetition card",
-  }),
 
   // One line
   multiLineCard: command("Multi-Line Flashcard", InsertFlashcard, "ml", all(onOneLine, cards), {
-    keywords: "list set answer",
+    keywords: "list set answer flashcards",
   }),
   listCard: command("Numbered-Answer Flashcard", InsertFlashcard, "lc", all(onOneLine, cards), {
-    keywords: "ordered numbered sequence steps",
+    keywords: "ordered numbered sequence steps flashcards",
   }),
   multipleChoice: command("Multiple-Choice Flashcard", InsertFlashcard, "mcq", all(onOneLine, cards), {
-    keywords: "quiz options",
+    keywords: "quiz options flashcards",
   }),
   newTable: command("Table", Tables, "t", onOneLine, { keywords: "database rows columns properties" }),
   existingTable: command("Table of an Existing Tag", Tables, "tt", onOneLine, { keywords: "database view" }),
@@ -691,6 +638,61 @@ const commands = {
     isFrequent: true,
   }),
   openInNewTab: command("Open in New Tab", HierarchyAdvanced, "ont", onOneNote, { keycode: "OpenSelectedZibInNewTab" }),
+
+  // Cards that are there already. Whoever types "flashcard" rather wants a new one.
+  typeInAnswer: command("Type In Answer", CardOptions, "tia", all(onNotes, cards, outsideTableCells), {
+    keywords: "type answer keyboard flashcards cards spelling language text",
+    description:
+      "When practicing this flashcard and its descendants, compare your typed answer to the answer on the back of the card",
+  }),
+  editLater: command("Edit Later", CardOptions, "pel", all(onLines, outsideTableCells), {
+    description: "Mark this bullet as needing correction or improvement.",
+    keycode: "ToggleEditLater",
+    keywords: "fix improve correct",
+  }),
+  enableCards: command("Enable Flashcards", CardOptions, "ef", onCards, {
+    keycode: "TogglePractice",
+    keywords: "disable practice cards",
+  }),
+  forwardCard: command("Forward Flashcard", CardOptions, "ff", all(onCards, withBack), {
+    keycode: "TogglePracticeForwards",
+    keywords: "direction front practice",
+  }),
+  backwardCard: command("Backward Flashcard", CardOptions, "fb", all(onCards, withBack), {
+    keycode: "TogglePracticeBackwards",
+    keywords: "direction reverse practice both",
+  }),
+  cardItem: command("Card Item", CardOptions, "ci", onCards, {
+    keycode: "TurnIntoCardItem",
+    keywords: "multi-line answer",
+  }),
+  extraDetail: command("Extra Card Detail", CardOptions, "xd", onCards, { keywords: "context note back" }),
+  hideAllTestOne: command("Hide All, Test One", CardOptions, "hato", all(onCards, withClozes(1)), {
+    keycode: "ToggleHideAllTestOne",
+    keywords: "cloze occlusion",
+  }),
+  disableDescendants: command("Disable Descendant Cards", CardOptions, "ddc", all(onNotes, cards, outsideTableCells), {
+    keywords: "pause folder stop",
+  }),
+  mergeClozes: command("Merge All Clozes", CardOptions, "mac", all(onCards, withClozes(2)), {
+    keycode: "MergeAllClozes",
+    keywords: "join one card",
+  }),
+  resetCards: command("Reset Flashcards for Bullet", CardSettings, "reset", onCards, {
+    keywords: "reset rep history schedule",
+    description: "Reset scheduling for this bullet's cards, as if you'd never seen them before",
+  }),
+  resetCardsDeep: command(
+    "Reset Flashcards for Bullet and Descendants",
+    CardSettings,
+    "resetd",
+    all(onOneEditableNote, cards),
+    { keywords: "reset rep history schedule" },
+  ),
+  editSrsData: command("Edit Spaced Repetition System (SRS) Data", CardSettings, "srs", all(onLines, cards), {
+    keycode: "EditSrsData",
+    keywords: "edit manage srs flashcard spaced repetition card",
+  }),
   metadata: command("View Bullet Metadata", CardMetadata, "meta", onOneNote, {
     keycode: "ViewMetadata",
     keywords: "metadata info card flashcard history",
