@@ -8,6 +8,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, HouseIcon, LayersIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { findZib, openToday } from "../documents/documents.ts";
+import { isFlashcardsRoute } from "../routes/current_route.ts";
 import { router } from "../routes/page_router.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { MobileAddMenu } from "./mobile_add_menu.tsx";
@@ -106,7 +107,7 @@ const isPlaceNeeded = () => FastSession.isMultiSelectModeActiveOnDocument.get() 
 function currentPlace(): Place | undefined {
   const { name = "" } = router.current();
   if (name === "MobileHome") return "home";
-  if (name.startsWith("Flashcards")) return "flashcards";
+  if (isFlashcardsRoute()) return "flashcards";
   const shown = name.endsWith("DocumentTree.show") && panes.focusedPane && findZib(panes.focusedPane.zibId);
   return shown && isTodaysDocument(shown) ? "today" : undefined;
 }

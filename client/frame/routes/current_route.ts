@@ -18,3 +18,6 @@ export function isDocumentOrQueueRouteOfCurrentKB(): boolean {
   const current = getKnowledgeBaseOrGuestForURL();
   return DOCUMENT_AND_QUEUE_ROUTES.includes(name) && (params.knowledgeBaseId ?? current) === current;
 }
+
+/** Reactive. Practice, its home, and the list of cards. */
+export const isFlashcardsRoute = (): boolean => /^\/(flashcards|cards)/.test(router.current().path);

@@ -22,6 +22,7 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { findZib, openToday } from "../documents/documents.ts";
+import { isFlashcardsRoute } from "../routes/current_route.ts";
 import { router } from "../routes/page_router.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { useHasTodos } from "../todos/todo_lists.ts";
@@ -119,13 +120,14 @@ function TodayRow(): ReactElement {
 
 function FlashcardsRow(): ReactElement {
   const { due, toGoal } = useQueueCount();
+  const isCurrent = useReactive(isFlashcardsRoute, [], "isFlashcardsRoute");
   return (
     <SidebarRow
       icon={LayersIcon}
       label={translate("Flashcards")}
       count={toGoal}
       countHint={due > toGoal && translate("{{toGoal, number}} to today's goal, {{due, number}} due", { due, toGoal })}
-      isCurrent={useRouteName()?.startsWith("Flashcards")}
+      isCurrent={isCurrent}
       onClick={() => router.go("Flashcards")}
     />
   );
