@@ -1,8 +1,9 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { SessionVar } from "#client/settings/session_var.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 
-/** One period of guided study. The window has one at a time. */
+/** One period of guided study. There is one at a time, as there is one timer: every window shows the same. */
 export interface LearningSession {
   id: string;
   stage: "active" | "finishing" | "ended";
@@ -15,12 +16,16 @@ export interface LearningSession {
   activities: readonly string[];
 }
 
-const STORED_AS = "kessaro-learning-session";
-const current = new SessionVar<LearningSession | undefined>("learningSession", restored());
+/** Stored, since its timer goes on after a restart too. Course and homework are notes: each knowledge base has its own. */
+const current = createSetting<LearningSession | null>({
+  key: "learningSession",
+  syncType: SettingSyncType.SyncKB,
+  defaultValue: null,
+});
 
 export const learningSession = {
   /** Reactive. */
-  current: (): LearningSession | undefined => current.get(),
+  current: (): LearningSession | undefined => current.get() ?? undefined,
   /** In the place of one that runs. */
   start: (work: Pick<LearningSession, "courseId" | "homeworkTodoId">): void =>
     set({ ...work, id: generateId(), stage: "active", startedAt: currentTimeMs(), activities: [] }),
@@ -28,7 +33,7 @@ export const learningSession = {
   finish: (): void => change({ stage: "finishing" }),
   goOn: (): void => change({ stage: "active" }),
   end: (): void => change({ stage: "ended", endedAt: currentTimeMs() }),
-  leave: (): void => set(undefined),
+  leave: (): void => set(null),
   appendActivity: (text: string): void =>
     change({ activities: [...(current.getNonReactive()?.activities ?? []), text] }),
 };
@@ -38,12 +43,4 @@ function change(changed: Partial<LearningSession>): void {
   if (session) set({ ...session, ...changed });
 }
 
-/** It stays when the window loads anew. */
-function set(session: LearningSession | undefined): void {
-  current.set(session);
-  sessionStorage.setItem(STORED_AS, JSON.stringify(session ?? null));
-}
-
-function restored(): LearningSession | undefined {
-  return JSON.parse(globalThis.sessionStorage?.getItem(STORED_AS) ?? "null") ?? undefined;
-}
+const set = (session: LearningSession | null): void => void current.set(session, NOT_FOR_UNDO);
