@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
+import { reload } from "../reload.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -32,7 +33,7 @@ const player = `<!doctype html><output></output><script>
   });
 </script>`;
 
-test("a video shows what is said in it, leads to each sentence, and asks at the end of a part", async () => {
+test("a video shows what is said in it, leads to each sentence, asks at the end of a part, and keeps what was answered", async () => {
   await page.route("https://www.youtube-nocookie.com/**", (route) =>
     route.fulfill({ contentType: "text/html", body: player }),
   );
@@ -62,7 +63,17 @@ test("a video shows what is said in it, leads to each sentence, and asks at the 
   // It begins with the fourth cue, and the part ends with the sixth.
   await frame.locator("output").getByText("60;").waitFor();
   await page.getByText("What is around a cell?").waitFor();
+  await page.getByRole("textbox", { name: "Answer to question 1" }).fill("a membrane");
+  await page.keyboard.press("Enter");
+  const answer = page.locator("[data-question-state=ANSWERED]").getByText("a membrane");
+  await answer.waitFor();
   await page.getByRole("button", { name: "Go on" }).click();
   await page.getByText("What is around a cell?").waitFor({ state: "detached" });
+
+  const reworded = { ...question, question: "What holds a cell together?" };
+  backend.reply("getYoutubeTutorQuestions", { allSectionsTutorQuestions: [[reworded]] });
+  await reload(page);
+  await page.getByRole("button", { name: "It lets water through." }).click();
+  await answer.waitFor();
   expect(application.pageErrors).toEqual([]);
 });

@@ -22,7 +22,7 @@ import { Menu } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { recordMcatContentViewed } from "../mcat/curriculum_widgets.tsx";
 import { GuidedAnswerQuestion } from "../summary/questions/guided_answer_question.tsx";
-import { type AnswersByQuestion, nextUnfinishedIndex } from "../summary/questions/guided_questions.ts";
+import { type GuidedAnswer, type GuidedQuestion, nextUnfinishedIndex } from "../summary/questions/guided_questions.ts";
 import { enterVideo, takeStartOfVideo } from "./open_videos.ts";
 import type { AutoPauseFrequency, SectionRange, VideoSection } from "./sections.ts";
 import { type SentenceNumber, startOfSentence, type VideoText } from "./sentences.ts";
@@ -277,30 +277,32 @@ function Sentence(props: { isSaid: boolean; onPress(): void; children: ReactNode
 function Pause({ controller, range }: { controller: VideoLearningPageController; range: SectionRange }): ReactElement {
   const questions = useAsync(() => controller.questionsOf(range), [controller, range]);
   const cards = useAsync(() => controller.getCramItems(), [controller, range]) ?? [];
-  const [answers, setAnswers] = useState<AnswersByQuestion>(new Map());
+  const [answers, setAnswers] = useState(() => controller.getAnswers());
   const next = nextUnfinishedIndex(questions ?? [], answers);
+  const show = ({ question }: GuidedQuestion, answer: GuidedAnswer) =>
+    setAnswers((before) => new Map(before).set(question, answer));
+  const submit = (question: GuidedQuestion, answer: GuidedAnswer) => {
+    controller.storeAnswer(question, answer);
+    show(question, answer);
+  };
   return (
     <div className="absolute inset-x-0 top-0 z-10 flex max-h-[70vh] min-h-full flex-col overflow-y-auto border-b p-6 shadow-10 zq-clr-background-primary">
       <p className="text-ui zq-clr-content-secondary">{range.sections.map(({ title }) => title).join(" · ")}</p>
       {questions === undefined && <CenteredSpinner label={translate("Writing questions…")} />}
       {questions && questions.length > 0 && (
         <ol className="mt-4">
-          {questions.map((question, index) => {
-            const keep = (_: unknown, answer: NonNullable<ReturnType<typeof answers.get>>) =>
-              setAnswers((before) => new Map(before).set(question.question, answer));
-            return (
-              <GuidedAnswerQuestion
-                key={question.question}
-                questionInfo={question}
-                index={index}
-                isActive={index === next}
-                storedAnswer={answers.get(question.question)}
-                source={controller.source}
-                onAnswerSubmitted={keep}
-                onExplainRequested={keep}
-              />
-            );
-          })}
+          {questions.map((question, index) => (
+            <GuidedAnswerQuestion
+              key={question.question}
+              questionInfo={question}
+              index={index}
+              isActive={index === next}
+              storedAnswer={answers.get(question.question)}
+              source={controller.source}
+              onAnswerSubmitted={submit}
+              onExplainRequested={show}
+            />
+          ))}
         </ol>
       )}
       {questions?.length === 0 && (

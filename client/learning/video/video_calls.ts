@@ -105,23 +105,28 @@ export async function loadVideoOutline(source: ZibObject, videoId: string, text:
   return sections;
 }
 
-/** What the tutor asks about these parts. */
-export async function fetchVideoQuestions(
+/** What the tutor asks about these parts. Written once for this device: answers are found by the words of their question. */
+export async function loadVideoQuestions(
   source: ZibObject,
   videoId: string,
   sections: readonly VideoSection[],
 ): Promise<GuidedQuestion[]> {
   const languageSpec = Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage());
   const sectionTitles = sections.map(({ title }) => title);
+  const key = `videoQuestions:${videoId}:${languageSpec}:${sectionTitles.join("\n")}`;
+  const kept = await getIndexedDBKeyValue<GuidedQuestion[]>(key).catch(() => null);
+  if (kept) return kept;
   const { data } = await runRpcCallAsCurrentUser({
     ...{ name: "getYoutubeTutorQuestions", feature: AiFeature.VideoSummary, about: [source] },
     body: { videoId, sectionTitles, languageSpec, outlineType: "normal" },
   });
-  const questions: unknown[] = [data?.allSectionsTutorQuestions].flat(2);
-  return questions.filter((each): each is GuidedQuestion => {
+  const written: unknown[] = [data?.allSectionsTutorQuestions].flat(2);
+  const questions = written.filter((each): each is GuidedQuestion => {
     const { answer, question } = (each ?? {}) as Partial<GuidedQuestion>;
     return typeof question === "string" && typeof answer === "string";
   });
+  if (questions.length > 0) await setIndexedDBKeyValue(key, questions).catch(() => {});
+  return questions;
 }
 
 /** The id of the lesson of the curriculum to which the video belongs. */

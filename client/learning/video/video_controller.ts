@@ -6,12 +6,12 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
-import { createSetting } from "#client/settings/setting_definition.ts";
+import { createNestedSetting, createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { getAiFeatureNoticeToastOptions } from "#client/ui/controls/ai_feature_notice.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
-import type { GuidedQuestion } from "../summary/questions/guided_questions.ts";
+import type { AnswersByQuestion, GuidedAnswer, GuidedQuestion } from "../summary/questions/guided_questions.ts";
 import {
   type AutoPauseFrequency,
   computeAllSectionRanges,
@@ -23,8 +23,8 @@ import {
 } from "./sections.ts";
 import { endOfSentence, type SentenceNumber, sentenceAt, startOfSentence, type VideoText } from "./sentences.ts";
 import {
-  fetchVideoQuestions,
   loadVideoOutline,
+  loadVideoQuestions,
   loadVideoText,
   type VideoErrorType,
   VideoTextError,
@@ -36,6 +36,10 @@ export const autoPauseFrequency = createSetting<AutoPauseFrequency>({
   syncType: SettingSyncType.Sync,
   defaultValue: "occasionally",
 });
+
+/** What somebody has answered at the pauses of a video, by question. */
+const answersOf = ({ _id }: ZibObject) =>
+  createNestedSetting<GuidedAnswer>({ key: `videoAnswers.${_id}`, syncType: SettingSyncType.SyncKB });
 
 export type UnplayableKind =
   "video_unplayable_not_found" | "video_unplayable_embed_restricted" | "video_unplayable_unknown";
@@ -209,13 +213,23 @@ export class VideoLearningPageController {
   questionsOf(range: SectionRange): Promise<GuidedQuestion[]> {
     const asked = this.questions.get(range);
     if (asked) return asked;
-    const asking = fetchVideoQuestions(this.source, this.videoId, range.sections).catch((error) => {
+    const asking = loadVideoQuestions(this.source, this.videoId, range.sections).catch((error) => {
       failures().report(error, "Video questions failed");
       this.questions.delete(range);
       return [];
     });
     this.questions.set(range, asking);
     return asking;
+  }
+
+  /** Those that were given, not the ones that were only looked at. */
+  getAnswers(): AnswersByQuestion {
+    const stored = Object.entries(answersOf(this.source).getNestedDict() ?? {});
+    return new Map(stored.map(([question, { v }]) => [question, v]));
+  }
+
+  storeAnswer({ question }: GuidedQuestion, answer: GuidedAnswer): void {
+    void answersOf(this.source).setNested(question, answer, NOT_FOR_UNDO);
   }
 
   /** Of the parts that have been said: new ones, and those that were forgotten. Cards of a part stand below its title. */
