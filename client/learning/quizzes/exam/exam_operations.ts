@@ -142,12 +142,8 @@ export function getPracticeExamGenerationErrorText({
 }
 
 /** Whether all is known that its questions are written from. */
-export const canBeWrittenAgain = ({ generationOptions, learnPdfSectionId, sourceText }: PracticeExam): boolean =>
-  !generationOptions.examStyle && (learnPdfSectionId !== AI_PRACTICE_EXAM_SECTION_ID || !!sourceText);
-
-/** One that has failed. Who shows it sees that nobody writes it. */
-export const writeExamAgain = (examId: string, sourceId: string): Promise<void> =>
-  examStore.change(examId, sourceId, ({ generationError, ...exam }) => ({ ...exam, generationStatus: "streaming" }));
+export const canBeWrittenAgain = ({ learnPdfSectionId, sourceText }: PracticeExam): boolean =>
+  learnPdfSectionId !== AI_PRACTICE_EXAM_SECTION_ID || !!sourceText;
 
 export function newPracticeExamId(): string {
   const part = () => Math.random().toString(36).slice(2, 15);

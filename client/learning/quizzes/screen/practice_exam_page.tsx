@@ -25,7 +25,6 @@ import {
   getPracticeExamGenerationErrorText,
   learnPdfPageClearPracticeExamAttemptState,
   withoutAttempt,
-  writeExamAgain,
 } from "../exam/exam_operations.ts";
 import { areResultsShown, isQuestionAnswered, isQuestionDone, isQuestionSkipped } from "../exam/exam_progress.ts";
 import { type ExamScore, examScore } from "../exam/exam_score.ts";
@@ -110,6 +109,10 @@ export function PracticeExamPage(props: PracticeExamPageProps): ReactElement {
   const isMissing = useAsync(async () => !(await examStore.read(examId, sourceId)), [examId, sourceId]);
   const isBeingWritten = exam?.generationStatus === "streaming";
   useResumedWriting(examId, sourceId, isBeingWritten);
+  const writeAgain = async () => {
+    const { writeExamAgain } = await import("../writing/quiz_runner.ts");
+    await writeExamAgain(examId, sourceId);
+  };
 
   if (!exam) return isMissing ? <EmptyPracticeExamView onClose={props.onClose} /> : <CenteredSpinner />;
   if (exam.questions.length > 0) return <OpenExam {...props} attempt={attempt} exam={exam} />;
@@ -117,7 +120,7 @@ export function PracticeExamPage(props: PracticeExamPageProps): ReactElement {
   return (
     <EmptyPracticeExamView
       reason={getPracticeExamGenerationErrorText(exam)}
-      onTryAgain={canBeWrittenAgain(exam) ? () => void writeExamAgain(examId, sourceId) : undefined}
+      onTryAgain={canBeWrittenAgain(exam) ? () => void writeAgain() : undefined}
       onClose={props.onClose}
     />
   );

@@ -263,8 +263,26 @@ export async function resumeIfNobodyWrites(examId: string, sourceId: string, sig
   });
 }
 
+/** One that has failed, for somebody who has asked for it. */
+export function writeExamAgain(examId: string, sourceId: string): Promise<void> {
+  return asOnlyWriter(examId, async () => {
+    const failed = await examStore.read(examId, sourceId);
+    // It may be pressed twice.
+    if (failed?.generationStatus !== "failed") return;
+    const { generationError, pipelineRunId, ...asked } = failed;
+    const exam: PracticeExam = { ...asked, generationStatus: "streaming" };
+    await examStore.change(examId, sourceId, () => exam);
+    await resumeInterruptedLearnPdfQuiz(examId, sourceId, exam, true);
+  });
+}
+
 /** Writes what is missing. Where that can't be known any more, the exam ends with what it has. */
-async function resumeInterruptedLearnPdfQuiz(examId: string, sourceId: string, exam: PracticeExam): Promise<void> {
+async function resumeInterruptedLearnPdfQuiz(
+  examId: string,
+  sourceId: string,
+  exam: PracticeExam,
+  isAskedFor = false,
+): Promise<void> {
   const noQuestions = translate("This quiz stopped before any questions were written. Go back and start a new quiz.");
   try {
     if (exam.pipelineRunId) {
@@ -276,7 +294,9 @@ async function resumeInterruptedLearnPdfQuiz(examId: string, sourceId: string, e
       });
       return;
     }
-    const rest = await questionsLeftToWrite(examId, sourceId, exam);
+    // Its run may have begun just before the window went: a second one is only for who asks for it.
+    const mayHaveRun = exam.generationOptions.examStyle && !isAskedFor;
+    const rest = mayHaveRun ? undefined : await questionsLeftToWrite(examId, sourceId, exam);
     if (rest) await writeQuestions(rest);
     else await endWriting(examId, sourceId, noQuestions);
   } catch (error) {
