@@ -50,14 +50,15 @@ export function OralExamPage({ knowledgeBaseId, sectionId, setupParams, sources 
   const [lastSetup, setLastSetup] = useState<OralExamSetup>();
   const contents = useReactive(
     () =>
+      !run &&
       sources.map((id) => {
         const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(id);
         return source && getLearningContentReactive(source);
       }),
-    [storedAs],
+    [storedAs, run],
     "OralExamPage.contents",
   );
-  // What is asked about may change while the page is open, and an exam that has ended is the last one.
+  // What is asked about may change until the exam begins, and an exam that has ended is the last one.
   const loaded = useAsync(async () => {
     const stored = await getIndexedDBKeyValue<StoredOralExam>(storedAs).catch(() => null);
     try {
@@ -65,7 +66,7 @@ export function OralExamPage({ knowledgeBaseId, sectionId, setupParams, sources 
     } catch (error) {
       return { stored, error: messageOf(error) };
     }
-  }, [storedAs, contents, run]);
+  }, [storedAs, contents]);
   const isOn = useReactive(() => enableAIFeatures(AiFeature.QuizQuestionGeneration), [], "OralExamPage");
   useEffect(() => {
     if (!run) return;
