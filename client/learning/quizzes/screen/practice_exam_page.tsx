@@ -266,8 +266,14 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const react = (isRight: boolean, answer = "I don't know") => {
     if (!props.isSession) return;
     void recordUsage(isRight ? "LearnPDFQuizAnsweredCorrectly" : "LearnPDFQuizAnsweredIncorrectly");
-    if (isRight) studySession().awardXP();
+    if (isRight) void studySession().awardXPFromAnswer(rightOption());
     else void requestFollowUpQuestion(examId, exam, index, answer);
+  };
+
+  /** Nothing where there are no options to choose from. */
+  const rightOption = () => {
+    const place = question.answers.findIndex(({ isCorrect }) => isCorrect);
+    return asked.current?.querySelectorAll("[role=radio]")[place] ?? null;
   };
 
   const submitOrGiveUp = async () => {
