@@ -1,4 +1,5 @@
 import { type ReactElement, type ReactNode, useEffect } from "react";
+import { pages } from "#client/model/decks/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -7,7 +8,9 @@ import { translate } from "#client/runtime/translate.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   AlertTriangleIcon,
@@ -30,13 +33,15 @@ import { RecordingProcessingStepList } from "../transcripts/processing_steps.tsx
 
 /** After a recording: how far it is on its way to a transcript, and the ways out. Leaving it stops nothing. */
 export function RecordingProcessingScreen({ documentId }: { documentId: string }): ReactElement {
+  const zibs = getZibCollection(CURRENT_KNOWLEDGE_BASE);
+  const isLookedUp = useAsync(() => zibs.findOneAsync(documentId).then(() => true), [documentId, zibs]);
   const { isOnline, recording, state } = useReactive(
     () => ({
       isOnline: isBackendInReach(),
-      recording: getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(documentId),
+      recording: zibs.findOneAsyncReactive(documentId),
       state: processingStateOf(documentId),
     }),
-    [documentId],
+    [documentId, zibs],
     "RecordingProcessingScreen",
   );
   useEffect(() => {
@@ -49,7 +54,7 @@ export function RecordingProcessingScreen({ documentId }: { documentId: string }
       present("background");
     };
   }, [documentId]);
-  if (!recording) return <CenteredSpinner />;
+  if (!recording) return isLookedUp ? <MissingRecording documentId={documentId} /> : <CenteredSpinner />;
   const open = () => void recording.zoomIntoZib();
   if (!isOnline && state.status === "waiting-for-connection") return <OfflineSaved state={state} onOpen={open} />;
   if (state.status === "success") {
@@ -103,6 +108,25 @@ export function RecordingProcessingScreen({ documentId }: { documentId: string }
     </Screen>
   );
 }
+
+/** One without any sound goes by itself. */
+const MissingRecording = ({ documentId }: { documentId: string }) => (
+  <EmptyState
+    icon={RecordLectureIcon}
+    title={translate("This recording is no longer there")}
+    action={
+      <div className="flex gap-2">
+        <Button onClick={() => pages().open("Trash", {}, { zibId: documentId })}>
+          {translate("Look in the trash")}
+        </Button>
+        <Button onClick={() => pages().open("Notes", {})}>{translate("All notes")}</Button>
+      </div>
+    }
+    className="pt-32"
+  >
+    {translate("It was deleted, or nothing could be heard in it.")}
+  </EmptyState>
+);
 
 const hasTranscript = (recording: ZibObject) =>
   recording.getPowerupProperty(BuiltInPowerupCode.AudioRecording, PowerupSlotCodes.AudioRecording.HasTranscript) ===

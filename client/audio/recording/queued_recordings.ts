@@ -1,3 +1,5 @@
+import { isFileThere } from "#client/model/files/stored_files.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import {
   getUploadStatusMessage,
@@ -31,11 +33,12 @@ export async function finishQueuedRecordings(): Promise<void> {
 
 /**
  * The recordings of this knowledge base that its server does not have yet, one after another. What fails stays for the next time.
- * Of several windows one does it: the others find nothing left.
+ * Of several windows one does it: the others find nothing left. Answers what kept files from it, by their names.
  */
-export function uploadAllQueuedAudioRecordings(): Promise<void> {
+export function uploadAllQueuedAudioRecordings(): Promise<ReadonlyMap<string, string>> {
   return navigator.locks.request("uploadAllQueuedAudioRecordings", async () => {
-    if (!isBackendInReach()) return;
+    const failures = new Map<string, string>();
+    if (!isBackendInReach()) return failures;
     const ready = await findToUpload();
     LectureRecordingSession.isUploading.set(ready.length > 0);
     for (const entry of ready) {
@@ -44,15 +47,22 @@ export function uploadAllQueuedAudioRecordings(): Promise<void> {
       } catch (error) {
         logRecordingEvent("uploadAllQueuedAudioRecordings.itemFailed", { audioFileName: entry.audioFileName });
         reportAudioError("queued-upload", error, { audioFileName: entry.audioFileName }, isBackendInReach());
+        const reason = await reasonOfFailure(entry, error);
+        failures.set(entry.audioFileName, reason);
         // Else whoever waits for its words would wait for ever.
         const { audioRecordingDocumentId: id, shouldAutoTranscribe } = entry;
-        if (id && shouldAutoTranscribe && isBackendInReach()) {
-          failProcessing(id, getUploadStatusMessage(statusOfFailedUpload(error)), "saving");
-        }
+        if (id && shouldAutoTranscribe && isBackendInReach()) failProcessing(id, reason, "saving");
       }
     }
     LectureRecordingSession.isUploading.set(false);
+    return failures;
   });
+}
+
+async function reasonOfFailure({ audioFileName, knowledgeBaseId }: QueuedRecording, error: unknown): Promise<string> {
+  return (await isFileThere(urlOfAudioFile(audioFileName), knowledgeBaseId))
+    ? getUploadStatusMessage(statusOfFailedUpload(error))
+    : translate("The sound of this recording is missing on this device.");
 }
 
 async function findToUpload(): Promise<QueuedRecording[]> {

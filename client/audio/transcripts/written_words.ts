@@ -106,7 +106,9 @@ async function writeDown(recording: ZibObject, files: readonly RecordedFile[]): 
       audioRecordingDocumentId: recording._id,
     });
   }
-  await uploadAllQueuedAudioRecordings();
+  const failures = await uploadAllQueuedAudioRecordings();
+  const failure = files.map(({ name }) => failures.get(name)).find((reason) => reason !== undefined);
+  if (failure) throw new Error(failure);
   for (const _ of files) complete("saving");
   const heard: TranscriptTurn[][] = [];
   const isNew: boolean[] = [];
