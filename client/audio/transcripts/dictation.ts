@@ -28,9 +28,11 @@ export const dictate: SpeechRecognizer = (language, listeners) => {
   };
   listen().catch((error) => {
     if (end.signal.aborted) return;
-    const isRefused = error instanceof DOMException && error.name === "NotAllowedError";
+    // The browser has something against the microphone.
+    const kind = error instanceof DOMException ? error.name : "network";
+    const isRefused = kind === "NotAllowedError";
     if (!isRefused) reportAudioError("dictation", error, {}, false);
-    listeners.onError(isRefused ? "not-allowed" : "network");
+    listeners.onError(isRefused ? "not-allowed" : kind);
   });
   return { stop: () => end.abort() };
 };

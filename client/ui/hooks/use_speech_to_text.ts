@@ -80,6 +80,7 @@ export function appendSpeech({ text, extra }: { text: string; extra: string }, i
 export function tellOfSpeechError(kind: string): void {
   const messages: Record<string, string> = {
     network: translate("Network error"),
+    NotFoundError: translate("No microphone was found. Please connect one and try again."),
     "not-allowed": translate(
       "Speech recognition does not have permissions to run on your browser or device. Please enable it in your browser or device settings.",
     ),
