@@ -47,7 +47,7 @@ test("cards of a model are kept as written, in one step, and do nothing else", a
   await line("What does x").waitFor({ state: "detached" });
 });
 
-test("pictures of the notes go along, and cards show them", async () => {
+test("pictures of the notes go along, also when they could not at first, and cards show them", async () => {
   await press(page, "Control+n", "On plants", "Enter", "A leaf: ");
   await pastePicture(page);
   await line("A leaf").locator("img").waitFor();
@@ -57,7 +57,11 @@ test("pictures of the notes go along, and cards show them", async () => {
   await press(page, "End", " /make ai");
   await page.getByRole("option", { name: "Make AI Flashcards" }).waitFor();
   await press(page, "Enter");
+  for (const name of ["/files/upload", "ai-flashcards"]) backend.disturb(name, { kind: "refuse", code: "NOT_FOUND" });
   await page.getByRole("button", { name: "Generate" }).click();
+  await page.getByRole("alert").waitFor();
+  backend.calm();
+  await page.getByRole("button", { name: "Try again" }).click();
   await page.getByRole("checkbox", { name: "What is this?" }).locator("img").waitFor();
   await page.getByRole("button", { name: "Save 1 card" }).click();
 

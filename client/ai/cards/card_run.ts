@@ -42,7 +42,7 @@ export class CardRun {
   private stopping = new AbortController();
 
   constructor(
-    sections: readonly CardSection[],
+    private readonly sections: readonly CardSection[],
     private readonly options: CardOptions,
     /** The notes from which the texts come. */
     private readonly about: readonly ZibObject[],
@@ -91,8 +91,8 @@ export class CardRun {
       this.change(index, { status, groups: isQuiz ? quizGroupsOf(output) : conceptGroupsOf(output, { isWhole }) });
     };
     try {
-      const { section } = this.results.getNonReactive()[index]!;
-      const { imageUrls, ...sent } = await sendImages(section, this.about[0]?.owner, signal);
+      // Anew each time: an image that could not be sent may go now.
+      const { imageUrls, ...sent } = await sendImages(this.sections[index]!, this.about[0]?.owner, signal);
       this.change(index, sent);
       const reply = await writeCards({
         ...sent.section,
