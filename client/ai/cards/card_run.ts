@@ -94,6 +94,10 @@ export class CardRun {
       // Anew each time: an image that could not be sent may go now.
       const { imageUrls, ...sent } = await sendImages(this.sections[index]!, this.about[0]?.owner, signal);
       this.change(index, sent);
+      if (sent.section.text.trim() === "") {
+        const problem = translate("There is no text here that flashcards could be made of.");
+        return this.change(index, { status: "failed", problem });
+      }
       const reply = await writeCards({
         ...sent.section,
         imageUrls,
