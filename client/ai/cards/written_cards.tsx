@@ -115,9 +115,14 @@ function Card({ card, images: numberedImages, concept, isKept, problem, picture,
       >
         {isKept && "✓"}
       </span>
-      <div className={`min-w-0 flex-1 text-base ${isKept ? "" : "opacity-60"}`}>
+      <div
+        className={`min-w-0 flex-1 text-base [&_.line-image_img]:max-h-40 [&_.line-image_img]:w-auto! ${isKept ? "" : "opacity-60"}`}
+      >
         <div className="flex flex-wrap items-baseline gap-x-2 font-medium">
-          <RichTextViewer richText={richTextOfReply(question, { numberedImages, newClozeId: () => "preview" })} />
+          <RichTextViewer
+            className="min-w-0"
+            richText={richTextOfReply(question, { numberedImages, newClozeId: () => "preview" })}
+          />
           {problem && (
             <span
               title={problem.reason}
