@@ -10,11 +10,12 @@ const SENT_AT_ONCE = 4;
 /** Where the next one stands in a text. */
 export const placeholderOfNext = (images: readonly ImageElement[]): string => `<img${images.length + 1}>`;
 
-/** A card that shows it must not have the cards which are drawn on it. */
+/** A card that shows it must not have the cards which are drawn on it. What is cut off stays so. */
 export function imageAlone(image: ImageElement): ImageElement {
   const { blocks, cId, clozeOrder, drawing, drawingData, legacyBlocksBackup, ...others } = image;
   const { frontLabel, imgId, label, practiceInOrder, testInSequenceOrder, ...alone } = others;
-  return alone;
+  const bounds = drawingData?.bounds ?? drawing?.bounds;
+  return { ...alone, ...(bounds && { drawingData: { bounds } }) };
 }
 
 /**
