@@ -78,7 +78,9 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
         ? translate("Really discard 1 generated quiz question?")
         : translate("Really discard {{count, number}} generated quiz questions?", { count });
     const text = isQuiz ? questions : flashcards;
-    setCloseQuestion(count > 0 && !isSaving ? text : undefined, AI_GENERATION);
+    setCloseQuestion(count > 0 && !isSaving ? text : undefined, AI_GENERATION, {
+      acceptButtonLabel: translate("Discard"),
+    });
   }, [cards.length, isQuiz, isSaving]);
   useEffect(() => unwrittenWork.add(unsavedCards), []);
 
