@@ -57,10 +57,13 @@ export function CardDialog({ title, sections, place, source }: CardDialogProps):
   );
 
   if (!isEnabled) return null;
-  const isReady =
-    chosen.size > 0 &&
-    (!size || size.status === "ok") &&
-    (options.genMode === "quiz" || cardKinds().some(({ kind }) => options[kind]));
+  const hasKind = options.genMode === "quiz" || cardKinds().some(({ kind }) => options[kind]);
+  const obstacle =
+    chosen.size === 0
+      ? translate("Choose a part of the text.")
+      : hasKind
+        ? size && size.status !== "ok" && adviceFor(size)
+        : translate("Choose a kind of card.");
   return (
     <div className="flex h-full flex-col">
       <div className="flex min-h-0 flex-1">
@@ -95,15 +98,15 @@ export function CardDialog({ title, sections, place, source }: CardDialogProps):
                 <CardSettings options={options} isPdf={source.hasPowerup(BuiltInPowerupCode.UploadedFile)} />
               </div>
               <footer className="flex h-16 shrink-0 items-center justify-end gap-2 border-t px-6">
-                {size && size.status !== "ok" && (
+                {obstacle && (
                   <p role="alert" className="flex-1 text-ui zq-clr-content-secondary">
-                    {adviceFor(size)}
+                    {obstacle}
                   </p>
                 )}
                 <Button
                   kind="primary"
                   data-autofocus
-                  disabled={!isReady}
+                  disabled={Boolean(obstacle)}
                   onClick={() =>
                     setRun(
                       new CardRun(
