@@ -39,8 +39,9 @@ export class SlowSaveWatch {
     });
     const text =
       phase === WRITING
-        ? "Saving is taking longer than expected. Your cards may already have been added — check the document before saving again, so you do not end up with duplicates."
-        : "Saving is taking longer than expected. No cards have been added yet.";
-    toast.error(translate(text), { id: SLOW_SAVE, autoClose: false });
+        ? "Saving is taking longer than expected. Your cards may already have been added — check the document before saving again, so you do not end up with duplicates. {{reloadHint}}"
+        : "Saving is taking longer than expected. No cards have been added yet. {{reloadHint}}";
+    const reloadHint = translate("If it does not end, reload the page.");
+    toast.error(translate(text, { reloadHint }), { id: SLOW_SAVE, autoClose: false });
   }
 }
