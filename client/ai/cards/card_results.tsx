@@ -50,6 +50,7 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
   const [pictures, setPictures] = useState<ReadonlyMap<string, CardPicture>>(new Map());
   const [isSaving, setSaving] = useState(false);
   const lastPressed = useRef<string>(undefined);
+  const list = useRef<HTMLDivElement>(null);
 
   const cards = placed(results, "").flatMap(([place, { section, groups }], sectionIndex) =>
     placed(groups, place).flatMap(([group, { concept, flashcards }]) =>
@@ -83,6 +84,10 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
     });
   }, [cards.length, isQuiz, isSaving]);
   useEffect(() => unwrittenWork.add(unsavedCards), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the button that began or stopped the writing has gone, with the focus
+  useEffect(() => {
+    if (document.activeElement === document.body) list.current?.focus();
+  }, [isWriting]);
 
   const press = (id: string, { shiftKey }: MouseEvent) => {
     // What is saved has been chosen already.
@@ -165,7 +170,7 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
 
   return (
     <>
-      <div className="min-h-0 flex-1 overflow-y-auto px-6 pb-6">
+      <div ref={list} tabIndex={-1} className="min-h-0 flex-1 overflow-y-auto px-6 pb-6 outline-none">
         <WrittenCards
           results={results}
           leftOut={leftOut}
