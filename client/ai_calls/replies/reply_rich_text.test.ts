@@ -48,3 +48,12 @@ test("clozes come in both forms, and only where they are asked for", () => {
   ] satisfies unknown as RichText);
   expect(richTextOfReply("The {{c1::nucleus}}")).toEqual(["The {{c1::nucleus}}"]);
 });
+
+test("images stand where the reply numbers them, also within a cloze", () => {
+  const reply = "This <img2> is {{c1::<img1>}}";
+  expect(richTextOfReply(reply, { numberedImages: [own], newClozeId: () => "id" })).toEqual([
+    "This  is ",
+    { ...own, cId: "id" },
+  ]);
+  expect(richTextOfReply("<img1>")).toEqual(["<img1>"]);
+});

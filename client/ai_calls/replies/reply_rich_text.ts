@@ -68,7 +68,8 @@ export function richTextOfReply(reply: string, options: ReplyTextOptions = {}): 
     if (piece.number) {
       if (!options.numberedImages) return [marked(whole, marks)];
       const image = options.numberedImages[Number(piece.number) - 1];
-      return image ? [image] : [];
+      const cId = marks[CLOZE];
+      return image ? [{ ...image, ...(cId && { cId }) }] : [];
     }
     if (piece.source) {
       const image = options.images?.find(({ url }) => url === piece.source);
