@@ -4,6 +4,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { forgetCards } from "../drafts/kept_cards.ts";
@@ -16,7 +17,6 @@ import { failureOf } from "./answer_stream.ts";
 import { isGone } from "./conversation_state.ts";
 import type { AIAgentEvent } from "./events.ts";
 import { isAIAgentPageVisible } from "./finished_notice.ts";
-import { keptDraft } from "./kept_draft.ts";
 import { withQuote } from "./quotes.ts";
 import { readableText } from "./readable_text.ts";
 import { confirmSupportReviewNoticeIfNeeded } from "./support.ts";
@@ -65,10 +65,11 @@ export class AIAgentController {
 
   constructor() {
     this.conversation = new ReactiveVar(this.newConversation(), Object.is, "agentConversation");
-    this.input = new ReactiveVar(keptDraft.get(), Object.is, "agentInput");
+    const draft = keptDraft("aiAgentComposer");
+    this.input = new ReactiveVar(draft.get(), Object.is, "agentInput");
     const sessionId = sessionStorage.getItem(OPEN_SESSION);
     Tracker.autorun(() => this.rememberOpenSession(), "openAgentSession");
-    Tracker.autorun(() => keptDraft.set(this.input.get() || this.unansweredMessage()), "keptAgentDraft");
+    Tracker.autorun(() => draft.set(this.input.get() || this.unansweredMessage()), "keptAgentDraft");
     if (sessionId) {
       void this.openSession(sessionId).catch((error) => {
         // Without a connection it is there again after the next reload.

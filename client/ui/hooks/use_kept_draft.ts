@@ -1,19 +1,35 @@
-import { useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 
+/** What somebody has typed and not sent yet: a window has its own over its reloads, a new one begins with what was typed last. */
+export function keptDraft(kind: string, name?: string) {
+  const key = [kind, currentKnowledgeBaseId(), name].filter(Boolean).join(".");
+  return {
+    get: (): string => sessionStorage.getItem(key) ?? readLocalStorage(key) ?? "",
+    set(text: string): void {
+      if (sessionStorage.getItem(key) === text) return;
+      try {
+        sessionStorage.setItem(key, text);
+        if (text) localStorageIfAny()?.setItem(key, text);
+        else localStorageIfAny()?.removeItem(key);
+      } catch {
+        // It is full. The text stays as long as the window.
+      }
+    },
+    /** The next `get` answers what was typed last in any window. */
+    forgetOwn: (): void => sessionStorage.removeItem(key),
+  };
+}
+
 /** The text of a field, also after the window was closed. An empty one leaves nothing behind: whoever has sent it sets "". */
 export function useKeptDraft(name: string): [string, (text: string) => void] {
-  const key = `draft.${currentKnowledgeBaseId()}.${name}`;
-  const [text, setText] = useState(() => readLocalStorage(key) ?? "");
+  const draft = useMemo(() => keptDraft("draft", name), [name]);
+  const [text, setText] = useState(draft.get);
+  useEffect(() => draft.forgetOwn, [draft]);
   const change = (next: string) => {
     setText(next);
-    try {
-      if (next) localStorageIfAny()?.setItem(key, next);
-      else localStorageIfAny()?.removeItem(key);
-    } catch {
-      // It is full. The text stays as long as the window.
-    }
+    draft.set(next);
   };
   return [text, change];
 }

@@ -46,7 +46,7 @@ export function useKeptText(kept: string, keep: (text: string) => Promise<void>)
   };
 }
 
-/** An answer that is being written. Whoever leaves the slide or the lesson finds it again; an empty one leaves nothing behind. */
+/** An answer that is being written. Whoever leaves the lesson finds it again, on other devices too; an empty one leaves nothing behind. */
 export function useDraft(question: string): TextInField {
   const { progress, setProgress } = useLessonInPlay();
   const key = `draft:${question}`;

@@ -4,7 +4,6 @@ import {
   type ConversationPlace,
   type Submission,
 } from "#client/ai_agent/controller/agent_conversation.ts";
-import { keptDraftAt } from "#client/ai_agent/controller/kept_draft.ts";
 import { appendLocalPlainTextTurn } from "#client/ai_agent/controller/local_actions.ts";
 import { readableText } from "#client/ai_agent/controller/readable_text.ts";
 import { ConversationVoice, type SpokenPlace } from "#client/ai_agent/voice/conversation_voice.ts";
@@ -18,6 +17,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { getRegisteredVoiceIntents } from "#client/ui/registries/voice_intents.ts";
 import { describeScreenStateForVoice, getTutorScreenContext } from "../lesson_screen.ts";
 import { getInteractiveLessonTutor } from "../lesson_tutors.ts";
@@ -66,7 +66,7 @@ export class TutorConversation {
 
   constructor(private readonly place: TutorPlace) {
     if (place.keepsDraft) {
-      const draft = keptDraftAt(place.id);
+      const draft = keptDraft("aiAgentComposer", place.id);
       this.input.set(draft.get());
       this.keeping = Tracker.autorun(() => draft.set(this.input.get()), "keptTutorDraft");
     }
