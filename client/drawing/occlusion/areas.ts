@@ -131,6 +131,7 @@ export function coversOfCard(card: CoveredPictureProps): PictureCover[] {
     width: area.width / width,
     height: area.height / height,
     rotation: area.rotation,
+    ...(isSquiggleItem(area) && { tape: { path: pathOfTape(area)!, width: area.width, height: area.height } }),
   }));
 }
 

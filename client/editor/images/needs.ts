@@ -28,6 +28,8 @@ export interface PictureCover {
   /** "asked" is what the card asks for, "shown" its answer, "hidden" what belongs to another card. */
   look: "asked" | "shown" | "hidden";
   label?: string;
+  /** The outline of its ink, in a box of this size: only what lies below that is covered. */
+  tape?: { path: string; width: number; height: number };
 }
 
 /** Where pictures of a line are drawn on. Without it, drawings only show. */

@@ -72,19 +72,27 @@ async function toHTMLWithCovers(text: RichText, { owner, ...practice }: Practice
 
 function coveredPictureHTML(image: string, covers: readonly PictureCover[]): string {
   if (covers.length === 0) return image;
-  const spans = covers.map(({ left, top, width, height, rotation, look, label = "" }) => {
-    const [x, y, wide, high] = [left, top, width, height].map((part) => `${Number((100 * part).toFixed(2))}%`);
-    const box = `position:absolute;left:${x};top:${y};width:${wide};height:${high};rotate:${rotation}rad`;
-    return `<span style="${box};${looks[look]}">${escapeHTML(label)}</span>`;
-  });
-  return `<span style="position:relative;display:inline-block">${image}${spans.join("")}</span>`;
+  return `<span style="position:relative;display:inline-block">${image}${covers.map(coverHTML).join("")}</span>`;
 }
 
-const looks = {
-  asked: "background:#ff8e8e;color:black",
-  hidden: "background:#ffeba2",
-  shown: "outline:2px solid #ff8e8e",
-};
+function coverHTML({ left, top, width, height, rotation, look, label, tape }: PictureCover): string {
+  const [x, y, wide, high] = [left, top, width, height].map((part) => `${Number((100 * part).toFixed(2))}%`);
+  const box = `position:absolute;left:${x};top:${y};width:${wide};height:${high};rotate:${rotation}rad`;
+  const words = label ? `<span style="background:#ffffffd9;color:black">${escapeHTML(label)}</span>` : "";
+  const content = (tape ? tapeHTML(tape, look) : "") + words;
+  return `<span style="${box};display:grid;place-items:center;${tape ? "" : looks[look]}">${content}</span>`;
+}
+
+const looks = { asked: "background:#ff8e8e", hidden: "background:#ffeba2", shown: "outline:2px solid #ff8e8e" };
+
+/** Behind its words. */
+function tapeHTML({ path, width, height }: NonNullable<PictureCover["tape"]>, look: PictureCover["look"]): string {
+  const place = "position:absolute;z-index:-1;width:100%;height:100%;overflow:visible";
+  const ink = `<path d="${path}" fill="${inks[look]}"></path>`;
+  return `<svg viewBox="0 0 ${width} ${height}" preserveAspectRatio="none" style="${place}">${ink}</svg>`;
+}
+
+const inks = { asked: "#ff8e8e", hidden: "#ffeba2", shown: "#ff8e8e40" };
 
 /** Each line stands in the one before. */
 export function buildAncestorListHtml(lines: readonly string[]): string {
