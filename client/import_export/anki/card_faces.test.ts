@@ -3,6 +3,7 @@ import { pictureEditors } from "#client/editor/images/needs.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
 import { provide } from "#libs/shared/service.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { getAnkiCardFaces } from "./card_faces.ts";
@@ -82,6 +83,18 @@ test("a question stands in its outline", async () => {
   expect((await getAnkiCardFaces("f", zib("list"))).back).toBe(
     "<ul><li><b>one</b><ul><li>shown open</li></ul></li><li>two</li></ul>",
   );
+});
+
+test("a cell of a table asks backwards for its row", async () => {
+  const zib = await openOutline("Elements\n  table\n    Iron\n      symbol", {
+    table: { key: [""], type: ZibType.PORTAL },
+    symbol: { type: ZibType.DESCRIPTOR, value: ["Fe"] },
+  });
+  expect(await getAnkiCardFaces("b", zib("symbol"))).toEqual({
+    front:
+      '<ul><li>Elements<ul><li><b style="color: lightblue;"> [ ... ] </b> <ul><li>symbol:: Fe</li></ul></li></ul></li></ul>',
+    back: "Iron",
+  });
 });
 
 test("a question names what it refers to, though nobody has looked at that since the start", async () => {

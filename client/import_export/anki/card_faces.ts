@@ -7,6 +7,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 
 export interface CardFaces {
@@ -25,8 +26,11 @@ export async function getAnkiCardFaces(cardType: CardType, zib: ZibObject): Prom
     return { front: buildAncestorListHtml([...lineage, key]), back: await answerOf(zib) };
   }
   if (cardType === BACKWARD_CARD_TYPE) {
-    const front = buildAncestorListHtml([...lineage, `${HIDDEN}:: ${await answerOf(zib)}`]);
-    return { front, back: key };
+    const lines = [...lineage, key];
+    const asked = placeOfDescribed(zib, above) ?? above.length;
+    const shown = lines.with(asked, HIDDEN);
+    const front = buildAncestorListHtml([...shown.slice(0, -1), `${shown.at(-1)}:: ${await answerOf(zib)}`]);
+    return { front, back: lines[asked]! };
   }
   const text = zib.getText();
   const practice = { clozeId: cardType, hidesOthers: !!zib.hide_all_test_one, owner: zib.owner };
@@ -36,6 +40,14 @@ export async function getAnkiCardFaces(cardType: CardType, zib: ZibObject): Prom
     front: buildAncestorListHtml([...lineage, front]),
     back: await toHTMLWithCovers(withCloze(text, cardType, revealedItem), { ...practice, isRevealed: true }),
   };
+}
+
+/** Backwards, a descriptor asks for the line that it describes, and so does a cell of a table for its row, if that has a name. */
+function placeOfDescribed(zib: ZibObject, above: readonly ZibObject[]): number | undefined {
+  const isDescriptor = (line: ZibObject) => line.getType() === ZibType.DESCRIPTOR || !!line.getSlotThisRepresentsId();
+  if (!isDescriptor(zib)) return undefined;
+  const place = above.findLastIndex((line) => !isDescriptor(line) && !line.isEmpty() && !line.isPortal());
+  return above[place]?.isTextEmpty() === false ? place : undefined;
 }
 
 /** An export comes to notes that nobody has looked at: what they refer to has to be read first, or it is left out. */
@@ -94,9 +106,9 @@ function tapeHTML({ path, width, height }: NonNullable<PictureCover["tape"]>, lo
 
 const inks = { asked: "#ff8e8e", hidden: "#ffeba2", shown: "#ff8e8e40" };
 
-/** Each line stands in the one before. */
+/** Each line stands in the one before. Tables, and others without words, are left out. */
 export function buildAncestorListHtml(lines: readonly string[]): string {
-  return lines.reduceRight((inner, line) => `<ul><li>${line}${inner}</li></ul>`, "");
+  return lines.filter((line) => line !== "").reduceRight((inner, line) => `<ul><li>${line}${inner}</li></ul>`, "");
 }
 
 async function answerOf(zib: ZibObject): Promise<string> {
