@@ -49,6 +49,8 @@ export function provideDrawing(): void {
       );
     },
     coversOf: async (card) => (await import("./occlusion/areas.ts")).coversOfCard(card),
+    inkOf: async (picture, knowledgeBaseId) =>
+      (await import("./occlusion/image_ink.ts")).inkOfPicture(picture, knowledgeBaseId, (url) => url),
     CoveredPicture: lazyComponent(async () => (await import("./occlusion/covered_picture.tsx")).CoveredPicture),
     CoveredDrawing: lazyComponent(async () => (await import("./occlusion/covered_drawing.tsx")).CoveredDrawing),
     async editDrawing(zibId, drawing) {

@@ -1,26 +1,22 @@
 import "#client/model/payloads/drawing_items.ts";
 import { drawingOf, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
+import type { Picture } from "#client/model/payloads/pictures.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { compareZOrder, readItem } from "../items/drawing_item.ts";
-import { itemsToSvg } from "../render/svg_markup.ts";
+import { itemsToSvg, type SvgOptions } from "../render/svg_markup.ts";
 import { boundsOfImage } from "./areas.ts";
 import "./occlusion.css";
 
 /** Shows in a place over an image what is drawn on it besides covers, and follows what is drawn later. Answers what ends it. */
 export function showImageInk(place: HTMLElement, image: ImageElement): () => void {
-  const { width, height } = boundsOfImage(image);
   let latest: Promise<void> | undefined;
   const watch = Tracker.autorun(() => {
     getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(drawingOf(image).itemZibIds);
-    const drawn = readLinkedDrawing(CURRENT_KNOWLEDGE_BASE, image).then((stored) => {
-      if (latest !== drawn) return;
-      const ink = stored.filter(({ occlusionCard, type }) => !occlusionCard && type !== "viewable_occlusion_area");
-      const items = ink.flatMap((item) => readItem(item) ?? []).sort(compareZOrder);
-      // Images keep their own colours in the dark.
-      place.innerHTML = items.length > 0 ? itemsToSvg(items, { x: 0, y: 0, width, height }, { isDark: false }) : "";
+    const drawn = inkOfPicture(image, CURRENT_KNOWLEDGE_BASE).then((ink) => {
+      if (latest === drawn) place.innerHTML = ink;
     });
     latest = drawn;
   }, "imageInk");
@@ -28,4 +24,19 @@ export function showImageInk(place: HTMLElement, image: ImageElement): () => voi
     latest = undefined;
     watch.stop();
   };
+}
+
+/** What is drawn on a picture besides covers, as an SVG of its size. Nothing when it is empty. */
+export async function inkOfPicture(
+  picture: Picture,
+  knowledgeBaseId: string,
+  addressOf?: SvgOptions["addressOf"],
+): Promise<string> {
+  const stored = await readLinkedDrawing(knowledgeBaseId, picture);
+  const ink = stored.filter(({ occlusionCard, type }) => !occlusionCard && type !== "viewable_occlusion_area");
+  const items = ink.flatMap((item) => readItem(item) ?? []).sort(compareZOrder);
+  if (items.length === 0) return "";
+  const { width, height } = boundsOfImage({ ...picture, drawingData: drawingOf(picture) } as ImageElement);
+  // Images keep their own colours in the dark.
+  return itemsToSvg(items, { x: 0, y: 0, width, height }, { isDark: false, addressOf });
 }

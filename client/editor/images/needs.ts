@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import type { Picture } from "#client/model/payloads/pictures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { DrawingElement, ImageElement } from "#client/records/rich_text.ts";
 import { service } from "#libs/shared/service.ts";
@@ -41,6 +42,8 @@ export const pictureEditors = service<{
   drawCovers?(host: HTMLElement, image: ImageElement, gone: AbortSignal): void;
   /** What a card covers, for those who show it in another way. */
   coversOf?(card: CoveredPictureProps): Promise<PictureCover[]>;
+  /** What is drawn on an image or in a drawing, as an SVG that names files as notes do. Nothing when it is empty. */
+  inkOf?(picture: Picture, knowledgeBaseId: string): Promise<string>;
   CoveredPicture?: ComponentType<CoveredPictureProps>;
   CoveredDrawing?: ComponentType<CoveredDrawingProps>;
 }>("pictureEditors", {});

@@ -76,10 +76,12 @@ test("a question stands in its outline", async () => {
   expect(back).toMatch(/<img src="a.png".*outline/);
   provide(pictureEditors, {
     coversOf: async () => [{ ...place, look: "asked", tape: { path: "M1 2", width: 9, height: 9 } }],
+    inkOf: async () => "<svg>ink</svg>",
   });
   const taped = (await getAnkiCardFaces("c2", zib("picture"))).front;
   expect(taped).toContain('<path d="M1 2" fill="#ff8e8e">');
   expect(taped).not.toContain("background");
+  expect(taped).toContain(">ink</svg>");
   expect((await getAnkiCardFaces("f", zib("list"))).back).toBe(
     "<ul><li><b>one</b><ul><li>shown open</li></ul></li><li>two</li></ul>",
   );

@@ -1,5 +1,6 @@
 import { type CoveredPictureProps, type PictureCover, pictureEditors } from "#client/editor/images/needs.ts";
-import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
+import type { Picture } from "#client/model/payloads/pictures.ts";
+import { isRichTextDrawingItem, isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
@@ -33,12 +34,12 @@ export async function getAnkiCardFaces(cardType: CardType, zib: ZibObject): Prom
     return { front, back: lines[asked]! };
   }
   const text = zib.getText();
-  const practice = { clozeId: cardType, hidesOthers: !!zib.hide_all_test_one, owner: zib.owner };
+  const practice = { clozeId: cardType, hidesOthers: !!zib.hide_all_test_one };
   const asked = withFormulas(withCloze(text, cardType, hiddenItem), cardType);
-  const front = await toHTMLWithCovers(asked, { ...practice, isRevealed: false });
+  const front = await toHTML(asked, zib.owner, { ...practice, isRevealed: false });
   return {
     front: buildAncestorListHtml([...lineage, front]),
-    back: await toHTMLWithCovers(withCloze(text, cardType, revealedItem), { ...practice, isRevealed: true }),
+    back: await toHTML(withCloze(text, cardType, revealedItem), zib.owner, { ...practice, isRevealed: true }),
   };
 }
 
@@ -50,10 +51,18 @@ function placeOfDescribed(zib: ZibObject, above: readonly ZibObject[]): number |
   return above[place]?.isTextEmpty() === false ? place : undefined;
 }
 
-/** An export comes to notes that nobody has looked at: what they refer to has to be read first, or it is left out. */
-async function toHTML(text: RichText | null | undefined, knowledgeBaseId: string): Promise<string> {
-  await loadReferencedZibs(text, knowledgeBaseId);
-  return RichTextStore.toHTML(withFormulas(text ?? []), { knowledgeBaseId });
+/**
+ * An export comes to notes that nobody has looked at: what they refer to has to be read first, or it is left out. The covered
+ * parts of a picture are what its cards ask for.
+ */
+async function toHTML(text: RichText | null | undefined, owner: string, practice?: Practice): Promise<string> {
+  await loadReferencedZibs(text, owner);
+  const parts = withFormulas(text ?? []).map((item) =>
+    isRichTextImageItem(item) || isRichTextDrawingItem(item)
+      ? pictureHTML(item, owner, practice)
+      : RichTextStore.toHTML([item], { knowledgeBaseId: owner }),
+  );
+  return (await Promise.all(parts)).join("");
 }
 
 /** With the signs by which Anki knows them. They have their clozes in their sources, and so what a card asks for. */
@@ -67,24 +76,19 @@ function withFormulas(text: RichText, askedId?: string): RichText {
   });
 }
 
-interface Practice extends Omit<CoveredPictureProps, "image"> {
-  owner: string;
-}
+type Practice = Omit<CoveredPictureProps, "image">;
 
-/** The covered parts of a picture are what its cards ask for. */
-async function toHTMLWithCovers(text: RichText, { owner, ...practice }: Practice): Promise<string> {
-  const at = text.findIndex(isRichTextImageItem);
-  const image = text[at];
-  if (!image || !isRichTextImageItem(image)) return toHTML(text, owner);
-  const covers = (await pictureEditors().coversOf?.({ ...practice, image })) ?? [];
-  const picture = coveredPictureHTML(RichTextStore.toHTML([image]), covers);
-  const behind = await toHTMLWithCovers(text.slice(at + 1), { owner, ...practice });
-  return (await toHTML(text.slice(0, at), owner)) + picture + behind;
-}
-
-function coveredPictureHTML(image: string, covers: readonly PictureCover[]): string {
-  if (covers.length === 0) return image;
-  return `<span style="position:relative;display:inline-block">${image}${covers.map(coverHTML).join("")}</span>`;
+async function pictureHTML(picture: Picture, owner: string, practice?: Practice): Promise<string> {
+  const { coversOf, inkOf } = pictureEditors();
+  const ink = (await inkOf?.(picture, owner)) ?? "";
+  if (isRichTextDrawingItem(picture)) {
+    return ink && `<img src="data:image/svg+xml;charset=utf-8,${encodeURIComponent(ink)}" alt="">`;
+  }
+  const image = RichTextStore.toHTML([picture]);
+  const covers = (practice && (await coversOf?.({ ...practice, image: picture }))) ?? [];
+  if (!ink && covers.length === 0) return image;
+  const layer = ink.replace("<svg", '<svg style="position:absolute;width:100%;height:100%"');
+  return `<span style="position:relative;display:inline-grid">${image}${layer}${covers.map(coverHTML).join("")}</span>`;
 }
 
 function coverHTML({ left, top, width, height, rotation, look, label, tape }: PictureCover): string {
