@@ -27,6 +27,7 @@ test("a question stands in its outline", async () => {
   Doc
     Part
       asked
+      hinted
       covered
       formula
       picture
@@ -38,11 +39,20 @@ test("a question stands in its outline", async () => {
 `,
     {
       asked: { key: ["Q"], value: ["A"] },
+      hinted: {
+        key: [
+          "Q",
+          cloze("Z", "c1"),
+          { i: "m", text: "of Z", clozeHint: true },
+          { i: "m", text: "of A", frontHint: true as const },
+        ],
+        value: [{ i: "m", text: "\u200B", backHint: true as const }, "A"],
+      },
       covered: {
         key: [
           "in ",
           cloze("Paris", "c1"),
-          { i: "m", text: "a city", clozeHint: true as const },
+          { i: "m", text: "a city", cId: "c1", clozeHint: true as const },
           " or ",
           cloze("Rome", "c2"),
         ],
@@ -57,6 +67,7 @@ test("a question stands in its outline", async () => {
   );
   const around = (inner: string) => `<ul><li>Doc<ul><li>Part<ul><li>${inner}</li></ul></li></ul></li></ul>`;
   expect(await getAnkiCardFaces("f", zib("asked"))).toEqual({ front: around("Q"), back: "A" });
+  expect(await getAnkiCardFaces("f", zib("hinted"))).toEqual({ front: around("QZ <b>[of A]</b>"), back: "A" });
   const backward = await getAnkiCardFaces("b", zib("asked"));
   expect(backward).toEqual({ front: around('<b style="color: lightblue;"> [ ... ] </b> :: A'), back: "Q" });
   expect(await getAnkiCardFaces("c1", zib("covered"))).toEqual({

@@ -1,6 +1,7 @@
 import { type CoveredPictureProps, type PictureCover, pictureEditors } from "#client/editor/images/needs.ts";
+import { hintMarks } from "#client/editor/line/items/hint_marks.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
-import { isRichTextDrawingItem, isRichTextImageItem } from "#client/model/rich_text/elements.ts";
+import { isRichTextDrawingItem, isRichTextImageItem, isRichTextTextItem } from "#client/model/rich_text/elements.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
@@ -24,14 +25,15 @@ export async function getAnkiCardFaces(cardType: CardType, zib: ZibObject): Prom
   const lineage = await Promise.all(above.map((ancestor) => toHTML(ancestor.key, zib.owner)));
   const key = await toHTML(zib.key, zib.owner);
   if (cardType === FORWARD_CARD_TYPE) {
-    return { front: buildAncestorListHtml([...lineage, key]), back: await answerOf(zib) };
+    const front = buildAncestorListHtml([...lineage, key + hintHTML(zib, RichTextMark.CARD_HINT_FRONT)]);
+    return { front, back: await answerOf(zib) };
   }
   if (cardType === BACKWARD_CARD_TYPE) {
     const lines = [...lineage, key];
     const asked = placeOfDescribed(zib, above) ?? above.length;
     const shown = lines.with(asked, HIDDEN);
-    const front = buildAncestorListHtml([...shown.slice(0, -1), `${shown.at(-1)}:: ${await answerOf(zib)}`]);
-    return { front, back: lines[asked]! };
+    const question = `${shown.pop()}:: ${await answerOf(zib)}${hintHTML(zib, RichTextMark.CARD_HINT_BACK)}`;
+    return { front: buildAncestorListHtml([...shown, question]), back: lines[asked]! };
   }
   const text = zib.getText();
   const practice = { clozeId: cardType, hidesOthers: !!zib.hide_all_test_one };
@@ -57,12 +59,27 @@ function placeOfDescribed(zib: ZibObject, above: readonly ZibObject[]): number |
  */
 async function toHTML(text: RichText | null | undefined, owner: string, practice?: Practice): Promise<string> {
   await loadReferencedZibs(text, owner);
-  const parts = withFormulas(text ?? []).map((item) =>
+  const shown = (text ?? []).filter((item) => !hintMarks.some((mark) => hintIn(item, mark) !== undefined));
+  const parts = withFormulas(shown).map((item) =>
     isRichTextImageItem(item) || isRichTextDrawingItem(item)
       ? pictureHTML(item, owner, practice)
       : RichTextStore.toHTML([item], { knowledgeBaseId: owner }),
   );
   return (await Promise.all(parts)).join("");
+}
+
+/** An empty one was begun, and nothing written. */
+function hintIn(item: RichTextItem, mark: (typeof hintMarks)[number]): string | undefined {
+  return isRichTextTextItem(item) && item[mark] ? item.text.replace(/^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu, "") : undefined;
+}
+
+/** Helps with the question, and is no part of either side. */
+function hintHTML(zib: ZibObject, mark: (typeof hintMarks)[number]): string {
+  const hint = zib
+    .getText()
+    .flatMap((item) => hintIn(item, mark) || [])
+    .at(-1);
+  return hint ? ` ${RichTextStore.toHTML(hiddenItem([], hint))}` : "";
 }
 
 /** With the signs by which Anki knows them. They have their clozes in their sources, and so what a card asks for. */
@@ -141,12 +158,14 @@ function withCloze(text: RichText, clozeId: string, show: (words: RichTextItem[]
     [covered, hint] = [[], ""];
   };
   for (const item of text) {
-    const marks = typeof item === "object" ? (item as unknown as Record<string, unknown>) : {};
-    if (marks[RichTextMark.CLOZE] === clozeId) covered.push(item);
-    else if (marks[RichTextMark.CLOZE_HINT] && covered.length > 0) hint = String(marks.text);
+    const words = hintIn(item, RichTextMark.CLOZE_HINT);
+    // A hint may carry the id of its cloze.
+    if (words !== undefined && covered.length > 0) hint = words;
+    else if (typeof item === "object" && RichTextMark.CLOZE in item && item[RichTextMark.CLOZE] === clozeId)
+      covered.push(item);
     else {
       end();
-      if (!marks[RichTextMark.CLOZE_HINT]) shown.push(item);
+      shown.push(item);
     }
   }
   end();
