@@ -49,8 +49,9 @@ export function provideDrawing(): void {
       );
     },
     coversOf: async (card) => (await import("./occlusion/areas.ts")).coversOfCard(card),
+    coveredPage: async (card) => (await import("./occlusion/page_part.ts")).coveredPage(card),
     inkOf: async (picture, knowledgeBaseId) =>
-      (await import("./occlusion/image_ink.ts")).inkOfPicture(picture, knowledgeBaseId, (url) => url),
+      (await import("./occlusion/image_ink.ts")).inkOfPicture(picture, knowledgeBaseId, true),
     CoveredPicture: lazyComponent(async () => (await import("./occlusion/covered_picture.tsx")).CoveredPicture),
     CoveredDrawing: lazyComponent(async () => (await import("./occlusion/covered_drawing.tsx")).CoveredDrawing),
     async editDrawing(zibId, drawing) {

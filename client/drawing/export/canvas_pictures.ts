@@ -55,7 +55,8 @@ export async function picturesOfCanvas(
   });
 }
 
-async function imageData(items: readonly DrawingItem[], knowledgeBaseId: string): Promise<Map<string, string>> {
+/** The images among the items as addresses that hold them, by the address that the item has. */
+export async function imageData(items: readonly DrawingItem[], knowledgeBaseId: string): Promise<Map<string, string>> {
   const urls = new Set(items.flatMap((item) => (item.type === "image" ? item.url : [])));
   const read = async (url: string) => {
     if (url.startsWith("data:")) return url;

@@ -122,17 +122,21 @@ export function practiceOfImage({ image, clozeId, isRevealed, hidesOthers }: Cov
 }
 
 export function coversOfCard(card: CoveredPictureProps): PictureCover[] {
-  const { width, height } = boundsOfImage(card.image);
   const { areas, practice } = practiceOfImage(card);
-  return coversFor(areas, practice).map(({ area, ...cover }) => ({
+  const image = { x: 0, y: 0, ...boundsOfImage(card.image) };
+  return coversFor(areas, practice).map((cover) => pictureCover(cover, image));
+}
+
+export function pictureCover({ area, ...cover }: PractisedCover, { x, y, width, height }: Box): PictureCover {
+  return {
     ...cover,
-    left: area.x / width,
-    top: area.y / height,
+    left: (area.x - x) / width,
+    top: (area.y - y) / height,
     width: area.width / width,
     height: area.height / height,
     rotation: area.rotation,
     ...(isSquiggleItem(area) && { tape: { path: pathOfTape(area)!, width: area.width, height: area.height } }),
-  }));
+  };
 }
 
 /** A tape covers what lies below its ink, and not the box around it. Measured from the corner of that. */

@@ -5,8 +5,9 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { imageData } from "../export/canvas_pictures.ts";
 import { compareZOrder, readItem } from "../items/drawing_item.ts";
-import { itemsToSvg, type SvgOptions } from "../render/svg_markup.ts";
+import { itemsToSvg } from "../render/svg_markup.ts";
 import { boundsOfImage } from "./areas.ts";
 import "./occlusion.css";
 
@@ -27,16 +28,14 @@ export function showImageInk(place: HTMLElement, image: ImageElement): () => voi
 }
 
 /** What is drawn on a picture besides covers, as an SVG of its size. Nothing when it is empty. */
-export async function inkOfPicture(
-  picture: Picture,
-  knowledgeBaseId: string,
-  addressOf?: SvgOptions["addressOf"],
-): Promise<string> {
+export async function inkOfPicture(picture: Picture, knowledgeBaseId: string, holdsImages = false): Promise<string> {
   const stored = await readLinkedDrawing(knowledgeBaseId, picture);
   const ink = stored.filter(({ occlusionCard, type }) => !occlusionCard && type !== "viewable_occlusion_area");
   const items = ink.flatMap((item) => readItem(item) ?? []).sort(compareZOrder);
   if (items.length === 0) return "";
   const { width, height } = boundsOfImage({ ...picture, drawingData: drawingOf(picture) } as ImageElement);
+  const images = holdsImages ? await imageData(items, knowledgeBaseId) : undefined;
+  const addressOf = images && ((url: string) => images.get(url) ?? "");
   // Images keep their own colours in the dark.
   return itemsToSvg(items, { x: 0, y: 0, width, height }, { isDark: false, addressOf });
 }

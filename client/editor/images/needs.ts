@@ -33,6 +33,12 @@ export interface PictureCover {
   tape?: { path: string; width: number; height: number };
 }
 
+/** What a card shows of a page, as an SVG that needs no files, and what it covers there. */
+export interface CoveredPage {
+  page: string;
+  covers: PictureCover[];
+}
+
 /** Where pictures of a line are drawn on. Without it, drawings only show. */
 export const pictureEditors = service<{
   editDrawing?(zibId: string, drawing: DrawingElement): void;
@@ -42,7 +48,8 @@ export const pictureEditors = service<{
   drawCovers?(host: HTMLElement, image: ImageElement, gone: AbortSignal): void;
   /** What a card covers, for those who show it in another way. */
   coversOf?(card: CoveredPictureProps): Promise<PictureCover[]>;
-  /** What is drawn on an image or in a drawing, as an SVG that names files as notes do. Nothing when it is empty. */
+  coveredPage?(card: CoveredDrawingProps): Promise<CoveredPage | undefined>;
+  /** What is drawn on an image or in a drawing, as an SVG that needs no files. Nothing when it is empty. */
   inkOf?(picture: Picture, knowledgeBaseId: string): Promise<string>;
   CoveredPicture?: ComponentType<CoveredPictureProps>;
   CoveredDrawing?: ComponentType<CoveredDrawingProps>;

@@ -3,7 +3,9 @@ import { pictureEditors } from "#client/editor/images/needs.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { getAnkiCardFaces } from "./card_faces.ts";
@@ -108,6 +110,20 @@ test("a cell of a table asks backwards for its row", async () => {
       '<ul><li>Elements<ul><li><b style="color: lightblue;"> [ ... ] </b> <ul><li>symbol:: Fe</li></ul></li></ul></li></ul>',
     back: "Iron",
   });
+});
+
+test("a handwritten page is asked with what is seen of it", async () => {
+  const zib = await openOutline("Page", {
+    Page: {
+      applied_powerups: { [BuiltInPowerupCode.HandwrittenDocument]: { v: true } },
+      [ZibFieldKeys.DRAWING]: { a: { i: { _id: "a", type: "shape", occlusionCard: { cId: "c1" } } } },
+    },
+  });
+  provide(pictureEditors, {
+    coveredPage: async ({ isRevealed }) => ({ page: `<svg>${isRevealed ? "answer" : "question"}</svg>`, covers: [] }),
+  });
+  const { front, back } = await getAnkiCardFaces("c1", zib("Page"));
+  expect([front, back]).toEqual([expect.stringContaining(">question</svg>"), expect.stringContaining(">answer</svg>")]);
 });
 
 test("a question names what it refers to, though nobody has looked at that since the start", async () => {

@@ -1,5 +1,11 @@
-import { type CoveredPictureProps, type PictureCover, pictureEditors } from "#client/editor/images/needs.ts";
+import {
+  type CoveredDrawingProps,
+  type CoveredPictureProps,
+  type PictureCover,
+  pictureEditors,
+} from "#client/editor/images/needs.ts";
 import { hintMarks } from "#client/editor/line/items/hint_marks.ts";
+import { coverClozeIds } from "#client/model/payloads/cover_clozes.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
 import { isRichTextDrawingItem, isRichTextImageItem, isRichTextTextItem } from "#client/model/rich_text/elements.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
@@ -38,10 +44,11 @@ export async function getAnkiCardFaces(cardType: CardType, zib: ZibObject): Prom
   const text = zib.getText();
   const practice = { clozeId: cardType, hidesOthers: !!zib.hide_all_test_one };
   const asked = withFormulas(withCloze(text, cardType, hiddenItem), cardType);
-  const front = await toHTML(asked, zib.owner, { ...practice, isRevealed: false });
+  const sideOf = async (side: RichText, isRevealed: boolean) =>
+    (await toHTML(side, zib.owner, { ...practice, isRevealed })) + (await pageHTML({ ...practice, isRevealed, zib }));
   return {
-    front: buildAncestorListHtml([...lineage, front]),
-    back: await toHTML(withCloze(text, cardType, revealedItem), zib.owner, { ...practice, isRevealed: true }),
+    front: buildAncestorListHtml([...lineage, await sideOf(asked, false)]),
+    back: await sideOf(withCloze(text, cardType, revealedItem), true),
   };
 }
 
@@ -99,14 +106,32 @@ async function pictureHTML(picture: Picture, owner: string, practice?: Practice)
   const { coversOf, inkOf } = pictureEditors();
   const ink = (await inkOf?.(picture, owner)) ?? "";
   if (isRichTextDrawingItem(picture)) {
-    return ink && `<img src="data:image/svg+xml;charset=utf-8,${encodeURIComponent(ink)}" alt="">`;
+    return (
+      ink && `<img src="data:image/svg+xml;charset=utf-8,${encodeURIComponent(ink)}" alt="" style="background:white">`
+    );
   }
   const image = RichTextStore.toHTML([picture]);
   const covers = (practice && (await coversOf?.({ ...practice, image: picture }))) ?? [];
   if (!ink && covers.length === 0) return image;
   const layer = ink.replace("<svg", '<svg style="position:absolute;width:100%;height:100%"');
-  return `<span style="position:relative;display:inline-grid">${image}${layer}${covers.map(coverHTML).join("")}</span>`;
+  return coveredHTML(image + layer, covers);
 }
+
+/** What a card of a handwritten page asks for stands on that page. */
+async function pageHTML(card: CoveredDrawingProps): Promise<string> {
+  if (!coverClozeIds(card.zib).includes(card.clozeId)) return "";
+  const shown = await pictureEditors().coveredPage?.(card);
+  if (!shown) return "";
+  const page = coveredHTML(
+    shown.page.replace("<svg", '<svg style="max-width:100%;height:auto;background:white"'),
+    shown.covers,
+  );
+  // Covers may lie beyond what is seen of the page.
+  return `<br><span style="display:inline-block;overflow:hidden">${page}</span>`;
+}
+
+const coveredHTML = (picture: string, covers: readonly PictureCover[]) =>
+  `<span style="position:relative;display:inline-grid">${picture}${covers.map(coverHTML).join("")}</span>`;
 
 function coverHTML({ left, top, width, height, rotation, look, label, tape }: PictureCover): string {
   const [x, y, wide, high] = [left, top, width, height].map((part) => `${Number((100 * part).toFixed(2))}%`);

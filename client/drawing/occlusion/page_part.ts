@@ -1,0 +1,76 @@
+import type { CoveredDrawingProps, CoveredPage } from "#client/editor/images/needs.ts";
+import "#client/model/payloads/drawing_items.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { toDataUrl } from "#client/runtime/data_url.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { imageData } from "../export/canvas_pictures.ts";
+import { compareZOrder, type DrawingItem, readItem } from "../items/drawing_item.ts";
+import { drawnBox } from "../items/item_box.ts";
+import { type ExtraDrawingInfo, pageRects } from "../items/pages.ts";
+import { type Box, boxAround, doBoxesMeet } from "../items/points.ts";
+import { itemsToSvg } from "../render/svg_markup.ts";
+import { coversFor, pictureCover } from "./areas.ts";
+
+/** So much of the page is seen around what is asked for, in units. */
+const AROUND = { x: 220, y: 120 };
+
+const PIXELS_A_UNIT = 2;
+
+export async function itemsOnPages(zib: ZibObject): Promise<DrawingItem[]> {
+  const stored = await zib.getAllAliveDrawingItems();
+  return stored.flatMap((item) => readItem(item as never) ?? []).sort(compareZOrder);
+}
+
+/** What a card shows of a page. Nothing when its cover is gone. */
+export function partForCard(items: readonly DrawingItem[], clozeId: string) {
+  const covers = items.filter(({ occlusionCard }) => occlusionCard);
+  const asked = boxAround(covers.filter(({ occlusionCard }) => occlusionCard!.cId === clozeId).map(drawnBox));
+  if (!asked) return undefined;
+  const part: Box = {
+    x: asked.x - AROUND.x,
+    y: asked.y - AROUND.y,
+    width: asked.width + 2 * AROUND.x,
+    height: asked.height + 2 * AROUND.y,
+  };
+  return { part, covers, seen: items.filter((item) => !item.occlusionCard && doBoxesMeet(drawnBox(item), part)) };
+}
+
+/** As an address. */
+export async function pictureOfPdfPage(pdf: ZibObject, pageNumber: number, width: number): Promise<string | undefined> {
+  return sourceViews.viewOf(pdf, undefined)?.pictureOf?.(pdf, Math.round(width * PIXELS_A_UNIT), pageNumber);
+}
+
+/** The same without a window that shows it. */
+export async function coveredPage({ zib, ...practice }: CoveredDrawingProps): Promise<CoveredPage | undefined> {
+  const found = partForCard(await itemsOnPages(zib), practice.clozeId);
+  if (!found) return undefined;
+  const { part, covers, seen } = found;
+  const images = await imageData(seen, zib.owner);
+  const behind = zib.isDrawing() ? "" : await pdfBehind(zib, part);
+  return {
+    page: itemsToSvg(seen, part, { isDark: false, addressOf: (url) => images.get(url) ?? "", behind }),
+    covers: coversFor(covers, practice).map((cover) => pictureCover(cover, part)),
+  };
+}
+
+/** No more of it than is seen: whole pages would be much for each side of each card. */
+async function pdfBehind(pdf: ZibObject, { x, y, width, height }: Box): Promise<string> {
+  const canvas = new OffscreenCanvas(width * PIXELS_A_UNIT, height * PIXELS_A_UNIT);
+  const context = canvas.getContext("2d")!;
+  context.scale(PIXELS_A_UNIT, PIXELS_A_UNIT);
+  context.fillStyle = "white";
+  context.fillRect(0, 0, width, height);
+  const { pagesInfo } = pdf.getExtraDrawingInfo() as ExtraDrawingInfo;
+  for (const [i, page] of pageRects(pagesInfo).entries()) {
+    const { pdfPageNumber } = pagesInfo[i]!;
+    if (!pdfPageNumber || !doBoxesMeet(page, { x, y, width, height })) continue;
+    const address = await pictureOfPdfPage(pdf, pdfPageNumber, page.width);
+    if (!address) continue;
+    const picture = new Image();
+    picture.src = address;
+    await picture.decode();
+    context.drawImage(picture, page.x - x, page.y - y, page.width, page.height);
+  }
+  const address = await toDataUrl(await canvas.convertToBlob({ type: "image/jpeg", quality: 0.92 }));
+  return `<image x="${x}" y="${y}" width="${width}" height="${height}" href="${address}"/>`;
+}
