@@ -5,7 +5,7 @@ import { Readable } from "node:stream";
 import type { ReadableStream } from "node:stream/web";
 import { fileResponse } from "#libs/shell/file_response.ts";
 
-/** The viewer that comes with the library for PDFs, as large as the window, and nothing else. Pages are as wide as ours. */
+/** The viewer that comes with the library for PDFs, as large as the window, and nothing else. `?width=` is that of a page of 612 points. */
 const page = `<!doctype html>
 <link rel="stylesheet" href="/library/web/pdf_viewer.css">
 <style>body { margin: 0 } #container { position: absolute; inset: 0; overflow: auto }</style>
@@ -18,7 +18,7 @@ const page = `<!doctype html>
   const container = document.querySelector("#container");
   const eventBus = new EventBus();
   const viewer = new PDFViewer({ container, eventBus, textLayerMode: 0 });
-  eventBus.on("pagesinit", () => { viewer.currentScale = 0.75; });
+  eventBus.on("pagesinit", () => { viewer.currentScale = new URLSearchParams(location.search).get("width") / 816; });
   let opened;
   globalThis.closeBook = async () => { viewer.setDocument(null); await opened?.destroy(); };
   globalThis.openBook = async () => {
@@ -32,7 +32,7 @@ export async function serveBareViewer(root: string, book: string): Promise<{ add
   const library = path.join(root, "node_modules", "pdfjs-dist");
   const server = http.createServer(async (request, response) => {
     const url = request.url ?? "/";
-    if (url === "/") return void response.writeHead(200, { "content-type": "text/html" }).end(page);
+    if (url.startsWith("/?")) return void response.writeHead(200, { "content-type": "text/html" }).end(page);
     const file = url === "/book.pdf" ? book : path.join(library, url.replace("/library/", ""));
     try {
       const answer = await fileResponse(file, { headers: new Headers(request.headers as Record<string, string>) });

@@ -46,11 +46,11 @@ export async function measureReader(run: BenchRun): Promise<Result[]> {
     const file = path.join(mkdtempSync(path.join(os.tmpdir(), "book-")), "book.pdf");
     writeFileSync(file, await print(bare));
 
-    const viewer = await serveBareViewer(path.dirname(path.dirname(import.meta.dirname)), file);
-    await bare.goto(viewer.address);
-    const baseline = await measureBareViewer(bare).finally(viewer.close);
-    await bare.close();
     const ours = await measureOurs(page, file);
+    const { width } = (await page.locator("[data-pdf-page]").first().boundingBox())!;
+    const viewer = await serveBareViewer(path.dirname(path.dirname(import.meta.dirname)), file);
+    await bare.goto(`${viewer.address}?width=${width}`);
+    const baseline = await measureBareViewer(bare).finally(viewer.close);
     const row = (what: string, unit: Result["unit"], key: keyof Figures, least = 0): Result => ({
       what: `book of ${PAGES} pages, ${what}`,
       unit,

@@ -11,6 +11,7 @@ const INTERACTIVE_DETAIL_RENDER_THROTTLE_MS = 150;
 /** Whole pages are drawn no larger: beyond that, only the part that is seen is. */
 const LARGEST_BASE_SCALE = 1.5;
 const KEPT_OFFSCREEN_PAGES = 12;
+const UNMOUNT_AFTER_MS = 100;
 const PLACEHOLDER_WIDTH = 150;
 const KEPT_PLACEHOLDERS = 300;
 const PLACEHOLDER_CLASS = "is-placeholder absolute inset-0 size-full";
@@ -75,6 +76,7 @@ export class PageRasters {
     () => void this.renderDetailPagesInView(),
     INTERACTIVE_DETAIL_RENDER_THROTTLE_MS,
   );
+  private readonly unmountTimer = new NamedTimer("pdf-unmount", () => this.unmountFarPage(), UNMOUNT_AFTER_MS);
   private lastPagesInView: readonly number[] = [];
   private canvasCount = 0;
   private isRenderingDetail = false;
@@ -95,6 +97,7 @@ export class PageRasters {
   /** Their worker is gone, or going: new ones are made for the next. */
   forgetCanvases(): void {
     this.detailTimer.cancel();
+    this.unmountTimer.cancel();
     for (const pageNumber of [...this.pageDivByNumber.keys()]) this.unmountPage(pageNumber);
     this.lastPagesInView = [];
   }
@@ -119,12 +122,6 @@ export class PageRasters {
     const inView = this.options.getPagesInView();
     const visible = new Set(this.options.getVisiblePages());
     const shown = new Set(inView);
-    const isKept = this.pagesToKeep(shown);
-    for (const pageNumber of [...this.pageDivByNumber.keys()]) {
-      if (shown.has(pageNumber)) continue;
-      if (isKept(pageNumber)) this.removeDetailCanvases(pageNumber);
-      else this.unmountPage(pageNumber);
-    }
     const before = new Set(this.lastPagesInView);
     const hasChanged = before.size !== shown.size || inView.some((pageNumber) => !before.has(pageNumber));
     // The worker begins with what comes first.
@@ -143,6 +140,7 @@ export class PageRasters {
       if (isNeeded) void this.renderBase(pageNumber, visible.has(pageNumber));
     }
     this.lastPagesInView = inView;
+    this.unmountTimer.startIfNotRunning();
     if (isInteracting) this.scheduleInteractiveDetailRenderIfNeeded();
     else void this.renderDetailPagesInView({ forceReRender });
     if (hasChanged) this.options.onOtherPagesInView();
@@ -375,6 +373,17 @@ export class PageRasters {
     }
     this.pageDivByNumber.get(pageNumber)?.remove();
     this.pageDivByNumber.delete(pageNumber);
+  }
+
+  /** One page at a time: its small picture takes a moment, and what is in view goes first. */
+  private unmountFarPage(): void {
+    const shown = new Set(this.options.getPagesInView());
+    const isKept = this.pagesToKeep(shown);
+    const away = [...this.pageDivByNumber.keys()].filter((pageNumber) => !shown.has(pageNumber));
+    for (const pageNumber of away.filter(isKept)) this.removeDetailCanvases(pageNumber);
+    const far = away.filter((pageNumber) => !isKept(pageNumber));
+    if (far.length > 0) this.unmountPage(far[0]!);
+    if (far.length > 1) this.unmountTimer.startIfNotRunning();
   }
 
   private removeDetailCanvases(pageNumber: number): void {

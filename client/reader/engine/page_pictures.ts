@@ -7,6 +7,7 @@ import { type TaskQueue, Urgency } from "./task_queue.ts";
 
 /** Pages stay parsed for the next, sharper picture of them. */
 const PARSED_PAGES = 4;
+const LONGEST_FRAME_MS = 50;
 
 interface AttachedCanvas {
   canvas: OffscreenCanvas;
@@ -79,6 +80,7 @@ export class PagePictures {
       // In one step with its size: a canvas that is given another one is empty.
       attached.canvas.getContext("bitmaprenderer")!.transferFromImageBitmap(this.scratch.transferToImageBitmap());
       attached.drawnRequestId = requestId;
+      if (isVisible !== false) await nextFrame();
     };
     while (isWanted() && attached.drawnRequestId !== requestId) await this.document.queue.run(urgency, work);
     return answer;
@@ -163,6 +165,13 @@ export class PagePictures {
     return this.draw(pageNumber, picture, purpose);
   }
 }
+
+/** Only then is a picture seen. Whatever the thread does next would hold it up. Hidden windows have no frames. */
+const nextFrame = () =>
+  new Promise<void>((resolve) => {
+    requestAnimationFrame(() => setTimeout(resolve));
+    setTimeout(resolve, LONGEST_FRAME_MS);
+  });
 
 /** Between the parts of a long page, messages get their turn: one of them may take the page away. */
 function givingWay(): (go: () => void) => void {
