@@ -82,22 +82,23 @@ export async function main(words: string[]): Promise<number> {
   const { resultsByName, failures } = await measure(
     names.length > 0 ? names : Object.keys(measurements),
     new BenchRun(Number(notes), Number(minutes)),
+    // At once: a run takes long, and may be ended.
+    (name, rows) => save !== undefined && keepInReadme(name, `${toTable(rows)}\n\n${machine}`),
   );
   const results = [...resultsByName.values()].flat();
   console.log(`${toTable(results)}\n\n${machine}`);
   for (const [name, failure] of failures) console.error(`\n"${name}" could not be measured:`, failure);
-  if (save !== undefined) {
-    for (const [name, rows] of resultsByName) keepInReadme(name, `${toTable(rows)}\n\n${machine}`);
-  }
   return failures.size > 0 || results.some(isMissed) ? 1 : 0;
 }
 
-async function measure(names: string[], run: BenchRun) {
+async function measure(names: string[], run: BenchRun, onMeasured: (name: string, rows: Result[]) => void) {
   const resultsByName = new Map<string, Result[]>();
   const failures = new Map<string, unknown>();
   for (const name of names) {
     try {
-      resultsByName.set(name, await measurements[name]!(run));
+      const rows = await measurements[name]!(run);
+      resultsByName.set(name, rows);
+      onMeasured(name, rows);
     } catch (error) {
       failures.set(name, error);
     }
