@@ -146,6 +146,15 @@ test("cells from a spreadsheet become a table, and a copy of that a table of its
   await shown("tea|price", "green|3", "|4");
 });
 
+test("a table gets columns for what is pasted beyond its last one", async () => {
+  await writeDocument(page, "Narrow", "/t");
+  await page.getByText("Table", { exact: true }).first().waitFor();
+  await press(page, "Enter");
+  await expect.poll(async () => (await cells())[1]).toBe("*||");
+  await paste(page, { "text/plain": "a\tb\tc\td" });
+  await shown("Name|Column 1|Column 2|Untitled", "a|b|c|d*", "|||", "|||");
+});
+
 test("options are chosen and made by typing, rows are sorted, and all of it is there after a crash", async () => {
   await writeDocument(page, "Books", "/t");
   await page.getByText("Table", { exact: true }).first().waitFor();

@@ -173,15 +173,14 @@ export class TableClipboard {
       const added = missing > 0 ? await addTableRows(table, notes.rows.length, missing) : [];
       const newRows = added.map(({ _id }) => _id);
       rows.push(...newRows);
-      // The columns of a tag belong to the whole knowledge base.
-      while (notes.isSimple && columns.length < cells[0]!.length) {
+      while (columns.length < cells[0]!.length) {
         columns.push((await addTableColumn(table, Number.POSITIVE_INFINITY))._id);
       }
       const isMove = isCut && copied.tableId === table._id;
       const written: CellText[] = [];
       const arrived: CopiedCell[] = [];
       for (const [row, line] of cells.entries()) {
-        for (const [column, cell] of line.slice(0, columns.length).entries()) {
+        for (const [column, cell] of line.entries()) {
           const place = { rowId: rows[row]!, columnId: columns[column]! };
           if (isComputed(notes.typeOf(place))) continue;
           const content = await this.contentFor(place, cell, isMove);
@@ -191,10 +190,7 @@ export class TableClipboard {
       }
       const emptied = this.leftBehind(arrived, written);
       await writeCells(table, [...written, ...emptied], new Set(newRows));
-      const last = {
-        rowId: rows[cells.length - 1]!,
-        columnId: columns[Math.min(cells[0]!.length, columns.length) - 1]!,
-      };
+      const last = { rowId: rows[cells.length - 1]!, columnId: columns[cells[0]!.length - 1]! };
       return { first: { rowId: rows[0]!, columnId: columns[0]! }, last };
     });
     if (target) block.select(target.last, target.first);
