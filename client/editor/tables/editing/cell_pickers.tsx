@@ -3,9 +3,11 @@ import { flushSync } from "react-dom";
 import { keepImageFiles } from "#client/editor/images/image_files.ts";
 import { askForImages } from "#client/editor/images/image_question.tsx";
 import { mountView } from "#client/editor/line/view/react_drawing.tsx";
-import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
+import { dayOfDailyDocument, getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
+import { getZibIdsFromRichText } from "#client/model/rich_text/zib_references.ts";
 import { writeCells } from "#client/model/tables/row_writing.ts";
+import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType, SelectSourceType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -83,6 +85,9 @@ export interface PickerProps {
 }
 
 function DayPicker({ block, places, anchor, onClose }: PickerProps): ReactElement {
+  const [documentId] = getZibIdsFromRichText(block.notes.textOf(places[0]!));
+  const document = block.notes.find(documentId);
+  const chosen = document && parseDayText(dayOfDailyDocument(document));
   const choose = async (day: Date) => {
     onClose();
     await block.edits.write("setDate", async (table) => {
@@ -98,7 +103,7 @@ function DayPicker({ block, places, anchor, onClose }: PickerProps): ReactElemen
   return (
     <Popup anchor={anchor} onClose={onClose} aria-label={translate("Date")}>
       <div className="p-2">
-        <DatePicker onChange={(day) => void choose(day)} />
+        <DatePicker value={chosen} onChange={(day) => void choose(day)} />
       </div>
     </Popup>
   );
