@@ -143,7 +143,9 @@ export class TableNotes {
 
   nameOf(column: ZibObject): string {
     if (column._id !== this.data?.tag._id) return column.getKeyAsString() || translate("Untitled");
-    const name = column.getPowerupPropertyAsRichText(UsedAsTag, PowerupSlotCodes.UsedAsTag.PrimaryColumnName);
+    const name = this.isSimple
+      ? column.key
+      : column.getPowerupPropertyAsRichText(UsedAsTag, PowerupSlotCodes.UsedAsTag.PrimaryColumnName);
     return (name && richTextToString(name)) || translate("Name");
   }
 

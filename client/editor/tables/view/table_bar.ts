@@ -57,7 +57,7 @@ export class TableBar {
 
   private async openFilter(): Promise<void> {
     const { openTableFilter } = await import("../menus/table_filter.tsx");
-    openTableFilter(this.block, this.filter);
+    openTableFilter(this.block, this.block.notes.isSimple ? this.chips : this.filter);
   }
 
   draw(): void {
