@@ -11,8 +11,10 @@ import type { HighlightColor } from "#client/records/highlight_colors.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { type CellPlace, placesIn } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isComputed, isTicked, isTyped } from "../view/cell_drawing.ts";
@@ -36,6 +38,9 @@ const colorOfAction = {
   TextColorClear: undefined,
 } as const;
 
+/** Thousands of rows take seconds. */
+const NOTICE_AFTER_MS = 1000;
+
 /** What is done with the cells, rows and columns of one table. Each edit is one step for undo. */
 export class TableEdits {
   private writing = 0;
@@ -53,9 +58,15 @@ export class TableEdits {
     if (!table || outline.readOnly) return undefined;
     outline.texts.endTyping();
     this.writing++;
+    let notice: string | undefined;
+    const timer = setTimeout(() => {
+      notice = toast.info(translate("Changing the table…"), { autoClose: false });
+    }, NOTICE_AFTER_MS);
     try {
       return await outline.writes.addAtOnce(name, () => body(table));
     } finally {
+      clearTimeout(timer);
+      if (notice) toast.dismiss(notice);
       this.writing--;
       outline.docUpdated = true;
       this.block.refresh();
