@@ -258,7 +258,7 @@ test("today's cards come by turns: an exam that wants more, the decks that are s
     return deck;
   };
   await deckWithCard("other");
-  await deckWithCard("studied", DeckStatus.Active);
+  const studied = await deckWithCard("studied", DeckStatus.Active);
   const late = await examIn("late exam", 9);
   const soon = await examIn("next exam", 3);
   await followUp();
@@ -280,6 +280,12 @@ test("today's cards come by turns: an exam that wants more, the decks that are s
   const skippedPriorities = [DeckActiveStatus.InAnyExam, DeckActiveStatus.InAnyActive];
   expect(await turn({ skippedPriorities })).toEqual([["other"], 0]);
   expect(await turn({ skippedPriorities, declinedExtraNewCards: true })).toEqual([[], 0]);
+  for (const deck of [studied, late]) {
+    const [item] = await deck.allCramItems();
+    await scheduleByHand(item!.card, { nextDate: getEndOfDay().getTime() - 1000 });
+  }
+  await followUp();
+  expect(await turn()).toEqual([["other"], 0]);
 });
 
 /** A deck with so many cards that are due. */

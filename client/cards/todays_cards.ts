@@ -33,8 +33,10 @@ export interface TodaysCardsOptions {
 
 export interface TodaysCards {
   cards: QueueCardData[];
-  /** Due cards that are not among these. 0 when another load would bring nothing. */
+  /** Due cards that are not among these. */
   extraExternalCardsToFetch: number;
+  /** Another load may bring cards that are not counted. */
+  mayHaveMore: boolean;
   /** The status of the decks whose turn it is. Nothing without cards. */
   cardPhase?: DeckActiveStatus;
 }
@@ -57,8 +59,9 @@ export async function todaysCards(
   const numCounted = cards.filter(({ card }) => card.nextTime <= currentTimeMs()).length;
   return {
     cards,
-    // At least one more look: the count knows nothing of what is ignored or skipped.
-    extraExternalCardsToFetch: isAll ? 0 : Math.max(ofExam.length > 0 ? 0 : 1, numDue - numCounted),
+    extraExternalCardsToFetch: isAll ? 0 : Math.max(0, numDue - numCounted),
+    // The count knows nothing of what is ignored or skipped.
+    mayHaveMore: !isAll && ofExam.length === 0,
     cardPhase: ofExam.length > 0 ? InAnyExam : cards[0] && statusOf(cards[0]),
   };
 }

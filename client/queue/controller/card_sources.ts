@@ -33,8 +33,8 @@ export async function loadCardsOfQueue(props: QueueProps, idsToIgnore: readonly 
   for (const { cardId } of cards) ignored.add(cardId);
   const dependencyIds = (await dueDependenciesOf(related, graph)).filter((id) => !ignored.has(id));
   const dependencies = withRelations(await loadQueueCards(dependencyIds, knowledgeBaseId), graph);
-  const extraExternalCardsToFetch = Math.max(1, loaded.extraExternalCardsToFetch - dependencies.length);
-  return { ...loaded, cards: [...related, ...dependencies], extraExternalCardsToFetch };
+  const extraExternalCardsToFetch = Math.max(0, loaded.extraExternalCardsToFetch - dependencies.length);
+  return { ...loaded, cards: [...related, ...dependencies], extraExternalCardsToFetch, mayHaveMore: true };
 }
 
 async function getCramItems(props: QueueProps): Promise<QueueCardData[]> {

@@ -72,6 +72,7 @@ export class QueueController {
   /** Comes before the next card. */
   private pendingSlide: SlideItem | undefined;
   private extraExternalCardsToFetch = 0;
+  private mayHaveMore = false;
   private hasStopped = false;
   private wasLeft: ((item: CardItem) => boolean) | undefined;
 
@@ -231,14 +232,15 @@ export class QueueController {
   // What the loader does
 
   /** Takes up new cards; those that are here already stay where they are. Answers those that it is done with. */
-  loadCards({ cardPhase, cards, extraExternalCardsToFetch }: LoadResult): readonly CardItem[] {
+  loadCards({ cardPhase, cards, extraExternalCardsToFetch, mayHaveMore }: LoadResult): readonly CardItem[] {
     const known = new Set([...this.allCardsInQueue().map(({ cardId }) => cardId), ...this.unsavedCards.keys()]);
     const added = cards.filter((item) => !known.has(item.cardId) && !this.ports.isGone(item));
     const slideBetween = added.length > 0 ? this.slideBefore(cardPhase) : undefined;
-    const notLoaded = extraExternalCardsToFetch > 0 ? Math.max(1, extraExternalCardsToFetch - known.size) : 0;
+    const notLoaded = Math.max(0, extraExternalCardsToFetch - known.size);
     if (slideBetween && this.hasCardToShow()) {
       // Their turn has not come.
       this.extraExternalCardsToFetch = added.length + notLoaded;
+      this.mayHaveMore = true;
       this.updateCounts();
       return [];
     }
@@ -252,6 +254,7 @@ export class QueueController {
       this.chain.head.addCardsToFront([left]);
     }
     this.extraExternalCardsToFetch = cards.length > 0 ? notLoaded : 0;
+    this.mayHaveMore = cards.length > 0 && (mayHaveMore || extraExternalCardsToFetch > 0);
     if (!this.onScreen || isWithheldCardsItem(this.onScreen)) this.showNext();
     else this.updateCounts();
     return cards;
@@ -379,7 +382,7 @@ export class QueueController {
   }
 
   private hasMoreCardsToLoad(): boolean {
-    return this.queueLoader.loadedCount === 0 || this.queueLoader.isOutdated || this.extraExternalCardsToFetch > 0;
+    return this.queueLoader.loadedCount === 0 || this.queueLoader.isOutdated || this.mayHaveMore;
   }
 
   private async preloadCards(): Promise<void> {

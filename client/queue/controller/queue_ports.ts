@@ -26,6 +26,8 @@ export interface LoadResult {
   cards: CardItem[];
   /** Due cards beyond these. */
   extraExternalCardsToFetch: number;
+  /** Another load may bring cards that are not counted. */
+  mayHaveMore?: boolean;
   /** The status of the decks whose turn it is. */
   cardPhase?: DeckActiveStatus;
 }
