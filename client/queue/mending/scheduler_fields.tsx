@@ -21,7 +21,11 @@ export function FsrsFields({ scheduler, save }: FieldsProps): ReactElement {
         title={translate("Remembered when due")}
         hint={translate("Percent of the cards. More means more practice.")}
         value={String(Math.round((scheduler.targetRetention ?? 0.9) * 1000) / 10)}
-        read={(text) => numberIn(text, (percent) => save({ targetRetention: percent / 100 }))}
+        read={(text) => {
+          const percent = Number(text.replace(",", "."));
+          if (percent < 1 || percent > 99) return translate("Write a number from 1 to 99.");
+          return numberIn(text, () => save({ targetRetention: percent / 100 }));
+        }}
       />
       <DraftRow
         title={translate("Longest interval")}
