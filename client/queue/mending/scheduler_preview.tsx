@@ -37,7 +37,7 @@ export function NextDays({ documentId, owner, scheduler }: NextDaysProps): React
   }, [owner, documentId, key]);
   if (!before || !now?.some((count) => count > 0)) return null;
   const most = Math.max(...before, ...now);
-  const aDay = (days: number[]) => Math.round(days.reduce((sum, count) => sum + count, 0) / days.length);
+  const aDay = (days: number[]) => Number((days.reduce((sum, count) => sum + count, 0) / days.length).toPrecision(2));
   return (
     <div className="border-t px-4 py-3 text-ui" data-test="Scheduler Forecast">
       <div className="font-medium">{translate("The next {{count, number}} days", { count: now.length })}</div>
