@@ -55,15 +55,12 @@ function itemsOf(course: ZibObject, children: readonly ZibObject[]): CourseItems
   const exams = children.flatMap((zib) => examOf(zib) ?? []);
   const ownExam = examOf(course);
   const tasks = children.flatMap((zib) => taskDeadlineOf(zib) ?? []);
-  const ofLectures = lectures.flatMap(({ day, title, zib }) =>
-    day ? [{ id: zib._id, day, time: calendarEventInfoOf(zib)?.startTime, kind: "lecture" as const, title, zib }] : [],
-  );
   const events = children.flatMap((zib) => eventOf(zib) ?? []);
   const allExams = [...(ownExam ? [ownExam] : []), ...exams].sort(byDay);
   return {
     lectures,
     exams: allExams,
-    deadlines: [...allExams, ...tasks, ...ofLectures, ...events].sort(byDay),
+    deadlines: [...allExams, ...tasks, ...events].sort(byDay),
     otherFiles: children.filter((zib) => isLearningFile(zib) && !inLectures.has(zib._id)),
   };
 }
@@ -103,12 +100,13 @@ function taskDeadlineOf(zib: ZibObject): Deadline | undefined {
   return due && { id: zib._id, day: toDayText(due.date), time: due.time, kind: "task", title: titleOf(zib), zib };
 }
 
-/** Such as a learning session that is planned. A repeated one stands on the next of its days. */
+/** Lectures, and others such as a learning session that is planned. A repeated one stands on the next of its days. */
 function eventOf(zib: ZibObject): Deadline | undefined {
-  const { startDate, startTime } = calendarEventInfoOf(zib) ?? {};
-  if (!parseDayText(startDate) || zib.hasPowerup(Lecture)) return undefined;
-  const day = nextDayOfEvent(zib, toDayText(new Date(currentTimeMs())))!;
-  return { id: zib._id, day, time: startTime, kind: "event", title: titleOf(zib), zib };
+  const kind = zib.hasPowerup(Lecture) ? "lecture" : "event";
+  const { startDate, startTime: time } = calendarEventInfoOf(zib) ?? {};
+  const ownDay = kind === "lecture" ? dayOfLecture(zib) : undefined;
+  const day = parseDayText(startDate) ? nextDayOfEvent(zib, toDayText(new Date(currentTimeMs()))) : ownDay;
+  return day ? { id: zib._id, day, time, kind, title: titleOf(zib), zib } : undefined;
 }
 
 const isLearningFile = (zib: ZibObject) =>
