@@ -14,6 +14,7 @@ import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { iconOf, openDocument, startDocument, titleOf } from "../documents/documents.ts";
+import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 import { folderInUse } from "./add_target.ts";
 import { FolderSearch } from "./folder_search.tsx";
 
@@ -94,7 +95,7 @@ function AddMenu({ onDone }: { onDone(): void }): ReactElement {
               const zib = await create(folder);
               if (!zib) return;
               if (folder) await zib.setParentMove(folder);
-              openDocument(zib);
+              if (!tryOpenZibOverride(zib)) openDocument(zib);
             })}
           />
         ))}
