@@ -81,7 +81,7 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
     >
       <div className="mx-auto flex max-w-[1100px] flex-col gap-10 px-6 py-10 @2xl:flex-row @2xl:gap-12">
         <div className="min-w-0 flex-1">
-          <div className="flex items-start justify-between gap-4">
+          <div className="flex flex-wrap items-start justify-between gap-4">
             <CourseTitle course={course} title={title} />
             <AddButtons course={course} items={items} />
           </div>
@@ -134,7 +134,7 @@ function CourseTitle({ course, title }: { course: ZibObject; title: string }): R
   return (
     <input
       aria-label={translate("Name of the course")}
-      className="min-w-0 flex-1 bg-transparent font-[650] text-3xl outline-none"
+      className="min-w-48 flex-1 bg-transparent font-[650] text-3xl outline-none"
       defaultValue={title}
       key={title}
       placeholder={translate("Untitled")}
