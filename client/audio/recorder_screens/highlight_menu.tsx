@@ -1,4 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FlagIcon, LargeImageIcon, NotesIcon } from "#client/ui/icons/icons.ts";
 import { askForWord } from "#client/ui/popups/confirm_user.tsx";
@@ -10,7 +11,7 @@ import { addFlag, addNote, addPhotoHighlight } from "./key_moments.ts";
 export function highlightMenu(notes: ZibObject, { leadsToNotes = false } = {}): MenuEntry[] {
   const flags = [translate("Look at this again"), translate("Ask about this"), translate("Important for the exam")];
   return [
-    ...flags.map((label) => ({ label, artwork: FlagIcon, action: () => void addFlag(notes, label) })),
+    ...flags.map((label) => ({ label, artwork: FlagIcon, action: () => void addFlag(notes, label, currentTimeMs()) })),
     { label: translate("In your own words…"), artwork: FlagIcon, action: () => void flagInOwnWords(notes) },
     "divider",
     { label: translate("Photo"), artwork: LargeImageIcon, action: () => void addPhotoHighlight(notes) },
@@ -25,17 +26,19 @@ export function highlightMenu(notes: ZibObject, { leadsToNotes = false } = {}): 
 }
 
 async function flagInOwnWords(notes: ZibObject): Promise<void> {
+  const markedAt = currentTimeMs();
   const text = await askForWord(translate("What is it about?"), {
     title: translate("Highlight Key Moment"),
     acceptButtonLabel: translate("Add"),
   });
-  if (text?.trim()) await addFlag(notes, text.trim());
+  if (text?.trim()) await addFlag(notes, text.trim(), markedAt);
 }
 
 async function writeNote(notes: ZibObject): Promise<void> {
+  const markedAt = currentTimeMs();
   const text = await askForWord(translate("What do you want to keep of it?"), {
     title: translate("Note"),
     acceptButtonLabel: translate("Add"),
   });
-  if (text?.trim()) await addNote(notes, text.trim());
+  if (text?.trim()) await addNote(notes, text.trim(), markedAt);
 }

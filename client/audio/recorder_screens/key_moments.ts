@@ -5,6 +5,7 @@ import { createChildZib } from "#client/model/zib/new_zib.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Computation } from "#client/runtime/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { recordedSecondsAt } from "../recording/recording_notes.ts";
@@ -74,32 +75,35 @@ export function useKeyMoments(notes: ZibObject | undefined): readonly RecordingH
   return notes ? moments : [];
 }
 
-export async function addNote(notes: ZibObject, text: string): Promise<void> {
-  await writeGuarantee("addRecordingNote", () => addLine(notes, [text]));
+/** `markedAt`: when the user began. What they want to keep of it was said then. */
+export async function addNote(notes: ZibObject, text: string, markedAt: number): Promise<void> {
+  await writeGuarantee("addRecordingNote", () => addLine(notes, [text], markedAt));
 }
 
 /** At the end of the notes. The caret stays where the user writes. */
-export function addFlag(notes: ZibObject, text: string): Promise<void> {
+export function addFlag(notes: ZibObject, text: string, markedAt: number): Promise<void> {
   return writeGuarantee("addRecordingFlag", async () => {
-    const flag = await addLine(notes, [text]);
+    const flag = await addLine(notes, [text], markedAt);
     await flag.setTodoStatus("Unfinished");
   });
 }
 
 /** Of the board, for example. On a phone the camera opens. */
 export async function addPhotoHighlight(notes: ZibObject): Promise<void> {
+  const markedAt = currentTimeMs();
   const images = await keepImageFiles(await choosePhotos());
   await writeGuarantee("addRecordingPhoto", async () => {
-    for (const image of images) await addLine(notes, [image]);
+    for (const image of images) await addLine(notes, [image], markedAt);
   });
 }
 
 /** Before an empty last line: the user is about to write there. */
-async function addLine(notes: ZibObject, text: RichText): Promise<ZibObject> {
+async function addLine(notes: ZibObject, text: RichText, markedAt: number): Promise<ZibObject> {
   const lines = await notes.childrenZibAsync();
   const last = lines.at(-1);
   const isAboutToWrite = last?.isTextEmpty() && !last.hasChildren();
-  return createChildZib(notes, { [ZibFieldKeys.KEY]: text }, isAboutToWrite ? lines.length - 1 : lines.length);
+  const fields = { [ZibFieldKeys.KEY]: text, [ZibFieldKeys.CREATED_AT]: markedAt };
+  return createChildZib(notes, fields, isAboutToWrite ? lines.length - 1 : lines.length);
 }
 
 function choosePhotos(): Promise<File[]> {
