@@ -19,7 +19,7 @@ import { getOrCreateAudioLoadedFlag, useSharedAudioPlayer } from "../player/curr
 import { recordedFilesOf } from "../recording/recording_document.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
 import { PlaybackBar } from "./playback_bar.tsx";
-import { SlidesOfRecording } from "./slides.tsx";
+import { openBeside, SlidesOfRecording } from "./slides.tsx";
 import { Transcript, TranscriptViewMenu } from "./transcript.tsx";
 
 /** A recording in a pane: what was said, and what plays it. Its notes stand beside it. */
@@ -190,12 +190,7 @@ function NotesOfRecording({ recording }: { recording: ZibObject }): ReactElement
   return (
     <>
       {documents.map((document) => (
-        <Button
-          key={document._id}
-          kind="quiet"
-          startEnhancer={FileIcon}
-          onClick={() => void document.zoomIntoZib({ openInNewPane: true })}
-        >
+        <Button key={document._id} kind="quiet" startEnhancer={FileIcon} onClick={() => void openBeside(document)}>
           {document.getKeyAsString() || translate("Untitled")}
         </Button>
       ))}

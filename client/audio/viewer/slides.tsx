@@ -6,7 +6,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
-import { type SlidePages, slidePages } from "../needs.ts";
+import { type SlidePages, slidePages, sourceReaders } from "../needs.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
 import { findShownPages } from "./shown_pages.ts";
 import type { TranscriptBlock } from "./transcript_text.ts";
@@ -20,6 +20,10 @@ const slidesOf = (recording: ZibObject): ZibObject | undefined =>
     .documentsThisIsASourceOfAsyncReactive()
     .flatMap((notes) => notes.getSources())
     .find((source) => source.getPowerupProperty(UploadedFile, LinkedAudioRecordingId) === recording._id);
+
+/** Nothing happens when it is on screen already. */
+export const openBeside = (zib: ZibObject): Promise<void> =>
+  sourceReaders().openPDFOrWebOrAudioReader(zib, undefined, { forceOtherPane: true });
 
 interface SlidesProps {
   recording: ZibObject;
@@ -37,7 +41,7 @@ export function SlidesOfRecording({ recording, player }: SlidesProps): ReactElem
     "SlidesOfRecording",
   );
   const open = async () => {
-    if (slides) return slides.zoomIntoZib({ openInNewPane: true });
+    if (slides) return openBeside(slides);
     return (await import("../transcripts/link_pdf.tsx")).openLinkPdfPopup({ recording, outline: outline.join("\n") });
   };
   if (!slides && outline.length === 0) return null;
