@@ -63,8 +63,10 @@ interface DayStripProps {
 export function DayStrip({ day, onShowMonth }: DayStripProps): ReactElement {
   const strip = useRef<HTMLDivElement>(null);
   const now = useReactive(today, [], "today");
-  // A day that is long ago has its own surroundings.
-  const first = addDays(daysBetween(day, now) > DAYS_BEFORE / 2 ? day : now, -DAYS_BEFORE);
+  const daysAgo = daysBetween(day, now);
+  // A day that is far from today has its own surroundings.
+  const isFar = daysAgo > DAYS_BEFORE / 2 || daysAgo < -DAYS_AFTER / 2;
+  const first = addDays(isFar ? day : now, -DAYS_BEFORE);
   const days = Array.from({ length: DAYS_BEFORE + DAYS_AFTER }, (_, index) => addDays(first, index));
   const shown = toDayText(day);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another day comes to the middle
