@@ -84,7 +84,7 @@ export function RecordingHistoryList({ document, audioRecordings, readOnly }: Re
                 icon={TrashIcon}
                 label={translate("Delete")}
                 disabled={loadingId !== undefined}
-                className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
+                className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100"
                 onClick={() => void remove(recording)}
               />
             </>

@@ -103,7 +103,7 @@ function LectureRow({ course, isNext, items, lecture, onEdit }: LectureRowProps)
           >
             {title}
           </button>
-          <span className="flex opacity-0 focus-within:opacity-100 group-hover/lecture:opacity-100">
+          <span className="flex opacity-0 focus-within:opacity-100 group-hover/lecture:opacity-100 pointer-coarse:opacity-100">
             <IconButton
               icon={PlusIcon}
               size="small"
@@ -164,7 +164,7 @@ function FileRow({ course, file, lecture, lectures }: FileRowProps): ReactElemen
         <IconButton
           icon={SidebarMoreIcon}
           label={translate("Move to a lecture")}
-          className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100 aria-expanded:opacity-100"
+          className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100 aria-expanded:opacity-100 pointer-coarse:opacity-100"
         />
       </Menu>
       {learnt !== undefined && (
