@@ -2,6 +2,7 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
+import { Env } from "#libs/shared/env.ts";
 import { fromWindowString, isNamedBySlug, type PaneContent, toWindowString } from "./window_string.ts";
 import {
   evened,
@@ -281,10 +282,12 @@ function currentTree(): WindowTree | undefined {
 function beside(
   pane: PaneDescriptor,
   added: PaneDescriptor,
-  { newPaneIsFirst = false, isPaired = false, direction = "row" }: OpenInPaneOptions,
+  { newPaneIsFirst = false, isPaired = false, direction }: OpenInPaneOptions,
 ): Split<PaneDescriptor> {
+  // Beside one another they would be too narrow to read on a phone.
+  const usual = Env.mobile.mode.isPhone ? "column" : "row";
   const [first, second] = newPaneIsFirst ? [added, pane] : [pane, added];
-  return { direction, first, second, splitPercentage: 50, isPaired };
+  return { direction: direction ?? usual, first, second, splitPercentage: 50, isPaired };
 }
 
 function withoutSlugs(tree: WindowTree<PaneContent> | undefined): string {
