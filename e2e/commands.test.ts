@@ -153,6 +153,22 @@ test("a note becomes a tag or a portal at the caret", async () => {
   await expect.poll(lines).toEqual(["heart ", "", "Organ", "below"]);
 });
 
+test("what is made a template below a tag is taken over by a line with that tag, and given back", async () => {
+  const tag = page.locator(".outline-tag", { hasText: "meeting" });
+  const choose = async (entry: string) => {
+    await tag.click();
+    await page.getByText(entry).click();
+  };
+  await press(page, "standup ##meeting", "Enter");
+  await choose("Open “meeting”");
+  await page.getByText("Begin with a flashcard").waitFor();
+  await press(page, "Enter", "agenda /tpl", "Enter", "Enter", "Tab", "decisions", "Alt+ArrowLeft");
+  await choose("Apply template “agenda”");
+  await expect.poll(lines).toEqual(["standup ", "decisions"]);
+  await choose("Remove template “agenda”");
+  await expect.poll(lines).toEqual(["standup "]);
+});
+
 test("a day is found by name and becomes a reference to its page", async () => {
   await press(page, "due !!tomorrow", "Enter", "!");
   await expect.poll(lines).toEqual([expect.stringMatching(/^due \w+ \d+\w+, \d{4}!$/)]);

@@ -88,6 +88,7 @@ const iconsByCommand: { readonly [Id in CommandId]?: Icon } = {
   addTag: icons.TagIcon,
   removeTag: icons.TagDeleteIcon,
   addProperties: icons.SlotIcon,
+  template: icons.SlotIcon,
   indent: icons.IndentMobileIcon,
   outdent: icons.OutdentMobileIcon,
   moveUp: icons.MoveUpIcon,

@@ -27,6 +27,7 @@ import {
   outsideBacklinks,
   outsideTableCells,
   tagged,
+  templates,
   withBack,
   withChildren,
   withClozes,
@@ -433,6 +434,10 @@ const commands = {
   property: command("Property", HierarchyAdvanced, "pro", all(onLines, belowTag), {
     keycode: "SetTypeToSlot",
     keywords: "field column slot",
+  }),
+  template: command("Template", HierarchyAdvanced, "tpl", all(onLines, belowTag), { keywords: "tag content begin" }),
+  automaticTemplate: command("Apply Template Automatically", HierarchyAdvanced, "ata", all(onOneLine, templates), {
+    keywords: "tag default",
   }),
   tagWithParent: command("Parent as Tag", References, "twp", onLines, { keycode: "TagWithParent", keywords: "label" }),
   addProperties: command("Add All Properties", References, "aap", all(onNotes, tagged), {

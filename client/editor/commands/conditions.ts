@@ -64,6 +64,7 @@ export const belowTag = some((zib) => {
   const parent = zib.parentZib();
   return !!parent && (parent.hasPowerup(BuiltInPowerupCode.UsedAsTag) || parent.numTypeChildrenZib() > 0);
 });
+export const templates = some((zib) => zib.hasPowerup(BuiltInPowerupCode.TagTemplate));
 export const inEditLater = some((zib) => zib.isInEditLater());
 export const documents = some((zib) => zib.isTaggedAsDocument());
 /** The back of a card may also stand in the lines below it. */

@@ -13,7 +13,8 @@ import { type CommandAction, type CommandActions, forEachZib, toggle } from "./c
 import type { CommandLookup } from "./command_lookup.ts";
 import { toggleTodos } from "./toggle_todos.ts";
 
-const { Callout, CardCluster, DisableCards, EditLater, MultiLineCard, TypeInAnswer } = BuiltInPowerupCode;
+const { Callout, CardCluster, DisableCards, EditLater, MultiLineCard, TagTemplate, TypeInAnswer, UsedAsTag } =
+  BuiltInPowerupCode;
 const { FORGET, HIDE_ALL_TEST_ONE } = ZibFieldKeys;
 
 const editLater = toggle(
@@ -137,6 +138,14 @@ export const noteActions: CommandActions = {
     isOffered: ({ zibs }) => zibs.some(({ type }) => type === ZibType.CONCEPT || type === ZibType.DESCRIPTOR),
   },
   property: forEachZib((zib) => zib.setIsSlot(true)),
+  template: toggle(
+    (zib) => zib.hasPowerup(TagTemplate),
+    (zib) => zib.togglePowerup(TagTemplate),
+  ),
+  automaticTemplate: toggle(
+    (zib) => automaticTemplateId(zib.parentZib()) === zib._id,
+    async (zib, isOn) => (await zib.parentZibAsync())?.setAutoActivateTemplateForTag(isOn ? zib._id : undefined),
+  ),
   tagWithParent: forEachZib(async (zib) => zib.addTypeParent(await zib.parentZibAsync())),
   addProperties: forEachZib((zib) => zib.addAllSlots()),
   alias: {
@@ -161,6 +170,10 @@ export const noteActions: CommandActions = {
     },
   },
 };
+
+function automaticTemplateId(tag: ZibObject | undefined): string | undefined {
+  return tag?.getPowerupPropertyReferencedZibId(UsedAsTag, PowerupSlotCodes.UsedAsTag.AutoActivate);
+}
 
 function hasBack(zib: ZibObject): boolean {
   return !!zib.value || zib.anyChildHasPowerup(MultiLineCard);

@@ -155,7 +155,8 @@ function mayBeUntagged(zib: ZibObject, tag: ZibObject): boolean {
 /** What instances of the tag begin with. A template that the user has chosen before stays. */
 async function applyTemplateOf(tag: ZibObject, instance: ZibObject): Promise<void> {
   const template = await tag.getAutoApplyTemplateForTag();
-  if (!template || (await instance.getAppliedTemplatesAsync()).length > 0) return;
+  if (!template?.hasPowerup(BuiltInPowerupCode.TagTemplate)) return;
+  if ((await instance.getAppliedTemplatesAsync()).length > 0) return;
   await instance.setTemplate(template, true, { dontShowEmptyWarning: true });
 }
 

@@ -37,9 +37,15 @@ export async function showReferences(
 }
 
 /** What can be done with the tag of a line. */
-export function showTag(outline: HierarchyEditorTreeController, { zibId }: EditorTreeNode, anchor: HTMLElement): void {
+export async function showTag(
+  outline: HierarchyEditorTreeController,
+  { zibId }: EditorTreeNode,
+  anchor: HTMLElement,
+): Promise<void> {
   const tag = findZib(outline, anchor.dataset.tagId!);
   if (!tag) return;
+  const templates = outline.readOnly ? [] : await tag.getAllTemplatesForTagAsync();
+  const applied = (await findZib(outline, zibId)?.getAppliedTemplatesAsync()) ?? [];
   const remove = () =>
     outline.writes.add("removeTypeParent", async () => findZib(outline, zibId)?.removeTypeParent(tag));
   const entries = [
@@ -48,6 +54,13 @@ export function showTag(outline: HierarchyEditorTreeController, { zibId }: Edito
       label: translate("Open beside"),
       action: () => void tag.zoomIntoZib({ openInNewPane: true }),
     },
+    ...templates.map((template) => {
+      const isApplied = applied.some(({ _id }) => _id === template._id);
+      const text = isApplied ? "Remove template “{{name}}”" : "Apply template “{{name}}”";
+      const set = () =>
+        outline.writes.add("setTemplate", async () => findZib(outline, zibId)?.setTemplate(template, !isApplied));
+      return { label: translate(text, { name: template.getTemplateNameAsString().trim() }), action: () => void set() };
+    }),
     { label: translate("Remove tag"), action: () => void remove() },
   ];
   showMenu(anchor, outline.readOnly ? entries.slice(0, -1) : entries);
