@@ -162,7 +162,7 @@ test("what is made a template below a tag is taken over by a line with that tag,
   await press(page, "standup ##meeting", "Enter");
   await choose("Open “meeting”");
   await page.getByText("Begin with a flashcard").waitFor();
-  await press(page, "Enter", "agenda /tpl", "Enter", "Enter", "Tab", "decisions", "Alt+ArrowLeft");
+  await press(page, "Enter", "/tpl", "Enter", "agenda", "Enter", "Tab", "decisions", "Alt+ArrowLeft");
   await choose("Apply template “agenda”");
   await expect.poll(lines).toEqual(["standup ", "decisions"]);
   await choose("Remove template “agenda”");

@@ -60,10 +60,12 @@ export const inTableCell: Condition = (lookup) => atCaret(lookup) && lookup.outl
 /** A cell of a table is no line of its own: the table makes its cards. */
 export const outsideTableCells = some((zib) => !zib.getSlotThisRepresents()?.[ZibFieldKeys.FIELD_LOCATION], true);
 export const tagged = some((zib) => zib.typeParentIds().length > 0);
-export const belowTag = some((zib) => {
-  const parent = zib.parentZib();
-  return !!parent && (parent.hasPowerup(BuiltInPowerupCode.UsedAsTag) || parent.numTypeChildrenZib() > 0);
-});
+export const belowTag: Condition = (lookup) =>
+  lookup.nodes.some(({ parentNode, zibId }) => {
+    // A line that was made a moment ago is no note yet.
+    const parent = lookup.findZib(zibId)?.parentZib() ?? lookup.findZib(parentNode?.zibId);
+    return !!parent && (parent.hasPowerup(BuiltInPowerupCode.UsedAsTag) || parent.numTypeChildrenZib() > 0);
+  });
 export const templates = some((zib) => zib.hasPowerup(BuiltInPowerupCode.TagTemplate));
 export const inEditLater = some((zib) => zib.isInEditLater());
 export const documents = some((zib) => zib.isTaggedAsDocument());
