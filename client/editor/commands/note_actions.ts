@@ -137,7 +137,10 @@ export const noteActions: CommandActions = {
     ...forEachZib((zib) => zib.setType(ZibType.DEFAULT_TYPE)),
     isOffered: ({ zibs }) => zibs.some(({ type }) => type === ZibType.CONCEPT || type === ZibType.DESCRIPTOR),
   },
-  property: forEachZib((zib) => zib.setIsSlot(true)),
+  property: toggle(
+    (zib) => zib.getIsSlot(),
+    (zib, isOn) => zib.setIsSlot(isOn),
+  ),
   template: toggle(
     (zib) => zib.hasPowerup(TagTemplate),
     (zib) => zib.togglePowerup(TagTemplate),
