@@ -2,12 +2,16 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { detachedArrow, reattachedArrow } from "../items/attached_arrows.ts";
 import type { DrawingItem, GroupItem } from "../items/drawing_item.ts";
+import { mindMapNodes } from "../items/mind_map.ts";
 import { boxAround, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
 import type { DrawingCanvasStore } from "./canvas_store.ts";
 
-/** Arrows that were attached to them stay where they are. */
+/** Arrows that were attached to them stay where they are. The lines of a mind map go with the nodes that they joined. */
 export function removeItems(store: DrawingCanvasStore, ids: Iterable<string>): void {
   const gone = new Set(ids);
+  for (const { item, edge, parent } of mindMapNodes(store.getItemsArray()).values()) {
+    if (edge && (gone.has(item._id) || gone.has(parent!.item._id))) gone.add(edge._id);
+  }
   store.batchItemChangeNotifications(() => {
     for (const item of store.getItemsArray()) {
       if (item.type !== "arrow" || gone.has(item._id)) continue;

@@ -3,6 +3,7 @@ import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { doesPathTouch } from "../items/hit_testing.ts";
 import { boxAround, DCClientPoint, type Point } from "../items/points.ts";
+import { removeItems } from "../store/item_operations.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
 import { cutStroke, eraserFilterOf, isCuttable } from "./erasing.ts";
 
@@ -65,29 +66,25 @@ export class DrawingEraseMode implements DrawingCanvasMode {
       path.map(({ x, y }) => ({ x: x - radius, y: y - radius, width: 2 * radius, height: 2 * radius })),
     )!;
     store.batchItemChangeNotifications(() => {
+      const gone: string[] = [];
       for (const item of store.queryRect(around)) {
         const filter = eraserFilterOf(item);
         if (!filter || !doesPathTouch(item, path, radius)) continue;
-        if (settings[filter]) this.take(item, path, radius);
-        else this.onBlocked();
+        if (!settings[filter]) this.onBlocked();
+        else if (!this.keepRest(item, path, radius)) gone.push(item._id);
       }
+      if (gone.length > 0) removeItems(store, gone);
     });
     this.showRing(this.last!);
   }
 
-  private take(item: DrawingItem, path: readonly Point[], radius: number): void {
-    const { store } = this.context;
-    if (this.settings.type === "stroke" || !isCuttable(item)) {
-      store.removeItem(item._id);
-      return;
-    }
+  /** Answers false when all of the item is to go. */
+  private keepRest(item: DrawingItem, path: readonly Point[], radius: number): boolean {
+    if (this.settings.type === "stroke" || !isCuttable(item)) return false;
     const pieces = cutStroke(item, path, radius, generateId);
-    if (!pieces) return;
-    if (pieces.length === 0) store.removeItem(item._id);
-    for (const piece of pieces) {
-      if (piece._id === item._id) store.replaceItem(item._id, piece);
-      else store.addItem(piece);
-    }
+    // One of them has the id of the item, and takes its place.
+    if (pieces) this.context.store.addItems(pieces);
+    return pieces?.length !== 0;
   }
 
   private showRing({ x, y }: Point): void {
