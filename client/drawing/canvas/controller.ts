@@ -175,7 +175,12 @@ export class DrawingCanvasController implements PageCanvas {
       view,
       isDark,
     };
-    this.mindMaps = new MindMaps({ ...context, layers, editText });
+    this.mindMaps = new MindMaps({
+      ...context,
+      layers,
+      editText,
+      isPointerDown: () => this.pointerInput.isAnyPointerDown(),
+    });
     const { mindMaps } = this;
     const select = (ids: readonly string[]) => {
       this.setMode("select");

@@ -25,6 +25,7 @@ import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
 interface MindMapsOptions extends ToolContext {
   layers: ItemLayers;
   editText(item: DrawingItem): boolean;
+  isPointerDown(): boolean;
 }
 
 export type Relation = "child" | "sibling_before" | "sibling_after";
@@ -39,8 +40,6 @@ export class MindMaps {
   private nodes?: Map<string, MindMapNode>;
   private frame?: FrameTask;
   private isApplyingLayout = false;
-  /** A node follows the pointer: the layout would take it back. */
-  private isDragging = false;
   private readonly stopListening: () => void;
   /** The node that is being dragged, and where it would go. */
   readonly attachment = new ReactiveVar<{ parentId: string; side: Side } | undefined>(undefined);
@@ -113,7 +112,6 @@ export class MindMaps {
 
   /** While a node is dragged: shows what it would hang on. */
   previewDrop(ids: ReadonlySet<string>): void {
-    this.isDragging = true;
     const { inkOverlay, isDark } = this.options;
     const target = this.attachmentOf(ids);
     this.attachment.set(target && { parentId: target.parent.item._id, side: target.side });
@@ -132,7 +130,6 @@ export class MindMaps {
 
   /** Hangs a dropped node on what is near, or takes it off its branch. */
   drop(ids: ReadonlySet<string>): void {
-    this.isDragging = false;
     const { store, inkOverlay } = this.options;
     inkOverlay.clear();
     this.attachment.set(undefined);
@@ -179,8 +176,13 @@ export class MindMaps {
     this.options.frameScheduler.cancel(this.frame);
     this.frame = this.options.frameScheduler.write(() => {
       this.frame = undefined;
-      if (movesNodes && !this.isDragging) this.layOut();
-      else this.markLevels();
+      if (movesNodes && !this.options.isPointerDown()) {
+        this.layOut();
+        return;
+      }
+      this.markLevels();
+      // It would take back a node that is dragged, and push others below the eraser.
+      if (movesNodes) this.queueLayout(true);
     });
   }
 
