@@ -272,7 +272,7 @@ export class DrawingCanvasController implements PageCanvas {
 
   /** Resolves when all that was drawn is in the notes. */
   async dispose(): Promise<void> {
-    this.textEditing.finish();
+    this.textEditing.dispose();
     this.currentMode().onModeExit?.();
     this.pointerInput.dispose();
     this.resizeObserver.disconnect();

@@ -31,8 +31,19 @@ export class TextEditing {
   /** The item with the caret. */
   readonly editedId = new ReactiveVar<string | undefined>(undefined, Object.is, "editedCanvasText");
   private edited?: EditedText;
+  private readonly stopListening: () => void;
 
-  constructor(private readonly options: TextEditingOptions) {}
+  constructor(private readonly options: TextEditingOptions) {
+    this.stopListening = options.store.subscribe((change) => {
+      // Two windows that measure a text differently would answer each other for ever.
+      if (!change.isFromStorage) this.fitHeights([...change.addedItemIds, ...change.updatedItemIds]);
+    });
+  }
+
+  dispose(): void {
+    this.finish();
+    this.stopListening();
+  }
 
   get editor(): LineEditor | undefined {
     return this.edited?.editor;
@@ -120,10 +131,18 @@ export class TextEditing {
 
   /** All that is typed until the caret leaves is one step. */
   private take(id: string, text: RichText): void {
+    const { store } = this.options;
+    store.withoutDiffTracking(() => store.updateItem(id, { text }));
+  }
+
+  /** A text box is as high as its words, whatever has changed them or its width. */
+  private fitHeights(ids: readonly string[]): void {
     const { store, layers } = this.options;
-    const height = layers.viewOf(id)?.text.offsetHeight;
-    const hasOwnHeight = store.getItem(id)?.type === "text";
-    store.withoutDiffTracking(() => store.updateItem(id, { text, ...(hasOwnHeight && height && { height }) }));
+    const fitted = ids.flatMap((_id) => {
+      const height = store.getItem(_id)?.type === "text" && layers.viewOf(_id)?.text.offsetHeight;
+      return height ? [{ _id, height }] : [];
+    });
+    if (fitted.length > 0) store.withoutDiffTracking(() => store.updateItems(fitted));
   }
 }
 
