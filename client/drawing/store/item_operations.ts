@@ -1,9 +1,9 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { detachedArrow, reattachedArrow } from "../items/attached_arrows.ts";
-import type { DrawingItem, GroupItem } from "../items/drawing_item.ts";
+import { compareZOrder, type DrawingItem, type GroupItem } from "../items/drawing_item.ts";
 import { mindMapNodes } from "../items/mind_map.ts";
-import { boxAround, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
+import { type Box, boxAround, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
 import type { DrawingCanvasStore } from "./canvas_store.ts";
 
 /** Arrows that were attached to them stay where they are. The lines of a mind map go with the nodes that they joined. */
@@ -63,6 +63,20 @@ export function copiesOf(items: readonly DrawingItem[], store: DrawingCanvasStor
       ...(attached.snapHeadOntoItemId && { snapHeadOntoItemId: newIds.get(attached.snapHeadOntoItemId) }),
     };
   });
+}
+
+export const isWithin = (item: DrawingItem, outer: Box): boolean => {
+  const { x, y, width, height } = DCWorkspaceFrameRect.fromDrawingItem(item).getUnrotatedBoundingBox();
+  return x >= outer.x && y >= outer.y && x + width <= outer.x + outer.width && y + height <= outer.y + outer.height;
+};
+
+/** These items, and what lies in the groups among them, from the back to the front. */
+export function withItemsInGroups(ids: readonly string[], store: DrawingCanvasStore): DrawingItem[] {
+  const items = ids.flatMap((id) => store.getItem(id) ?? []);
+  const inGroups = items
+    .filter(({ type }) => type === "group")
+    .flatMap((group) => store.queryRect(group).filter((item) => isWithin(item, group)));
+  return [...new Set([...items, ...inGroups])].sort(compareZOrder);
 }
 
 const GROUP_MARGIN = 32;

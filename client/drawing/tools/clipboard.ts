@@ -37,8 +37,7 @@ export class CanvasClipboard {
   constructor(private readonly options: CanvasClipboardOptions) {}
 
   /** Answers whether other canvases and programs can have it now. */
-  async copy(): Promise<boolean> {
-    const { items } = this.options.actions;
+  async copy(items = this.options.actions.itemsWithThoseInGroups): Promise<boolean> {
     if (items.length === 0) return false;
     const json = JSON.stringify(items);
     const texts = items.flatMap((item) => ("text" in item && item.text?.length ? [item.text] : []));
@@ -60,7 +59,9 @@ export class CanvasClipboard {
   }
 
   async cut(): Promise<void> {
-    if (await this.copy()) this.options.actions.remove();
+    const { actions } = this.options;
+    const items = actions.itemsWithThoseInGroups;
+    if (await this.copy(items)) actions.remove(items);
   }
 
   /** Where the pointer was last, or in the middle of the view. The first thing that can be read counts. */

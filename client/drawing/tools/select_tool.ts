@@ -21,6 +21,7 @@ import type { Edge } from "../items/shape_paths.ts";
 import type { ItemLayers } from "../render/item_layers.ts";
 import { LiftedStrokes } from "../render/lifted_strokes.ts";
 import { diffItems } from "../store/item_diffs.ts";
+import { isWithin, withItemsInGroups } from "../store/item_operations.ts";
 import { ArrowDrag, type SpotDrag } from "./arrow_editing.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
 import type { Connectors } from "./connectors.ts";
@@ -312,8 +313,8 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     const { store, layers, zoomModule, isDark, undoRedo, followersOf } = this.options;
     undoRedo.closeStep();
     const selected = new Set(store.getSelectedItemIds());
-    const ids = new Set([...selected, ...this.itemsInGroups(selected), ...(followersOf?.(selected) ?? [])]);
-    const items = [...ids].flatMap((id) => store.getItem(id) ?? []);
+    const items = withItemsInGroups([...selected, ...(followersOf?.(selected) ?? [])], store);
+    const ids = new Set(items.map(({ _id }) => _id));
     const arrows = store
       .getItemsArray()
       .filter(
@@ -389,14 +390,6 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     this.showSelection();
   }
 
-  private itemsInGroups(ids: ReadonlySet<string>): string[] {
-    const { store } = this.options;
-    const groups = [...ids].flatMap((id) => store.getItem(id) ?? []).filter(({ type }) => type === "group");
-    return groups
-      .flatMap((group) => store.queryRect(group).filter((item) => isWithin(item, group)))
-      .map(({ _id }) => _id);
-  }
-
   private dragging(start: DCClientPoint): TransformKind | undefined {
     const { zoomModule, view } = this.options;
     const from = zoomModule.clientToWorkspacePoint(start);
@@ -462,11 +455,6 @@ export const canTurn = (items: readonly DrawingItem[]): boolean =>
 
 const spotsOfArrow = (arrow: ArrowItem): Spot[] =>
   arrowHandles(arrow).map(({ handle, point }) => ({ name: handle, point }));
-
-const isWithin = (item: DrawingItem, outer: Box): boolean => {
-  const { x, y, width, height } = DCWorkspaceFrameRect.fromDrawingItem(item).getUnrotatedBoundingBox();
-  return x >= outer.x && y >= outer.y && x + width <= outer.x + outer.width && y + height <= outer.y + outer.height;
-};
 
 /** What the band touches; a group only when all of it lies inside. */
 function isInBand(item: DrawingItem, band: Box): boolean {

@@ -12,6 +12,7 @@ import {
   frameAround,
   moveItems,
   removeItems,
+  withItemsInGroups,
 } from "../store/item_operations.ts";
 import type { ToolContext } from "./canvas_tool.ts";
 import { isTakenInBulk } from "./selection_filters.ts";
@@ -51,8 +52,20 @@ export class SelectionActions {
     return store.getSelectedItemIds().flatMap((id) => store.getItem(id) ?? []);
   }
 
-  remove(): void {
-    this.asStep(() => removeItems(this.options.store, this.options.store.getSelectedItemIds()));
+  /** What moves with them too, and is copied with them. */
+  get itemsWithThoseInGroups(): DrawingItem[] {
+    const { store } = this.options;
+    return withItemsInGroups(store.getSelectedItemIds(), store);
+  }
+
+  /** Of a group only the frame. */
+  remove(items: readonly DrawingItem[] = this.items): void {
+    this.asStep(() =>
+      removeItems(
+        this.options.store,
+        items.map(({ _id }) => _id),
+      ),
+    );
   }
 
   selectAll(): void {
@@ -63,7 +76,7 @@ export class SelectionActions {
   }
 
   duplicate(): void {
-    const { items } = this;
+    const items = this.itemsWithThoseInGroups;
     this.insertCopies(items, DUPLICATE_BESIDE);
     const around = boxAround([...items, ...this.items].map(drawnBox));
     if (around) this.options.zoomModule.adjustViewportToContainWorkspaceRect(around);
@@ -104,7 +117,8 @@ export class SelectionActions {
 
   nudge(by: Point): void {
     const { store } = this.options;
-    this.asStep(() => moveItems(store, new Set(store.getSelectedItemIds()), by));
+    const ids = new Set(this.itemsWithThoseInGroups.map(({ _id }) => _id));
+    this.asStep(() => moveItems(store, ids, by));
   }
 
   setColor(color: number): void {
