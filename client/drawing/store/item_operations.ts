@@ -22,7 +22,7 @@ export function removeItems(store: DrawingCanvasStore, ids: Iterable<string>): v
   });
 }
 
-/** Moves items, and the ends of arrows that are attached to them. */
+/** Moves items, and the ends of arrows that are attached to them. An end that is attached to what stays, stays too. */
 export function moveItems(store: DrawingCanvasStore, ids: ReadonlySet<string>, by: Point): void {
   store.batchItemChangeNotifications(() => {
     for (const id of ids) {
@@ -30,8 +30,9 @@ export function moveItems(store: DrawingCanvasStore, ids: ReadonlySet<string>, b
       if (item) store.updateItem(id, { x: roundCoordinate(item.x + by.x), y: roundCoordinate(item.y + by.y) });
     }
     for (const item of store.getItemsArray()) {
-      if (item.type !== "arrow" || ids.has(item._id)) continue;
-      if (!ids.has(item.snapTailOntoItemId ?? "") && !ids.has(item.snapHeadOntoItemId ?? "")) continue;
+      if (item.type !== "arrow") continue;
+      const { _id, snapTailOntoItemId: tailId = "", snapHeadOntoItemId: headId = "" } = item;
+      if (![_id, tailId, headId].some((id) => ids.has(id))) continue;
       const moved = reattachedArrow(item, (id) => store.getItem(id));
       if (moved) store.replaceItem(item._id, moved);
     }

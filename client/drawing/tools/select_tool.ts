@@ -362,9 +362,11 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
       for (const item of before.values()) {
         if (!attached.has(item._id) && takes(item)) store.replaceItem(item._id, apply(item, frame));
       }
-      for (const arrow of arrows) {
-        const moved = reattachedArrow(arrow, (id) => store.getItem(id));
-        if (moved) store.replaceItem(arrow._id, moved);
+      // Also those that were moved themselves: their ends stay on what they are attached to.
+      for (const { _id } of before.values()) {
+        const arrow = store.getItem(_id);
+        const held = arrow?.type === "arrow" && reattachedArrow(arrow, (id) => store.getItem(id));
+        if (held) store.replaceItem(_id, held);
       }
     });
   }
