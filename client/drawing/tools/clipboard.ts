@@ -34,10 +34,18 @@ interface CanvasClipboardOptions extends Pick<ToolContext, "store" | "undoRedo" 
 
 /** Copies items to other canvases and their words to other programs, and takes in what comes from both. */
 export class CanvasClipboard {
+  /** Who pastes right after it means what was copied. */
+  private copying: Promise<boolean> = Promise.resolve(true);
+
   constructor(private readonly options: CanvasClipboardOptions) {}
 
   /** Answers whether other canvases and programs can have it now. */
-  async copy(items = this.options.actions.itemsWithThoseInGroups): Promise<boolean> {
+  copy(items = this.options.actions.itemsWithThoseInGroups): Promise<boolean> {
+    this.copying = this.write(items);
+    return this.copying;
+  }
+
+  private async write(items: readonly DrawingItem[]): Promise<boolean> {
     if (items.length === 0) return false;
     const json = JSON.stringify(items);
     const texts = items.flatMap((item) => ("text" in item && item.text?.length ? [item.text] : []));
@@ -66,6 +74,7 @@ export class CanvasClipboard {
 
   /** Where the pointer was last, or in the middle of the view. The first thing that can be read counts. */
   async paste(at?: Point): Promise<void> {
+    await this.copying;
     const center = at ?? this.options.zoomModule.getVisibleWorkspaceRect().getCenterPoint();
     const entries = await navigator.clipboard.read().catch((error: Error) => {
       if (error.name === "NotAllowedError") {
