@@ -5,6 +5,7 @@ import { toDataUrl } from "#client/runtime/data_url.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
+import { mindMapNodes } from "../items/mind_map.ts";
 import { type Box, doBoxesMeet } from "../items/points.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
 import { paperToSvg } from "./paper.ts";
@@ -40,6 +41,7 @@ export async function picturesOfCanvas(
   const papers = store
     .getPagesInfo()
     .map((page) => (onPdf && page.pdfPageNumber !== undefined ? { ...page, background: "transparent" } : page));
+  const nodes = mindMapNodes(all);
   return boxes.map((box) => {
     const paper = paperToSvg(papers, box, { isDark, pictureOf: (number) => pages.get(number) });
     return itemsToSvg(
@@ -47,6 +49,7 @@ export async function picturesOfCanvas(
       box,
       {
         isDark,
+        nodes,
         behind: style + paper,
         addressOf: (url) => addresses.get(url) ?? "",
         titleOf: (zibId) => titles.get(zibId),

@@ -28,7 +28,7 @@ export function CoveredDrawing({ zib, clozeId, isRevealed, hidesOthers }: Covere
 
   const found = items && partForCard(items, clozeId);
   if (!found) return null;
-  const { part, covers, seen } = found;
+  const { part, covers, seen, nodes } = found;
   return (
     <PractisedPicture
       width={part.width}
@@ -39,7 +39,7 @@ export function CoveredDrawing({ zib, clozeId, isRevealed, hidesOthers }: Covere
       {!zib.isDrawing() && <PdfPagesBehind pdf={zib} part={part} />}
       <img
         className="relative"
-        src={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(itemsToSvg(seen, part, { isDark }))}`}
+        src={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(itemsToSvg(seen, part, { isDark, nodes }))}`}
         alt=""
       />
       <PictureCovers areas={covers} part={part} practice={{ clozeId, isRevealed, hidesOthers }} />

@@ -6,6 +6,7 @@ import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { imageData } from "../export/canvas_pictures.ts";
 import { compareZOrder, type DrawingItem, readItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
+import { mindMapNodes } from "../items/mind_map.ts";
 import { type ExtraDrawingInfo, pageRects } from "../items/pages.ts";
 import { type Box, boxAround, doBoxesMeet } from "../items/points.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
@@ -32,7 +33,8 @@ export function partForCard(items: readonly DrawingItem[], clozeId: string) {
     width: asked.width + 2 * AROUND.x,
     height: asked.height + 2 * AROUND.y,
   };
-  return { part, covers, seen: items.filter((item) => !item.occlusionCard && doBoxesMeet(drawnBox(item), part)) };
+  const seen = items.filter((item) => !item.occlusionCard && doBoxesMeet(drawnBox(item), part));
+  return { part, covers, seen, nodes: mindMapNodes(items) };
 }
 
 /** As an address. */
@@ -44,11 +46,11 @@ export async function pictureOfPdfPage(pdf: ZibObject, pageNumber: number, width
 export async function coveredPage({ zib, ...practice }: CoveredDrawingProps): Promise<CoveredPage | undefined> {
   const found = partForCard(await itemsOnPages(zib), practice.clozeId);
   if (!found) return undefined;
-  const { part, covers, seen } = found;
+  const { part, covers, seen, nodes } = found;
   const images = await imageData(seen, zib.owner);
   const behind = zib.isDrawing() ? "" : await pdfBehind(zib, part);
   return {
-    page: itemsToSvg(seen, part, { isDark: false, addressOf: (url) => images.get(url) ?? "", behind }),
+    page: itemsToSvg(seen, part, { isDark: false, nodes, addressOf: (url) => images.get(url) ?? "", behind }),
     covers: coversFor(covers, practice).map((cover) => pictureCover(cover, part)),
   };
 }

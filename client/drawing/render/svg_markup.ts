@@ -5,7 +5,14 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { baseSizeOf, getSVGPathForSquiggle } from "../ink/squiggle_path.ts";
 import { labelPoint } from "../items/arrow_handles.ts";
 import { getColorToUse } from "../items/colours.ts";
-import { type DrawingItem, isSeeThrough, isSquiggleItem, type SquiggleItem } from "../items/drawing_item.ts";
+import {
+  type DrawingItem,
+  isSeeThrough,
+  isSquiggleItem,
+  type SquiggleItem,
+  type TextItem,
+} from "../items/drawing_item.ts";
+import { levelOf, type MindMapNode, mindMapNodes } from "../items/mind_map.ts";
 import type { Box } from "../items/points.ts";
 import { arrowPath, shapePath } from "../items/shape_paths.ts";
 import { dashesOf, markerBlending } from "./draw_stroke.ts";
@@ -19,11 +26,14 @@ export interface SvgOptions {
   titleOf?(zibId: string): RichText | undefined;
   /** Markup that lies behind all items. */
   behind?: string;
+  /** Of all mind maps, where the items are only a part of them. */
+  nodes?: ReadonlyMap<string, MindMapNode>;
 }
 
 /** Items as the text of an SVG, from the back to the front: for lines, export and print, without a canvas. */
 export function itemsToSvg(items: readonly DrawingItem[], { x, y, width, height }: Box, options: SvgOptions): string {
-  const content = items.map((item) => itemToSvg(item, options)).join("");
+  const nodes = options.nodes ?? mindMapNodes(items);
+  const content = items.map((item) => itemToSvg(item, { ...options, nodes })).join("");
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${x} ${y} ${width} ${height}" width="${width}" height="${height}">${options.behind ?? ""}${content}</svg>`;
 }
 
@@ -77,7 +87,24 @@ function contentOf(item: DrawingItem, options: SvgOptions): string {
     const place = { x: 12, y: 5, width: item.width - 24, height: 24 };
     return `<rect ${frame}/>${wordsToSvg(title, place, { fontSize: 14, look: "font-weight:600", isDark })}`;
   }
+  if (item.type === "mindmap") return nodeToSvg(item, options);
   return "text" in item && "fontSize" in item ? textToSvg(item, item.fontSize, isDark) : "";
+}
+
+/** The root of a mind map, and the nodes beside it, as the canvas shows them. Those further out have no ground. */
+const nodeLooks = [
+  { rx: 16, light: { fill: "#0047d6", color: "#ffffff" }, dark: { fill: "#7fb0ff", color: "#0b1430" } },
+  { rx: 8, light: { fill: "#eaf0ff", color: "#1b1b22" }, dark: { fill: "#1f2b4d", color: "#ececf1" } },
+];
+
+function nodeToSvg({ _id, text, fontSize, width, height }: TextItem, { isDark, nodes }: SvgOptions): string {
+  const node = nodes?.get(_id);
+  const nodeLook = node && nodeLooks[levelOf(node)];
+  if (!nodeLook) return wordsToSvg(text, { width, height }, { fontSize, look: `${CENTRED};font-weight:500`, isDark });
+  const { fill, color } = nodeLook[isDark ? "dark" : "light"];
+  const look = `${CENTRED};font-weight:600;color:${color}`;
+  const ground = `<rect ${attributes({ width, height, rx: nodeLook.rx, fill })}/>`;
+  return ground + wordsToSvg(text, { width, height }, { fontSize, look, isDark });
 }
 
 function strokeToSvg(item: SquiggleItem, isDark: boolean): string {
