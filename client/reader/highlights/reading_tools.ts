@@ -22,6 +22,19 @@ import { PdfHighlightsSubmodule } from "./highlights_module.ts";
 import { type PdfHighlight, positionOfTextRects } from "./pdf_highlight.ts";
 import "./highlights.css";
 
+/** How far keys move the pages, in parts of what is seen. */
+const scrollKeys: Record<string, Point | undefined> = {
+  ArrowLeft: { x: -0.1, y: 0 },
+  ArrowRight: { x: 0.1, y: 0 },
+  ArrowUp: { x: 0, y: -0.1 },
+  ArrowDown: { x: 0, y: 0.1 },
+  PageUp: { x: 0, y: -0.9 },
+  PageDown: { x: 0, y: 0.9 },
+  " ": { x: 0, y: 0.9 },
+  Home: { x: 0, y: Number.NEGATIVE_INFINITY },
+  End: { x: 0, y: Number.POSITIVE_INFINITY },
+};
+
 const toolsByCanvas = new WeakMap<PageCanvas, PdfReadingTools>();
 
 export const readingToolsOf = (canvas: PageCanvas): PdfReadingTools | undefined => toolsByCanvas.get(canvas);
@@ -228,14 +241,29 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
 
   /** The canvas has keys of its own for what is drawn. */
   private onKeyDown(event: KeyboardEvent): void {
-    if (!this.text.selection.getNonReactive() && !this.openHighlight.getNonReactive()) return;
-    const isCopy = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "c";
-    if (isCopy) void this.copySelection();
-    else if (event.key === "Escape") {
-      this.text.clearSelection();
-      this.openHighlight.set(undefined);
-    } else return;
+    if (!this.actOnMarked(event) && !this.scroll(event)) return;
     event.preventDefault();
     event.stopPropagation();
+  }
+
+  private actOnMarked({ ctrlKey, metaKey, key }: KeyboardEvent): boolean {
+    if (!this.text.selection.getNonReactive() && !this.openHighlight.getNonReactive()) return false;
+    const isCopy = (ctrlKey || metaKey) && key.toLowerCase() === "c";
+    if (isCopy) void this.copySelection();
+    else if (key === "Escape") {
+      this.text.clearSelection();
+      this.openHighlight.set(undefined);
+    } else return false;
+    return true;
+  }
+
+  /** What is selected on the canvas is moved by the same keys, and who writes there means letters. */
+  private scroll({ key, ctrlKey, metaKey, altKey, shiftKey, target }: KeyboardEvent): boolean {
+    const { element, store, zoomModule } = this.pdf.canvas;
+    const by = scrollKeys[key];
+    if (!by || ctrlKey || metaKey || altKey || shiftKey) return false;
+    if (target !== element || store.getSelectedItemIds().length > 0) return false;
+    zoomModule.panBy(by.x * zoomModule.canvasWidth, by.y * zoomModule.canvasHeight);
+    return true;
   }
 }
