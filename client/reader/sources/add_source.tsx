@@ -11,6 +11,7 @@ import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { documentRecorder } from "../needs.ts";
+import { ArticleError, messageOfFailure } from "../web/article_errors.ts";
 import { asWebAddress, pdfAt, sourceAt } from "./address_source.ts";
 
 /** Asks for a file, a web page or a recording that the document is written from. */
@@ -37,7 +38,9 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
   const addAddress = (address: string) => {
     const url = asWebAddress(address);
     if (!url) return translate("This is not the address of a web page.");
-    void addFrom(url).catch((error) => toast.error(messageOf(error)));
+    void addFrom(url).catch((error) =>
+      toast.error(error instanceof ArticleError ? messageOfFailure(error.kind) : messageOf(error)),
+    );
   };
   const addFrom = async (url: string) => {
     const pdf = await pdfAt(url);

@@ -1,7 +1,6 @@
 import { getOrCreateLinkZib } from "#client/editor/clipboard/named_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { ipcFetchHttpFile } from "#client/runtime/desktop_host.ts";
-import { fetchArticle } from "../web/fetch_article.ts";
+import { fetchArticle, fetchFromWeb } from "../web/fetch_article.ts";
 import { hasArticle, keepArticle, openInReaderFromNowOn } from "../web/web_source.ts";
 import { videoSourceOf } from "./video_source.ts";
 import { getOrCreateWebsiteZibForHost, hostNameOf } from "./websites.ts";
@@ -13,11 +12,11 @@ export function asWebAddress(text: string): string | undefined {
   return isWeb && new URL(address).hostname.includes(".") ? address : undefined;
 }
 
-/** Nothing for an address that leads to something else. */
+/** Nothing for an address that leads to something else. Fails with an `ArticleError`. */
 export async function pdfAt(address: string): Promise<File | undefined> {
   const { pathname } = new URL(address);
   if (!/\.pdf$|\/pdf\//i.test(pathname)) return undefined;
-  const { data, contentType } = await ipcFetchHttpFile(address);
+  const { data, contentType } = await fetchFromWeb(address);
   if (!contentType.includes("pdf")) return undefined;
   const name = nameIn(pathname).replace(/(\.pdf)?$/i, ".pdf");
   return new File([data as Uint8Array<ArrayBuffer>], name, { type: "application/pdf" });

@@ -32,9 +32,7 @@ export async function fetchArticle(address: string, knowledgeBaseId: string): Pr
 }
 
 async function readArticle(address: string): Promise<Article> {
-  const { data, contentType } = await ipcFetchHttpFile(address).catch((error: Error) => {
-    throw new ArticleError(kindOfFailure(error), { cause: error });
-  });
+  const { data, contentType } = await fetchFromWeb(address);
   if (!/html|xml|text\/plain|^$/.test(contentType)) throw new ArticleError("Unsupported");
   // In a document of its own, nothing runs and nothing is loaded.
   const page = new DOMParser().parseFromString(decode(data, contentType), "text/html");
@@ -44,6 +42,12 @@ async function readArticle(address: string): Promise<Article> {
   if (!article?.content) throw new ArticleError("NoContent");
   return { title: article.title ?? "", html: article.content };
 }
+
+/** Fails with an `ArticleError`. */
+export const fetchFromWeb = (address: string) =>
+  ipcFetchHttpFile(address).catch((error: Error) => {
+    throw new ArticleError(kindOfFailure(error), { cause: error });
+  });
 
 /** Without a whole address there, "/page" would lead into this application. Many pages give only a part of one. */
 function setBase(page: Document, address: string): void {
