@@ -34,13 +34,25 @@ export async function fetchArticle(address: string, knowledgeBaseId: string): Pr
 async function readArticle(address: string): Promise<Article> {
   const { data, contentType } = await fetchFromWeb(address);
   if (!/html|xml|text\/plain|^$/.test(contentType)) throw new ArticleError("Unsupported");
+  const text = decode(data, contentType);
+  if (contentType.startsWith("text/plain")) return plainText(text, address);
   // In a document of its own, nothing runs and nothing is loaded.
-  const page = new DOMParser().parseFromString(decode(data, contentType), "text/html");
+  const page = new DOMParser().parseFromString(text, "text/html");
   setBase(page, address);
   const { Readability } = await import("@mozilla/readability");
   const article = new Readability(page).parse();
   if (!article?.content) throw new ArticleError("NoContent");
   return { title: article.title ?? "", html: article.content };
+}
+
+/** Nothing in it is a tag, and an empty line begins a paragraph. */
+function plainText(text: string, address: string): Article {
+  const paragraphs = text.split(/\n\s*\n/).map((part) => {
+    const paragraph = document.createElement("p");
+    for (const line of part.trim().split("\n")) paragraph.append(line, document.createElement("br"));
+    return paragraph.outerHTML;
+  });
+  return { title: new URL(address).pathname.split("/").at(-1)!, html: paragraphs.join("") };
 }
 
 /** Fails with an `ArticleError`. */
