@@ -1,5 +1,6 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { passages } from "#client/editor/references/needs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -10,6 +11,9 @@ import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
 
 const { AudioHighlight, HTMLHighlight, Link, PDFHighlight, UploadedFile } = BuiltInPowerupCode;
+
+const isPassage = (zib: ZibObject) =>
+  [PDFHighlight, HTMLHighlight, AudioHighlight].some((code) => zib.hasPowerup(code));
 
 /** Called once, at start-up. The reader itself loads with the first source that is shown. */
 export function provideReader(): void {
@@ -26,8 +30,7 @@ export function provideReader(): void {
   });
   provide(passages, {
     async open(zib) {
-      if (![PDFHighlight, HTMLHighlight, AudioHighlight].some((code) => zib.hasPowerup(code))) return false;
-      return (await import("./highlights/open_passage.ts")).openPassage(zib);
+      return isPassage(zib) && (await import("./highlights/open_passage.ts")).openPassage(zib);
     },
     pinOf(zib) {
       if (!zib.hasPowerup(PDFHighlight)) return undefined;
@@ -51,12 +54,15 @@ export function provideReader(): void {
         quickCode: "source",
         when: "onOneLine",
         icon: FileIcon,
-        keywords: "citation sentence pdf page where from",
-        description: "The sentence that this card was made of",
+        keywords: "citation sentence highlight pdf page where from",
+        description: "The words that this card or highlight comes from",
       },
       action: {
-        isOffered: ({ zibs: [card] }) => !!card?.[ZibFieldKeys.SOURCE_SENTENCE_ZIB_ID],
-        run: async ({ zibs: [card] }) => card && (await import("./highlights/citations.ts")).showSourceOf(card),
+        isOffered: ({ zibs: [zib] }) => !!zib && (isPassage(zib) || !!zib[ZibFieldKeys.SOURCE_SENTENCE_ZIB_ID]),
+        run: async ({ zibs: [zib] }) => {
+          if (!zib || (await passages().open(zib))) return;
+          await (await import("./highlights/citations.ts")).showSourceOf(zib);
+        },
       },
     },
   });
