@@ -129,7 +129,11 @@ interface ArticleFailureProps {
 
 function ArticleFailure({ kind, address, onRetry, onRefresh }: ArticleFailureProps): ReactElement {
   const link = (
-    <button type="button" className="zq-clr-content-accent underline" onClick={() => void ipcOpenExternal(address)}>
+    <button
+      type="button"
+      className="break-all zq-clr-content-accent underline"
+      onClick={() => void ipcOpenExternal(address)}
+    >
       {address}
     </button>
   );
