@@ -14,8 +14,8 @@ export function asWebAddress(text: string): string | undefined {
 
 /** Nothing for an address that leads to something else. Fails with an `ArticleError`. */
 export async function pdfAt(address: string): Promise<File | undefined> {
-  const { pathname } = new URL(address);
-  if (!/\.pdf$|\/pdf\//i.test(pathname)) return undefined;
+  const { pathname, search } = new URL(address);
+  if (!/[./=]pdf(?:[/?&]|$)/i.test(pathname + search)) return undefined;
   const { data, contentType } = await fetchFromWeb(address);
   if (!contentType.includes("pdf")) return undefined;
   const name = nameIn(pathname).replace(/(\.pdf)?$/i, ".pdf");

@@ -15,7 +15,7 @@ export const articleErrorKinds = [
   "LoginRequired",
 ] as const;
 /** Also "Elsewhere": only another device of the user has the article so far. */
-export type ArticleErrorKind = (typeof articleErrorKinds)[number] | "Elsewhere";
+export type ArticleErrorKind = (typeof articleErrorKinds)[number] | "Elsewhere" | "PdfFile";
 
 /** A web page that cannot be read as an article. */
 export class ArticleError extends Error {
@@ -60,6 +60,7 @@ export function messageOfFailure(kind: ArticleErrorKind): string {
     Incomplete: translate("Only a part of the page arrived. Try again."),
     Certificate: translate("The site cannot prove that it is the one it claims to be, so nothing was read from it."),
     LoginRequired: getProtectedWebPageMessage(),
+    PdfFile: translate("There is a PDF at this address. Download it and add the file instead."),
     Elsewhere: translate("The saved article is on another device and has not arrived from there yet."),
   };
   return kind === "Unsupported" ? "" : messages[kind];

@@ -33,6 +33,7 @@ export async function fetchArticle(address: string, knowledgeBaseId: string): Pr
 
 async function readArticle(address: string): Promise<Article> {
   const { data, contentType } = await fetchFromWeb(address);
+  if (contentType.includes("pdf")) throw new ArticleError("PdfFile");
   if (!/html|xml|text\/plain|^$/.test(contentType)) throw new ArticleError("Unsupported");
   const text = decode(data, contentType);
   if (contentType.startsWith("text/plain")) return plainText(text, address);
