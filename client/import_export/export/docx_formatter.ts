@@ -16,12 +16,12 @@ const DEEPEST_LEVEL = 8;
 export const docxFormatter: TreeFormatter = {
   fileFormat: "docx",
   startDepth: 0,
-  formatText({ text, isPortal, headingLevel, todo }, depth, childrenText, options) {
+  formatText({ text, isPortal, kind: { headingLevel, todo } = {} }, depth, childrenText, options) {
     const level = Math.min(depth, DEEPEST_LEVEL);
     const look = headingLevel
       ? `<w:pStyle w:val="Heading${Math.min(headingLevel, 3)}"/>`
       : `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>`;
-    const box = todo ? run(todo === "Finished" ? "☑ " : "☐ ") : "";
+    const box = todo ? run(todo === "done" ? "☑ " : "☐ ") : "";
     const words = isPortal ? run(PORTAL_EXPORT_MARKER) : runsOf(text, options);
     return `<w:p><w:pPr>${look}</w:pPr>${box}${words}</w:p>\n${childrenText}`;
   },

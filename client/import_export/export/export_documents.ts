@@ -1,9 +1,12 @@
+import { cardDirectionOf, formatOfZib, kindOfLook } from "#client/editor/outline/notes/zib_look.ts";
 import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { loadTableTexts, textsOfTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
@@ -11,7 +14,7 @@ import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_ov
 import { ArchiveFile } from "./archive_file.ts";
 import { getExportFileBaseName } from "./export_names.ts";
 import { planExportFilePaths, resolveExportLink } from "./file_paths.ts";
-import { type FormatOptions, htmlFormatter, type TreeFormatter } from "./tree_formatters.ts";
+import { type ExportedLine, type FormatOptions, htmlFormatter, type TreeFormatter } from "./tree_formatters.ts";
 
 /** Pages take over addresses that lead to others only. */
 const IN_ARCHIVE = "https://archive.invalid/";
@@ -125,21 +128,39 @@ export async function formatZibTree(
     const childrenText = below.join("");
     await loadReferencedZibs(zib.getText(), options.knowledgeBaseId);
     if (zib === root) return childrenText;
-    const line = {
-      text: zib.getText(),
-      isPortal: zib.isPortal(),
-      headingLevel: headingLevelOf(zib),
-      todo: zib.getTodoStatus() ?? undefined,
-    };
-    return formatter.formatText(line, depth, childrenText, options);
+    return formatter.formatText(await lineOf(zib, children), depth, childrenText, options);
   };
   return formatter.formatBody(await format(root, formatter.startDepth, undefined), root.key ?? [], options);
 }
 
-function headingLevelOf(zib: ZibObject): number | undefined {
-  const level = Number(/\d/.exec(String(zib.getFontSize() ?? ""))?.[0]);
-  return level || undefined;
+async function lineOf(zib: ZibObject, children: readonly ZibObject[]): Promise<ExportedLine> {
+  await zib.typeParentZibAsync();
+  const text = zib.getText();
+  const kind = kindOfLook({ ...formatOfZib(zib), cardDirection: cardDirectionOf(zib) });
+  return {
+    text: kind?.codeLanguage === undefined ? text : [codeOf(text, kind.codeLanguage, zib.owner)],
+    isPortal: zib.isPortal(),
+    kind,
+    answerSign: answerSignOf(zib, children),
+  };
 }
+
+function answerSignOf(zib: ZibObject, children: readonly ZibObject[]): string | undefined {
+  const answers = zib.value ? [] : children.filter((child) => child.hasPowerup(BuiltInPowerupCode.MultiLineCard));
+  const [first, ...others] = answers;
+  if (!first) return undefined;
+  if (!zib.getIsMultiChoiceCard()) return first.isNumbered() ? "1." : ">";
+  // Read back, the first option is the right one.
+  const isRight = (option: ZibObject) => option.getIsCorrectMultipleChoiceAnswerCardItem();
+  return isRight(first) && !others.some(isRight) ? "A)" : undefined;
+}
+
+const codeOf = (text: RichText, language: string, knowledgeBaseId: string): RichTextItem => ({
+  i: RichTextElementKind.TEXT,
+  text: RichTextStore.toString(text, { knowledgeBaseId }),
+  [RichTextMark.CODE]: true,
+  language,
+});
 
 const addresses = new RegExp(`${LOCAL_FILE_PLACEHOLDER}([\\w-]+(?:\\.\\w+)?)`, "g");
 

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import {
+  type ExportedLine,
   htmlFormatter,
   markdownFormatter,
   opmlFormatter,
@@ -84,4 +85,27 @@ test("Markdown keeps what belongs to one cloze, and its hint", async () => {
   const [line] = await textToLineTree(`- ${written}`, { MarkdownDialect: "OBSIDIAN" });
   const clozes = line!.key.filter((item) => typeof item === "object").map((item) => "cId" in item && item.cId);
   expect([new Set(clozes).size, line!.key[1]]).toEqual([4, hint]);
+});
+
+test("Markdown says what a line is, and a text that looks like a sign stays a text", async () => {
+  const code = { i: "m", text: "if (a)\n  b", code: true, language: "javascript" } as const;
+  const sides: RichText = ["Front", { i: "s" }, "back"];
+  const tags = [{ name: "Two words" }];
+  const lines: Omit<ExportedLine, "isPortal">[] = [
+    { text: [code], kind: { codeLanguage: "javascript" } },
+    { text: ["a"], kind: { isQuote: true, todo: "done" } },
+    { text: [], kind: { isDivider: true } },
+    { text: ["a"], kind: { isListItem: true, tags } },
+    { text: sides, kind: { cardDelimiter: "<<" } },
+    { text: sides, kind: { cardDelimiter: "::", tags } },
+  ];
+  const write = (line: (typeof lines)[number]) =>
+    markdownFormatter.formatText({ ...line, isPortal: false }, 1, "", options);
+  const read = await textToLineTree(lines.map(write).join(""));
+  expect(read.map(({ kind }) => kind)).toEqual(lines.map(({ kind }) => kind));
+  expect(read[0]!.key).toEqual([code.text]);
+
+  const words = ["# a", "> a", "[ ] a"];
+  const plain = await textToLineTree(words.map((text) => write({ text: [text] })).join(""));
+  expect(plain).toEqual(words.map((text) => ({ key: [text], children: [] })));
 });

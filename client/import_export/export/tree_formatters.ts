@@ -1,14 +1,15 @@
+import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import { type RichText, RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
 
 /** What an export sees of a line. */
 export interface ExportedLine {
   text: RichText;
   isPortal: boolean;
-  /** A heading of this level. */
-  headingLevel?: number;
-  todo?: "Finished" | "Unfinished" | null;
+  kind?: LineKind;
+  /** Stands for the back of a card whose answers are the lines below. */
+  answerSign?: string;
 }
 
 export interface FormatOptions {
@@ -55,17 +56,33 @@ export const textFormatter: TreeFormatter = {
   formatBody: (bodyText) => bodyText,
 };
 
+function markdownSigns({ kind: { isDivider, isQuote, headingLevel, todo } = {} }: ExportedLine): string {
+  if (isDivider) return "---";
+  const heading = headingLevel ? `${"#".repeat(headingLevel)} ` : "";
+  return `${isQuote ? "> " : ""}${heading}${todo ? (todo === "done" ? "[x] " : "[ ] ") : ""}`;
+}
+
+function markdownText({ text, kind, answerSign }: ExportedLine, options: RichTextStore.MarkdownOptions): string {
+  const delimiter = ` ${kind?.cardDelimiter ?? ">>"} `;
+  const isDelimiter = (item: RichTextItem) => typeof item === "object" && item.i === RichTextElementKind.CARD_DELIMITER;
+  const words = text.map((item) => (isDelimiter(item) ? delimiter : item));
+  const answers = answerSign ? delimiter + answerSign : "";
+  const tags = kind?.tags?.map(({ name }) => ` #[[${name}]]`) ?? [];
+  const own = RichTextStore.toMarkdown(words, options).replace(/^(?=(?:#{1,6}|>|\[[ xX]?\])\s)/, "\\");
+  return own + answers + tags.join("");
+}
+
 /** Read back by the import as it was. */
 export const markdownFormatter: TreeFormatter = {
   fileFormat: "md",
   startDepth: 0,
-  formatText({ text, isPortal, headingLevel, todo }, depth, childrenText, options) {
+  formatText(line, depth, childrenText, options) {
     const flavor = { ...options, kessaroMarkdownFlavor: true, useStandardItalics: true };
-    const own = isPortal ? PORTAL_EXPORT_MARKER : RichTextStore.toMarkdown(text, flavor);
-    const signs = `${headingLevel ? `${"#".repeat(headingLevel)} ` : ""}${todo ? (todo === "Finished" ? "[x] " : "[ ] ") : ""}`;
+    const sign = line.kind?.isListItem ? "1. " : "- ";
+    const own = line.isPortal ? PORTAL_EXPORT_MARKER : markdownSigns(line) + markdownText(line, flavor);
     // Further rows belong to the same entry of the list.
-    const rows = own.replaceAll("\n", `\n${indent(4 * depth + 2)}`);
-    return `${indent(4 * depth)}- ${signs}${rows}\n${childrenText}`;
+    const rows = own.replaceAll("\n", `\n${indent(4 * depth + sign.length)}`);
+    return `${indent(4 * depth)}${sign}${rows}\n${childrenText}`;
   },
   // Between blank rows, or it would belong to the line before it.
   formatTable([names = [], ...rows], depth, options) {
