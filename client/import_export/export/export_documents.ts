@@ -121,7 +121,9 @@ export async function formatZibTree(
     const children = context
       ? await zib.portalContext(context).visibleChildrenZibAsync()
       : await zib.childrenZibAsync();
-    const shown = children.filter((child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
+    const isElsewhere = (child: ZibObject) =>
+      formatter.writesDocumentsOnce && !context && options.addressOfZib?.(child._id) !== undefined;
+    const shown = children.filter((child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] && !isElsewhere(child));
     const below: string[] = [];
     for (const child of shown) below.push(await format(child, zib === root ? depth : depth + 1, context));
     path.delete(zib._id);

@@ -23,6 +23,8 @@ export interface TreeFormatter {
   fileFormat: string;
   /** Of the lines directly below the title. */
   startDepth: number;
+  /** Documents with files of their own are not written again within others. */
+  writesDocumentsOnce?: boolean;
   formatText(line: ExportedLine, depth: number, childrenText: string, options: FormatOptions): string;
   /** The first row has the names of the columns, or nothing. */
   formatTable(rows: readonly RichText[][], depth: number, options: FormatOptions): string;
@@ -76,6 +78,7 @@ function markdownText({ text, kind, answerSign }: ExportedLine, options: RichTex
 export const markdownFormatter: TreeFormatter = {
   fileFormat: "md",
   startDepth: 0,
+  writesDocumentsOnce: true,
   formatText(line, depth, childrenText, options) {
     const flavor = { ...options, kessaroMarkdownFlavor: true, useStandardItalics: true };
     const sign = line.kind?.isListItem ? "1. " : "- ";
