@@ -14,7 +14,13 @@ import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_ov
 import { ArchiveFile } from "./archive_file.ts";
 import { getExportFileBaseName } from "./export_names.ts";
 import { planExportFilePaths, resolveExportLink } from "./file_paths.ts";
-import { type ExportedLine, type FormatOptions, htmlFormatter, type TreeFormatter } from "./tree_formatters.ts";
+import {
+  type DocumentNames,
+  type ExportedLine,
+  type FormatOptions,
+  htmlFormatter,
+  type TreeFormatter,
+} from "./tree_formatters.ts";
 
 /** Pages take over addresses that lead to others only. */
 const IN_ARCHIVE = "https://archive.invalid/";
@@ -132,7 +138,20 @@ export async function formatZibTree(
     if (zib === root) return childrenText;
     return formatter.formatText(await lineOf(zib, children), depth, childrenText, options);
   };
-  return formatter.formatBody(await format(root, formatter.startDepth, undefined), root.key ?? [], options);
+  const body = await format(root, formatter.startDepth, undefined);
+  return formatter.formatBody(body, root.key ?? [], options, await namesOf(root));
+}
+
+async function namesOf(document: ZibObject): Promise<DocumentNames> {
+  const tags = (await document.typeParentZibAsync()).filter((tag) => !tag.isPowerup());
+  const textOf = (text: RichText | null | undefined) =>
+    RichTextStore.toStringAsync(text, { knowledgeBaseId: document.owner, excludeImages: true });
+  return {
+    tags: await Promise.all(tags.map(({ key }) => textOf(key))),
+    aliases: await Promise.all(
+      document.getAliases().map(({ alias }) => (typeof alias === "string" ? alias : textOf(alias))),
+    ),
+  };
 }
 
 async function lineOf(zib: ZibObject, children: readonly ZibObject[]): Promise<ExportedLine> {

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { readFrontMatter } from "../markdown/markdown_file.ts";
 import {
   type ExportedLine,
   htmlFormatter,
@@ -108,4 +109,10 @@ test("Markdown says what a line is, and a text that looks like a sign stays a te
   const words = ["# a", "> a", "[ ] a"];
   const plain = await textToLineTree(words.map((text) => write({ text: [text] })).join(""));
   expect(plain).toEqual(words.map((text) => ({ key: [text], children: [] })));
+});
+
+test("Markdown takes along the names of a document, also a title that no file can have", () => {
+  const names = { tags: ["Two, words"], aliases: ['the "band"', "it's"] };
+  const file = markdownFormatter.formatBody("- a\n", ["AC/DC"], options, names);
+  expect(readFrontMatter(file)).toEqual({ frontMatter: { title: "AC/DC", ...names }, body: "\n# AC/DC\n\n- a\n" });
 });

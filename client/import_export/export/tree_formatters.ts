@@ -1,7 +1,9 @@
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
+import { fileNameOf } from "#client/model/files/file_names.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type RichText, RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
+import { writeFrontMatter } from "../markdown/markdown_file.ts";
 
 /** What an export sees of a line. */
 export interface ExportedLine {
@@ -18,6 +20,11 @@ export interface FormatOptions {
   addressOfZib?(zibId: string): string | undefined;
 }
 
+export interface DocumentNames {
+  tags: string[];
+  aliases: string[];
+}
+
 /** Writes documents as files of one format: each line with its lines below, and the whole file around them. */
 export interface TreeFormatter {
   fileFormat: string;
@@ -28,7 +35,7 @@ export interface TreeFormatter {
   formatText(line: ExportedLine, depth: number, childrenText: string, options: FormatOptions): string;
   /** The first row has the names of the columns, or nothing. */
   formatTable(rows: readonly RichText[][], depth: number, options: FormatOptions): string;
-  formatBody(bodyText: string, title: RichText, options: FormatOptions): string;
+  formatBody(bodyText: string, title: RichText, options: FormatOptions, names?: DocumentNames): string;
   /** For formats whose files are more than a text. They hold their pictures themselves. */
   pack?(text: string, knowledgeBaseId: string): Promise<Uint8Array<ArrayBuffer>>;
 }
@@ -96,7 +103,12 @@ export const markdownFormatter: TreeFormatter = {
     const [head, ...others] = [names, ...rows].map((cells) => row(cells.map(textOf)));
     return `\n${head}${row(names.map(() => "---"))}${others.join("")}\n`;
   },
-  formatBody: (bodyText, title, options) => `# ${RichTextStore.toString(title, options)}\n\n${bodyText}`,
+  formatBody(bodyText, title, options, names = { tags: [], aliases: [] }) {
+    const text = RichTextStore.toString(title, options);
+    // Where the name of the file can't say it.
+    const ownTitle = fileNameOf(text) === text ? undefined : text;
+    return `${writeFrontMatter({ ...names, title: ownTitle })}# ${text}\n\n${bodyText}`;
+  },
 };
 
 export const htmlFormatter: TreeFormatter = {

@@ -24,6 +24,18 @@ export function readFrontMatter(text: string): { frontMatter: FrontMatter; body:
   return { frontMatter, body: text.slice(whole.length) };
 }
 
+export function writeFrontMatter({ title, tags, aliases }: FrontMatter): string {
+  const listOf = (name: string, values: readonly string[]) =>
+    values.length > 0 ? `${name}:\n${values.map((value) => `  - ${quoted(value)}\n`).join("")}` : "";
+  const fields = (title ? `title: ${quoted(title)}\n` : "") + listOf("tags", tags) + listOf("aliases", aliases);
+  return fields && `---\n${fields}---\n\n`;
+}
+
+function quoted(text: string): string {
+  const quote = text.includes('"') ? "'" : '"';
+  return quote + text.replace(/\s+/g, " ") + quote;
+}
+
 const splitList = (text: string) =>
   text
     .trim()
