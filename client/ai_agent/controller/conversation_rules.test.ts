@@ -71,7 +71,7 @@ test("only addresses that the user or a source has named are known, whole", () =
   expect(unknown.filter((url) => sources.isKnown(url, events))).toEqual([]);
 });
 
-test("a message counts as answered when words or a compaction came last, before the next message", () => {
+test("a message counts as answered when words, a draft or a compaction came last, before the next message", () => {
   const answer: AIAgentEvent = { id: "answer", type: "assistant", text: "Yes" };
   const call = { id: "c", toolCallId: "c", type: "tool", toolName: "read_docs", status: "pending" };
   const [stopped] = readStoredEvents([call, { id: 1, type: "user" }, { id: "x", type: "new kind" }]);
@@ -80,6 +80,7 @@ test("a message counts as answered when words or a compaction came last, before 
   expect(isAnswered(answer)).toBe(true);
   expect(isAnswered(answer, user("next"), stopped!)).toBe(true);
   expect(isAnswered(answer, stopped!)).toBe(false);
+  expect(isAnswered({ ...stopped, card: {} } as AIAgentEvent)).toBe(true);
   expect(isAnswered(user("next"), answer)).toBe(false);
   expect(isAnswered()).toBe(false);
 });

@@ -185,9 +185,8 @@ export function hasAnsweredSubmissionInEvents(events: readonly AIAgentEvent[], t
     (event) => event.type !== "system" && !(event.type === "tool" && isMadeHere(event)),
   );
   const last = answers.at(-1);
-  return (
-    last?.type === "compaction" || (last?.type === "assistant" && (last.text.trim() !== "" || !!last.customRenderer))
-  );
+  if (last?.type === "assistant") return last.text.trim() !== "" || !!last.customRenderer;
+  return last?.type === "compaction" || (last?.type === "tool" && !!last.card);
 }
 
 export const LOCAL_TOOL_CALL = "local-tool-call-";
