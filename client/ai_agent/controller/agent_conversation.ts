@@ -310,7 +310,9 @@ export class AgentConversation {
     };
     for (let round = 0; round < MOST_ROUNDS; round++) {
       const calls = await this.streamAnswer(request);
-      if (calls.length === 0) return;
+      // Some models end without a word.
+      if (calls.length === 0)
+        return this.change({ canRetry: !hasAnsweredSubmissionInEvents(this.current.events, turnId) });
       request = { toolResults: await this.runToolRound(calls) };
       this.stopping.signal.throwIfAborted();
       if (calls.some(({ invalid }) => invalid)) {
