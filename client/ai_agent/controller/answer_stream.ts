@@ -1,4 +1,6 @@
+import { isCutOff } from "#client/ai_calls/calls/ai_call.ts";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { readEventStream, type StreamEvent } from "#client/storage/backend/event_stream.ts";
 import type { AgentConversationState } from "./conversation_state.ts";
 import { type AIAgentToolCall, withAnswer, withCompaction, withToolCalls } from "./events.ts";
@@ -69,7 +71,8 @@ export async function streamAnswer(
     timer ??= setTimeout(fold, FOLDED_EVERY_MS);
   };
   try {
-    await readEventStream("/ai_agent/run_turn", { data, signal, onEvent });
+    const { usage } = await readEventStream("/ai_agent/run_turn", { data, signal, onEvent });
+    if (isCutOff(usage)) timeline.change({ errorText: translate("The answer was too long and ends early.") });
   } catch (error) {
     if (!signal.aborted) {
       onFailure({
