@@ -17,6 +17,7 @@ const hasCode = (error: unknown, code: string) => (error as { code?: unknown } |
 
 /** What to show of a request for a lesson that has failed. */
 export function getLessonErrorMessage(error: unknown): string {
+  if (isOutOfCreditsLessonError(error)) return getStandardAiErrorMessage(makeAiCallError("out-of-ai-credits", ""));
   if (hasCode(error, NO_BACKEND)) return translate("This needs a server, and none is set up.");
   if (error instanceof TypeError && networkFailure.test(error.message)) {
     return translate(
@@ -37,8 +38,7 @@ export function getLessonErrorMessage(error: unknown): string {
 /** `reason` says what needs the credits, such as "Making flashcards needs AI credits.". */
 export function showLessonErrorToast(error: unknown, fallbackMessage: string, reason: string): void {
   if (isOutOfCreditsLessonError(error)) {
-    const notice = getStandardAiErrorMessage(makeAiCallError("out-of-ai-credits", ""));
-    toast.error(`${notice} ${reason}`, { id: "out-of-ai-credits" });
+    toast.error(`${getLessonErrorMessage(error)} ${reason}`, { id: "out-of-ai-credits" });
   } else {
     const isTold = error instanceof PipelineError || error instanceof DomainError || error instanceof Error;
     toast.error(isTold ? getLessonErrorMessage(error) : fallbackMessage);
