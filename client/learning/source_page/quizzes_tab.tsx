@@ -123,6 +123,7 @@ function QuizRow({ name, onOpen, state }: QuizRowProps): ReactElement {
 
 function stateOf(exam: PracticeExam, sections: readonly LearnPdfSection[]): string {
   if (exam.generationStatus === "streaming") return translate("Being written");
+  if (exam.questions.length === 0) return translate("Not written");
   const section = sections.find(({ sectionId }) => sectionId === exam.learnPdfSectionId);
   const { skippedBullets } = quizTopicsOf(section, exam);
   const finishedQuestions = exam.questions.filter((question) => isQuestionDone(question, skippedBullets)).length;
