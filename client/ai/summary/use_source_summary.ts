@@ -31,6 +31,8 @@ export interface SourceSummaryView {
   maxOutputTokens?: number;
   sentences: SourceSentences;
   initState: SourceSummaryInitState;
+  /** Why it failed. */
+  failureCode?: string;
   shouldGenerateSummary: boolean;
   sourceZib?: ZibObject;
   /** A scanned PDF. */
@@ -157,6 +159,7 @@ export function useSourceSummary(): SourceSummaryView {
     fullOutlineDone: isDone,
     sentences: (sentences?.sourceId === sourceId && sentences?.sentences) || noSentences,
     initState: stateOf(own, { isRecording, hasNoTextLayer }),
+    failureCode: own?.code,
     shouldGenerateSummary: isWanted,
     sourceZib: zib,
     hasNoTextLayer,

@@ -1,10 +1,7 @@
 import { createContext, type ReactElement, type ReactNode, useContext, useMemo, useState } from "react";
 import { sourceSummaries } from "#client/ai/needs.ts";
-import {
-  type SourceSummaryInitState,
-  type SourceSummaryView,
-  useSourceSummary,
-} from "#client/ai/summary/use_source_summary.ts";
+import { type SourceSummaryView, useSourceSummary } from "#client/ai/summary/use_source_summary.ts";
+import { getStandardAiErrorMessage, isAiCallErrorType, makeAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -116,7 +113,7 @@ function useNotice(source: ZibObject, view: SourceSummaryView, onRegenerate: () 
       </Notice>
     );
   }
-  const text = textOfState(source, initState);
+  const text = textOfState(source, view);
   if (text) {
     const canRetry = initState === "Error" || initState === "TranscriptFetchFailed";
     return (
@@ -131,8 +128,8 @@ function useNotice(source: ZibObject, view: SourceSummaryView, onRegenerate: () 
   );
 }
 
-function textOfState(source: ZibObject, state: SourceSummaryInitState): string | undefined {
-  switch (state) {
+function textOfState(source: ZibObject, { initState, failureCode }: SourceSummaryView): string | undefined {
+  switch (initState) {
     case "NoPdf":
     case "NoSourceText":
       return translate("There is no text to summarize here. A scanned file needs its text recognized first.");
@@ -150,7 +147,9 @@ function textOfState(source: ZibObject, state: SourceSummaryInitState): string |
     case "AudioStillRecording":
       return translate("The summary comes when the recording has ended.");
     case "Error":
-      return translate("The summary could not be written.");
+      return isAiCallErrorType(failureCode)
+        ? getStandardAiErrorMessage(makeAiCallError(failureCode, ""))
+        : translate("The summary could not be written.");
     case "Loading":
     case "Success":
       return undefined;
