@@ -65,9 +65,12 @@ export function TutorConversationView({
     () => {
       const voice = tutor.voice.get();
       const state = tutor.chat.state.get();
+      // What ends with a tool may be answered by what that has done, such as turning to a slide.
+      const isUnanswered = state.canRetry && state.events.at(-1)?.type === "user";
+      const unanswered = isUnanswered ? translate("This message has no answer yet.") : undefined;
       return {
         state,
-        errorText: tutor.notice.get() ?? voice?.state.get().errorText ?? state.errorText,
+        errorText: tutor.notice.get() ?? voice?.state.get().errorText ?? state.errorText ?? unanswered,
         isListening: voice?.isActive === true,
         isWriting: tutor.quickReplies.get() > 0,
       };
