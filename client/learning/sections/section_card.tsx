@@ -373,7 +373,7 @@ function FlashcardsRow({
 
 function QuizRow({ actions, progress, canUseAi, quiz }: RowProps & { quiz?: QuizOfSection }): ReactElement | null {
   const { topics, masteredCount, isQuizBegun, isQuizFinished, hasQuizProgress, recommended } = progress;
-  if (!canUseAi && !quiz) return null;
+  if (!canUseAi && !isQuizBegun && !hasQuizProgress) return null;
   const isDone = isQuizFinished && topics.length > 0;
   const isRecommended = recommended === "quiz";
   const kind = isRecommended ? "primary" : isDone ? "quiet" : "outline";
