@@ -99,6 +99,19 @@ test("what names a document in plain words is looked for once, below its lines",
     .toEqual(["Saw the Kingfisher today"]);
 });
 
+test("what only a deleted document led to is offered to go with it, and comes back with it", async () => {
+  await writeDocument(page, "Trip", "with [[Osprey");
+  await page.getByText("Osprey").nth(1).waitFor();
+  await press(page, "Enter", "!");
+  await chooseInMenu("Delete");
+  await page.getByRole("dialog").getByRole("button", { name: "Delete", exact: true }).click();
+  await page.getByRole("checkbox", { name: "Osprey" }).waitFor();
+  await page.getByRole("button", { name: "Delete 1 too" }).click();
+  await page.getByRole("button", { name: "Undo" }).click();
+  await page.locator("aside").getByText("Trip").click();
+  await page.locator(".outline-text", { hasText: "with Osprey!" }).waitFor();
+});
+
 test("a document has the icon that was chosen for it, and gives its place to the one around it when it is deleted", async () => {
   await writeDocument(page, "Birds");
   await withNotes(page, ["Birds", "Kingfisher"], async (birds, kingfisher) => {

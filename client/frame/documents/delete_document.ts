@@ -16,7 +16,10 @@ import { contentOf, titleOf } from "./documents.ts";
 
 /** Asks first. It can be taken back afterwards, too. */
 export async function deleteDocumentFromMenu(zib: ZibObject): Promise<void> {
-  if ((await isWanted(zib)) && (await isSharingSettled(zib))) await deleteDocument(zib);
+  if (!(await isWanted(zib))) return;
+  const abandoned = await zib.getAbandonedZibIdsInToRemove();
+  const alsoRemoved = abandoned.size > 0 ? await removalDialogs().chooseAbandoned(zib.owner, abandoned) : abandoned;
+  if (alsoRemoved && (await isSharingSettled(zib))) await deleteDocument(zib, alsoRemoved);
 }
 
 async function isSharingSettled(zib: ZibObject): Promise<boolean> {
@@ -25,7 +28,7 @@ async function isSharingSettled(zib: ZibObject): Promise<boolean> {
 }
 
 /** For somebody who has said already that it may go. */
-export async function deleteDocument(zib: ZibObject): Promise<void> {
+export async function deleteDocument(zib: ZibObject, alsoRemoved?: ReadonlySet<string>): Promise<void> {
   const title = truncateTitle(titleOf(zib));
   const next = await placeAfter(zib);
   for (const { paneId, zibId, prefix } of [...panes.panes.values()]) {
@@ -35,7 +38,8 @@ export async function deleteDocument(zib: ZibObject): Promise<void> {
     if (next && !isPaired) panes.open(contentOf(next), { paneId });
     else panes.close(paneId);
   }
-  if (!(await zib.remove(RemoveReason.DeleteDocument, { skipLargeDeletionConfirmation: true }))) return;
+  const options = { alsoRemoved, skipLargeDeletionConfirmation: true };
+  if (!(await zib.remove(RemoveReason.DeleteDocument, options))) return;
   const deletion = undoHistory.lastStep;
   const takeBack = () => {
     if (undoHistory.lastStep === deletion) void undoHistory.undo();

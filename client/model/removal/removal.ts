@@ -30,8 +30,8 @@ export interface RemoveOptions {
   removeChildren?: boolean;
   /** `false`: references to the Zib stay as they are. */
   updateReferences?: boolean;
-  /** Offer to remove also what only the removed portals show. */
-  promptRecurseIntoPortals?: boolean;
+  /** Ids of others that go too, but not what is below them: those that would have no place where they can be seen. */
+  alsoRemoved?: ReadonlySet<string>;
   skipLargeDeletionConfirmation?: boolean;
 }
 
@@ -90,15 +90,10 @@ export async function removeZibs(
   if (removed.length === 0) return false;
 
   const below = options.removeChildren === false ? 0 : removed.reduce((sum, zib) => sum + zib.numDescendants(), 0);
-  const abandoned = new Set<string>();
-  if (options.promptRecurseIntoPortals) {
-    for (const zib of removed) for (const id of await zib.getAbandonedZibIdsInToRemove()) abandoned.add(id);
-  }
-  const isLarge = below + abandoned.size >= LARGE_REMOVAL && !options.skipLargeDeletionConfirmation;
-  if (isLarge || abandoned.size > 0) {
-    if (isLarge) logLargeRemoval(removed[0]!, reason, options, below, abandoned.size);
+  if (below >= LARGE_REMOVAL && !options.skipLargeDeletionConfirmation) {
+    logLargeRemoval(removed[0]!, reason, options, below);
     // Not awaited: nothing may wait for a person inside a write.
-    void askThenRemove(removed, reason, options, isLarge ? below + abandoned.size : 0, abandoned);
+    void askThenRemove(removed, reason, options, below);
     return false;
   }
   await runRemoval(removed, reason, options);
@@ -109,28 +104,18 @@ async function askThenRemove(
   zibs: readonly ZibObject[],
   reason: string,
   options: RemoveOptions,
-  /** 0: they are few enough. */
-  countToConfirm: number,
-  abandoned: ReadonlySet<string>,
+  below: number,
 ): Promise<void> {
-  const { confirmLargeRemoval, chooseAbandoned } = removalDialogs();
-  if (countToConfirm > 0 && !(await confirmLargeRemoval(zibs, countToConfirm))) return;
-  const chosen = abandoned.size > 0 ? await chooseAbandoned(zibs[0]!.owner, abandoned) : new Set<string>();
-  if (chosen) await runRemoval(zibs, reason, options, chosen);
+  if (await removalDialogs().confirmLargeRemoval(zibs, below)) await runRemoval(zibs, reason, options);
 }
 
-function runRemoval(
-  zibs: readonly ZibObject[],
-  reason: string,
-  options: RemoveOptions,
-  alsoRemoved: Iterable<string> = [],
-): Promise<void> {
+function runRemoval(zibs: readonly ZibObject[], reason: string, options: RemoveOptions): Promise<void> {
   return writeGuarantee("runRemove", async () => {
     // Somebody may have been faster.
     const tops = zibs.filter((zib) => zib.refind({ reactive: false }));
     const [first] = tops;
     if (!first) return;
-    const { removeChildren = true, updateReferences = true } = options;
+    const { alsoRemoved = [], removeChildren = true, updateReferences = true } = options;
     const collection = getZibCollection(first.owner);
     const parents = await collection.findManyAsync([...new Set(tops.flatMap((zib) => zib.parent ?? []))]);
     const parentOf = (zib: ZibObject) => parents.find(({ _id }) => _id === zib.parent);
@@ -267,21 +252,13 @@ async function refuseToRemovePowerup(zib: ZibObject): Promise<void> {
   else toasts().error(translate("You cannot remove a power-up bullet."));
 }
 
-function logLargeRemoval(
-  zib: ZibObject,
-  reason: string,
-  options: RemoveOptions,
-  descendantCount: number,
-  portalTargetCount: number,
-): void {
+function logLargeRemoval(zib: ZibObject, reason: string, options: RemoveOptions, descendantCount: number): void {
   addPersistedLog("zib_deletion", "large_deletion_confirmation_required", {
     reason: baseRemoveReason(reason),
     descendantCount,
-    portalTargetCount,
-    totalCount: descendantCount + portalTargetCount,
+    portalTargetCount: options.alsoRemoved?.size ?? 0,
     removeChildren: options.removeChildren !== false,
     allowRemovePowerup: !!options.allowRemovePowerup,
-    promptRecurseIntoPortals: !!options.promptRecurseIntoPortals,
     isPortal: zib.isPortal(),
     isEmbeddedSearchPortal: !!zib[EMBEDDED_SEARCH_ID],
   });
