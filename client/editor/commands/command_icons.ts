@@ -89,6 +89,8 @@ const iconsByCommand: { readonly [Id in CommandId]?: Icon } = {
   removeTag: icons.TagDeleteIcon,
   addProperties: icons.SlotIcon,
   template: icons.SlotIcon,
+  sortChildren: icons.SortIcon,
+  sortChildrenDown: icons.SortIcon,
   indent: icons.IndentMobileIcon,
   outdent: icons.OutdentMobileIcon,
   moveUp: icons.MoveUpIcon,

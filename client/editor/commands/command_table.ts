@@ -610,6 +610,12 @@ const commands = {
     keycode: "CollapseChildrenDescendantShift",
     keywords: "fold unfold descendants",
   }),
+  sortChildren: command("Sort Children A to Z", HierarchyAdvanced, "saz", all(onNotes, withChildren), {
+    keywords: "order alphabet ascending lines",
+  }),
+  sortChildrenDown: command("Sort Children Z to A", HierarchyAdvanced, "sza", all(onNotes, withChildren), {
+    keywords: "order alphabet descending lines",
+  }),
   showHiddenChildren: command("Show Hidden Children", HierarchyAdvanced, "shc", all(onOneLine, inPortal), {
     keycode: "Include All Hidden Children",
     keywords: "include portal",

@@ -151,6 +151,8 @@ export const noteActions: CommandActions = {
   ),
   tagWithParent: forEachZib(async (zib) => zib.addTypeParent(await zib.parentZibAsync())),
   addProperties: forEachZib((zib) => zib.addAllSlots()),
+  sortChildren: forEachZib((zib) => zib.sortChildren()),
+  sortChildrenDown: forEachZib((zib) => zib.sortChildren("DESC")),
   alias: {
     run: (lookup) =>
       holdingKeys(async () => {
