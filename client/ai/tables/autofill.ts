@@ -7,13 +7,10 @@ import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
-import { isSelectProperty } from "#client/model/properties/property_writing.ts";
-import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
+import { isSelectProperty, selectTagIdOf } from "#client/model/properties/property_writing.ts";
 import { autofillOptionBudget, optionsBelow } from "#client/model/tables/table_options.ts";
-import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType, SelectSourceType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -161,39 +158,18 @@ async function optionsOf(column: ZibObject): Promise<ZibObject[]> {
   const source = column[SELECT_SOURCE_TYPE] ?? SelectSourceType.Enum;
   if (source === SelectSourceType.AnyZib) return [];
   if (source === SelectSourceType.Relation) {
-    const tagged = (await (await selectTagOf(column))?.typeChildrenZibAsync()) ?? [];
+    const tag = await getZibCollection(column.owner).findOneAsync(selectTagIdOf(column));
+    const tagged = (await tag?.typeChildrenZibAsync()) ?? [];
     return tagged.filter((zib) => !isAnyPrivate([zib]));
   }
   await column.childrenZibAsync();
   return optionsBelow(column);
 }
 
-const selectTagOf = (column: ZibObject): Promise<ZibObject | undefined> =>
-  getZibCollection(column.owner).findOneAsync(
-    column.getPowerupPropertyReferencedZibId(BuiltInPowerupCode.Slot, PowerupSlotCodes.Slot.SelectTag),
-  );
-
-/** A note of that name, found or made. */
-async function noteNamed(name: string, column: ZibObject): Promise<ZibObject> {
-  const known = (await optionsOf(column)).find((each) => each.getKeyAsString().toLowerCase() === name.toLowerCase());
-  if (known) return known;
-  const made = await asyncGetOrCreateZibWithKey([name], undefined, column.owner);
-  const tag = await selectTagOf(column);
-  if (tag) await made.addTypeParent(tag);
-  return made;
-}
-
 async function textOf(column: ZibObject, values: readonly string[], isSelect: boolean): Promise<RichText> {
   if (!isSelect) return richTextOfReply(values.join("\n"));
-  const isEnum = (column[SELECT_SOURCE_TYPE] ?? SelectSourceType.Enum) === SelectSourceType.Enum;
   const options: RichText[] = [];
-  for (const value of values) {
-    options.push(
-      isEnum
-        ? await column.getOrCreatePropertyOptionWithText([value])
-        : createRichTextWithSingleReference(await noteNamed(value, column)),
-    );
-  }
+  for (const value of values) options.push(await column.getOrCreatePropertyOptionWithText([value]));
   return options.flat();
 }
 

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from "vitest";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
-import { FieldType } from "#client/records/stored_codes.ts";
+import { FieldType, SelectSourceType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
@@ -43,6 +43,22 @@ test("a text in a select property becomes a reference to an option of its own, a
   ]);
   await zib("z").setSlotValue("kind", ["  "]);
   expect([zib("z").getSlotValue("kind"), zib("kind").numChildren()]).toEqual([[], 1]);
+});
+
+test("where the values are notes with a tag, a text becomes a reference to the one of that name", async () => {
+  const writer = slot({
+    [ZibFieldKeys.FIELD_TYPE]: FieldType.MULTI_SELECT,
+    [ZibFieldKeys.SELECT_SOURCE_TYPE]: SelectSourceType.Relation,
+    [ZibFieldKeys.POWERUP_SLOTS]: { y_t: { v: { v: [to("author")], s: "" } } },
+  });
+  const zib = await openOutline(`${OUTLINE}  Woolf`, {
+    ...FIELDS,
+    writer,
+    Woolf: { key: ["Woolf"], ...taggedWith("author") },
+  });
+  await zib("z").setSlotValue("writer", ["woolf"]);
+  expect(zib("z").getSlotValue("writer")).toEqual([to("Woolf")]);
+  expect(zib("writer").numChildren()).toBe(0);
 });
 
 test("an option that two windows made at the same time becomes one again", async () => {

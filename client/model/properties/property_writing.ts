@@ -1,5 +1,6 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { FieldType, ZibType } from "#client/records/stored_codes.ts";
+import { FieldType, SelectSourceType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
@@ -25,10 +26,20 @@ declare module "../zib/zib_object.ts" {
   interface ZibObject extends PropertyWriting {}
 }
 
-const { FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN, KEY, VALUE } = ZibFieldKeys;
+const { FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN, KEY, SELECT_SOURCE_TYPE, VALUE } = ZibFieldKeys;
 
 export const isSelectProperty = (slot: ZibObject): boolean =>
   slot[FIELD_TYPE] === FieldType.SINGLE_SELECT || slot[FIELD_TYPE] === FieldType.MULTI_SELECT;
+
+/** Its values are notes that stand elsewhere, and not options of its own. */
+export const isNoteProperty = (slot: ZibObject): boolean =>
+  isSelectProperty(slot) && (slot[SELECT_SOURCE_TYPE] ?? SelectSourceType.Enum) !== SelectSourceType.Enum;
+
+/** What all notes have that may be values of the property. */
+export const selectTagIdOf = (slot: ZibObject): string | undefined =>
+  slot[SELECT_SOURCE_TYPE] === SelectSourceType.Relation
+    ? slot.getPowerupPropertyReferencedZibId(BuiltInPowerupCode.Slot, PowerupSlotCodes.Slot.SelectTag)
+    : undefined;
 
 defineZibMethods<PropertyWriting>(
   {
@@ -68,7 +79,8 @@ defineZibMethods<PropertyWriting>(
       if (RichTextStore.isRichTextZibReferenceItem(text[0])) return text;
       const name = RichTextStore.toString(text, { knowledgeBaseId: this.owner }).trim();
       if (!name) return [];
-      return RichTextStore.createRichTextWithSingleReference(await optionOf(this, [name]));
+      const option = await (isNoteProperty(this) ? noteNamed(name, this) : optionOf(this, [name]));
+      return RichTextStore.createRichTextWithSingleReference(option);
     },
     async setZibTypeAndCardDirectionForSlotInstance() {
       const slot = await this.getSlotThisRepresentsAsync();
@@ -82,6 +94,16 @@ defineZibMethods<PropertyWriting>(
     },
   },
 );
+
+async function noteNamed(name: string, slot: ZibObject): Promise<ZibObject> {
+  const tag = await getZibCollection(slot.owner).findOneAsync(selectTagIdOf(slot));
+  const tagged = (await tag?.typeChildrenZibAsync()) ?? [];
+  const known = tagged.find((zib) => zib.getKeyAsString().trim().toLowerCase() === name.toLowerCase());
+  if (known) return known;
+  const made = await asyncGetOrCreateZibWithKey([name], undefined, slot.owner);
+  await made.addTypeParent(tag);
+  return made;
+}
 
 function optionOf(slot: ZibObject, name: RichText): Promise<ZibObject> {
   return withLock(`option:${slot.owner}:${slot._id}`, async () => {

@@ -1,8 +1,8 @@
 import { dequal } from "dequal";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { FieldLocation, FieldType } from "#client/records/stored_codes.ts";
+import { FieldLocation, FieldType, type SelectSourceType } from "#client/records/stored_codes.ts";
 import { type TableSortEntry, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { inSlices } from "#client/runtime/time_slices.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
@@ -10,7 +10,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getOrCreateDailyDocument } from "../daily/daily_documents.ts";
 import { copySubtree } from "../moves/duplication.ts";
 import { keysForOrder } from "../order_keys.ts";
-import { isSelectProperty } from "../properties/property_writing.ts";
+import { isNoteProperty, isSelectProperty, selectTagIdOf } from "../properties/property_writing.ts";
 import { removeZibs } from "../removal/removal.ts";
 import { clozeIdentifiersInText } from "../rich_text/clozes.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
@@ -35,6 +35,8 @@ const {
   TABLE_WIDTH,
   VALUE,
 } = ZibFieldKeys;
+const { Slot } = BuiltInPowerupCode;
+const { SelectTag } = PowerupSlotCodes.Slot;
 
 /** Before the row at `index`. They stay at their place until the table is sorted anew. */
 export function addTableRows(table: ZibObject, index: number, count = 1): Promise<ZibObject[]> {
@@ -139,6 +141,8 @@ export function duplicateTableColumn(table: ZibObject, column: ZibObject): Promi
     const copy = await addTableColumn(table, at + 1, column.key ?? []);
     const look = [FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN, SELECT_SOURCE_TYPE] as const;
     await copy.update(Object.fromEntries(look.flatMap((field) => (column[field] ? [[field, column[field]]] : []))));
+    const tagId = selectTagIdOf(column);
+    if (tagId) await copy.setPowerupPropertyAsId(Slot, SelectTag, tagId);
     // Options may have others below them.
     const mapId = isSelectProperty(column) ? await copySubtree(column, copy) : (id: string) => id;
     for (const cell of await cellsOfColumn(column)) {
@@ -198,14 +202,30 @@ export async function valueFromText(text: string, column: ZibObject): Promise<Ri
   }
 }
 
+interface ColumnTypeOptions {
+  /** Where the values of a select column come from, if it has no options of its own. */
+  source?: SelectSourceType;
+  /** They are the notes with this tag. */
+  tag?: ZibObject;
+}
+
 /**
  * Texts become options of a select column, each with a colour of its own, or days of a column of days. A cell that names options of
  * this column already stays as it is: somebody has only looked at another type.
  */
-export function setColumnType(column: ZibObject, type: FieldType): Promise<void> {
+export function setColumnType(
+  column: ZibObject,
+  type: FieldType,
+  { source, tag }: ColumnTypeOptions = {},
+): Promise<void> {
   return writeGuarantee(`setColumnType.${column._id}`, async () => {
     const wasText = isText(column);
-    await column.update({ [FIELD_TYPE]: type, [ZibFieldKeys.FIELD_LOCATION]: FieldLocation.BELOW });
+    const { FIELD_LOCATION } = ZibFieldKeys;
+    await column.update({ [FIELD_TYPE]: type, [FIELD_LOCATION]: FieldLocation.BELOW, [SELECT_SOURCE_TYPE]: source });
+    // Without any value it would be no property any more.
+    const tagText = tag ? RichTextStore.createRichTextWithSingleReference(tag) : [];
+    if (tag || column.getPowerupPropertyReferencedZibId(Slot, SelectTag))
+      await column.setPowerupProperty(Slot, SelectTag, tagText);
     // Days and numbers are still there when the column is one of days or numbers again.
     if (!wasText) return;
     if (type === FieldType.DATE) await turnTextsIntoDays(column);
@@ -218,7 +238,8 @@ async function turnTextsIntoOptions(column: ZibObject): Promise<void> {
     const ids = RichTextStore.getZibIdsFromRichText(cell.value);
     const options = await getZibCollection(column.owner).findManyAsync(ids);
     const hasText = (cell.value ?? []).some((item) => !RichTextStore.isRichTextZibReferenceItem(item));
-    if (!cell.value?.length || (!hasText && options.every((option) => option.parent === column._id))) continue;
+    const isOption = (option: ZibObject) => isNoteProperty(column) || option.parent === column._id;
+    if (!cell.value?.length || (!hasText && options.every(isOption))) continue;
     const name = RichTextStore.toString(cell.value, { knowledgeBaseId: column.owner });
     // An option can't hold them.
     const hasMedia = cell.value.some(

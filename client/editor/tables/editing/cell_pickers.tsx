@@ -30,8 +30,8 @@ export function openPicker(block: TableBlock, places: readonly CellPlace[], anch
     void chooseImage(block, places, anchor);
     return;
   }
-  const source = block.notes.find(place.columnId)?.[ZibFieldKeys.SELECT_SOURCE_TYPE] ?? SelectSourceType.Enum;
-  if (type !== FieldType.DATE && source !== SelectSourceType.Enum) {
+  const source = block.notes.find(place.columnId)?.[ZibFieldKeys.SELECT_SOURCE_TYPE];
+  if (type !== FieldType.DATE && source === SelectSourceType.AnyZib) {
     void chooseAnyNote(block, places, anchor);
     return;
   }
@@ -45,7 +45,7 @@ export function openPicker(block: TableBlock, places: readonly CellPlace[], anch
   flushSync(() => show(type === FieldType.DATE ? <DayPicker {...props} /> : <OptionPicker {...props} />));
 }
 
-/** For columns whose values are not options of their own. */
+/** For columns whose values may be any notes. */
 async function chooseAnyNote(block: TableBlock, places: readonly CellPlace[], anchor: HTMLElement): Promise<void> {
   const note = await chooseNote(anchor.getBoundingClientRect(), translate("Find a note"));
   if (!note) return;

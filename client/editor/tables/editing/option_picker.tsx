@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type PointerEvent, type ReactElement, useEffect, useRef, useState } from "react";
 import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
+import { selectTagIdOf } from "#client/model/properties/property_writing.ts";
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
 import { writeCells } from "#client/model/tables/row_writing.ts";
@@ -9,6 +10,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PlusIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { moveActiveIndex } from "#client/ui/popups/suggestion_list.tsx";
@@ -25,7 +27,10 @@ interface Level {
   active: number;
 }
 
-/** The options of a column. Typed words leave those that fit, and the last entry makes a new one of them. */
+/**
+ * The options of a column, or the notes with the tag of its values. Typed words leave those that fit, and the last entry makes a new
+ * one of them.
+ */
 export function OptionPicker({ block, places, anchor, typed, onClose }: PickerProps): ReactElement {
   const { notes } = block;
   const [place] = places;
@@ -38,7 +43,9 @@ export function OptionPicker({ block, places, anchor, typed, onClose }: PickerPr
   const [, redraw] = useState(0);
   const list = useRef<HTMLDivElement>(null);
   const parent = levels.at(-1)?.parent ?? column;
-  const choices = choicesFor(optionsBelow(parent), query);
+  const tag = notes.find(selectTagIdOf(column));
+  const tagged = useReactive(() => tag?.typeChildrenZibAsyncReactive(), [tag], "notesForCells");
+  const choices = choicesFor(tagged ?? optionsBelow(parent), query);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the row that is marked now must be in view
   useEffect(() => {
@@ -84,7 +91,7 @@ export function OptionPicker({ block, places, anchor, typed, onClose }: PickerPr
   const onTab = (isBack: boolean) => {
     const choice = choices[active];
     if (isBack && levels.length > 0) goOut();
-    else if (!isBack && choice && "option" in choice && choice.option.hasChildren()) goIn(choice.option);
+    else if (!isBack && !tag && choice && "option" in choice && choice.option.hasChildren()) goIn(choice.option);
     else {
       onClose();
       block.keys.goOn(place!, isBack ? -1 : 1);
@@ -111,6 +118,8 @@ export function OptionPicker({ block, places, anchor, typed, onClose }: PickerPr
       if (!target || target === option) return;
       void block.edits.write("moveOption", () => moveOption(option, target)).then(() => redraw((count) => count + 1));
     });
+  const showMenuOf = (option: ZibObject, button: Element) =>
+    showOptionMenu(block, option, button, () => redraw((count) => count + 1));
 
   return (
     <Popup anchor={anchor} onClose={onClose} aria-label={translate("Options")} className="max-h-[350px]">
@@ -119,7 +128,7 @@ export function OptionPicker({ block, places, anchor, typed, onClose }: PickerPr
           <TextField
             autoFocus
             aria-label={translate("Options")}
-            placeholder={translate("Find or create an option")}
+            placeholder={tag ? translate("Find or create a note") : translate("Find or create an option")}
             value={query}
             onChange={(text) => {
               setQuery(text);
@@ -142,8 +151,8 @@ export function OptionPicker({ block, places, anchor, typed, onClose }: PickerPr
               isChosen={"option" in choice && chosen.includes(choice.option._id)}
               onActivate={() => setActive(index)}
               onChoose={() => void choose(choice)}
-              onDrag={query === "" && !block.readOnly ? drag : undefined}
-              onMenu={(option, button) => showOptionMenu(block, option, button, () => redraw((count) => count + 1))}
+              onDrag={query === "" && !tag && !block.readOnly ? drag : undefined}
+              onMenu={tag ? undefined : showMenuOf}
             />
           ))}
         </div>
@@ -160,7 +169,8 @@ interface ChoiceRowProps {
   onChoose(): void;
   /** Only while all are shown: among some, nobody could say where it goes. */
   onDrag?(event: PointerEvent, option: ZibObject): void;
-  onMenu(option: ZibObject, button: Element): void;
+  /** Notes from elsewhere are not changed here. */
+  onMenu?(option: ZibObject, button: Element): void;
 }
 
 function ChoiceRow(props: ChoiceRowProps): ReactElement {
@@ -198,7 +208,7 @@ function ChoiceRow(props: ChoiceRowProps): ReactElement {
           ✓
         </span>
       )}
-      {option && isActive && (
+      {option && isActive && onMenu && (
         <button
           type="button"
           aria-label={translate("Change this option")}

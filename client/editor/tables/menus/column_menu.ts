@@ -1,3 +1,4 @@
+import { isNoteProperty } from "#client/model/properties/property_writing.ts";
 import {
   cellsOfColumn,
   duplicateTableColumn,
@@ -7,7 +8,7 @@ import {
 import { autofillOptionBudget } from "#client/model/tables/table_options.ts";
 import { tableAutofill } from "#client/model/tags/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { FieldType, GenerateCards, HideColumn, SortDirection } from "#client/records/stored_codes.ts";
+import { FieldType, GenerateCards, HideColumn, SelectSourceType, SortDirection } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -16,9 +17,10 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
+import { chooseNote } from "../note_question.ts";
 import type { TableBlock } from "../table_block.ts";
 import { formatEntries } from "./format_menu.ts";
-import { renameColumn } from "./names.ts";
+import { headOf, renameColumn } from "./names.ts";
 import { sortByColumn } from "./sorting.ts";
 
 const { ENABLE_AI_AUTOFILL_FOR_COLUMN, GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
@@ -39,11 +41,14 @@ export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[]
   const own: MenuEntry[] = [
     {
       label: translate("Type"),
-      options: namesOfTypes().map(([each, label]) => ({
-        label,
-        isSelected: each === type,
-        action: () => void edits.write("setColumnType", () => setColumnType(column, each)),
-      })),
+      options: [
+        ...namesOfTypes().map(([each, label]) => ({
+          label,
+          isSelected: each === type && !isNoteProperty(column),
+          action: () => void edits.write("setColumnType", () => setColumnType(column, each)),
+        })),
+        ...noteTypes(block, column),
+      ],
     },
     { label: translate("Flashcards"), options: cardEntriesOfColumn(block, column) },
     ...fillingByAi(block, column),
@@ -116,6 +121,29 @@ const namesOfTypes = (): [FieldType, string][] => [
   [FieldType.CREATED_AT, translate("Created")],
   [FieldType.LAST_UPDATED, translate("Last edited")],
 ];
+
+/** Its values stand elsewhere. */
+function noteTypes(block: TableBlock, column: ZibObject): MenuEntry[] {
+  const set = (options: Parameters<typeof setColumnType>[2]) =>
+    block.edits.write("setColumnType", () => setColumnType(column, FieldType.MULTI_SELECT, options));
+  const chooseTag = async () => {
+    const tag = await chooseNote(headOf(block, column._id), translate("Find a tag"));
+    if (tag) await set({ source: SelectSourceType.Relation, tag });
+  };
+  const source = isNoteProperty(column) ? column[ZibFieldKeys.SELECT_SOURCE_TYPE] : undefined;
+  return [
+    {
+      label: translate("Notes with a tag"),
+      isSelected: source === SelectSourceType.Relation,
+      action: () => setTimeout(() => void chooseTag()),
+    },
+    {
+      label: translate("Any notes"),
+      isSelected: source === SelectSourceType.AnyZib,
+      action: () => void set({ source: SelectSourceType.AnyZib }),
+    },
+  ];
+}
 
 /** Which cards the cells of the column make. */
 export function cardEntriesOfColumn(block: TableBlock, column: ZibObject): MenuEntry[] {

@@ -37,12 +37,11 @@ export async function renameTable(block: TableBlock): Promise<void> {
 }
 
 function askForName(block: TableBlock, label: string, before: string, columnId?: string): Promise<string | undefined> {
-  const { element } = block.view;
+  return askForText({ anchor: headOf(block, columnId), label, before, keepsWords: true });
+}
+
+/** Where questions about a column stand, or about the table. */
+export function headOf({ view: { element } }: TableBlock, columnId?: string): DOMRect {
   const header = columnId && element.querySelector(`.outline-table-header > [data-column="${CSS.escape(columnId)}"]`);
-  return askForText({
-    anchor: (header || element.firstElementChild!).getBoundingClientRect(),
-    label,
-    before,
-    keepsWords: true,
-  });
+  return (header || element.firstElementChild!).getBoundingClientRect();
 }
