@@ -1,11 +1,15 @@
 import { type ReactElement, useState } from "react";
 import { askForText } from "#client/editor/line/text_question.tsx";
-import { createTag, isTagPinned, setIsTagPinned, sortedTags } from "#client/model/tags/all_tags.ts";
+import { createTag, isTagPinned, setIsTagPinned, sortedTags, type TagOrder } from "#client/model/tags/all_tags.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { createSetting } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PinIcon, PlusIcon, SidebarSearchIcon, TagIcon } from "#client/ui/icons/icons.ts";
@@ -25,14 +29,21 @@ const tagNumberIds: GraphQuestion<number[]> = {
     !paths || paths.some((path) => path.startsWith(TYPE_PARENT_DICT) || path.startsWith(APPLIED_POWERUPS)),
 };
 
-/** All tags: the pinned ones, then the most used. Each leads to its page, which lists what has it. */
+const tagOrder = createSetting<TagOrder>({
+  key: "tagsPageSortingAll",
+  syncType: SettingSyncType.Sync,
+  defaultValue: "MOST_INSTANCES",
+});
+
+/** All tags, the pinned ones first. Each leads to its page, which lists what has it. */
 export function Tags(): ReactElement {
   const numberIds = useGraphAnswer(tagNumberIds);
   const [search, setSearch] = useState("");
-  const { tags, names } = useReactive(
+  const { order, tags, names } = useReactive(
     () => {
-      const tags = sortedTags(numberIds ?? [], search);
-      return { tags, names: new Set(tags.map((tag) => tag.getTagNameAsString())) };
+      const order = tagOrder.get();
+      const tags = sortedTags(numberIds ?? [], search, CURRENT_KNOWLEDGE_BASE, order);
+      return { order, tags, names: new Set(tags.map((tag) => tag.getTagNameAsString())) };
     },
     [numberIds, search],
     "tags",
@@ -62,6 +73,16 @@ export function Tags(): ReactElement {
             placeholder={translate("Search tag")}
             value={search}
             onChange={setSearch}
+          />
+          <Select<TagOrder>
+            aria-label={translate("Sort")}
+            value={order}
+            onChange={(next) => void tagOrder.set(next)}
+            options={[
+              { value: "MOST_INSTANCES", label: translate("Most used") },
+              { value: "NAME", label: translate("A to Z") },
+              { value: "NEWEST", label: translate("Newest") },
+            ]}
           />
           <NewTagButton />
         </div>

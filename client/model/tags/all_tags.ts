@@ -1,4 +1,5 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -10,26 +11,31 @@ import type { ZibObject } from "../zib/zib_object.ts";
 const { UsedAsTag } = BuiltInPowerupCode;
 const { Pinned } = PowerupSlotCodes.UsedAsTag;
 
-/**
- * The tags among these notes: the pinned ones, then those with the most instances. The tags of simple tables are none of
- * the user's. Reactive.
- */
+export type TagOrder = "MOST_INSTANCES" | "NAME" | "NEWEST";
+
+/** The tags among these notes, the pinned ones first. The tags of simple tables are none of the user's. Reactive. */
 export function sortedTags(
   numberIds: readonly number[],
   search = "",
   knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  order: TagOrder = "MOST_INSTANCES",
 ): ZibObject[] {
   const wanted = search.trim().toLowerCase();
   const tags = getZibCollection(knowledgeBaseId).findManyFromNumberIdsAsyncReactive([...numberIds]);
   return tags
     .filter((tag) => !tag.isSimpleTableTag())
-    .map((tag) => ({ tag, name: tag.getTagNameAsString().toLowerCase(), count: tag.numTypeChildrenZib() }))
+    .map((tag) => ({ tag, name: tag.getTagNameAsString().toLowerCase(), rank: rankOf(tag, order) }))
     .filter(({ name }) => name.includes(wanted))
     .sort(
       (a, b) =>
-        Number(isTagPinned(b.tag)) - Number(isTagPinned(a.tag)) || b.count - a.count || a.name.localeCompare(b.name),
+        Number(isTagPinned(b.tag)) - Number(isTagPinned(a.tag)) || b.rank - a.rank || a.name.localeCompare(b.name),
     )
     .map(({ tag }) => tag);
+}
+
+function rankOf(tag: ZibObject, order: TagOrder): number {
+  if (order === "MOST_INSTANCES") return tag.numTypeChildrenZib();
+  return order === "NEWEST" ? (tag[ZibFieldKeys.CREATED_AT] ?? 0) : 0;
 }
 
 /** It is a check box in tables, and those store "Yes" and "No". */
