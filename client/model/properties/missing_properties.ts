@@ -28,7 +28,7 @@ declare module "../zib/zib_object.ts" {
   interface ZibObject extends MissingProperties {}
 }
 
-const { DEPRECATED_REPRESENTS_POWERUP_SLOT, REPRESENTS_POWERUP, TYPE } = ZibFieldKeys;
+const { DEPRECATED_REPRESENTS_POWERUP_SLOT, REPRESENTS_POWERUP, TYPE, VALUE } = ZibFieldKeys;
 
 defineZibMethods<MissingProperties>(
   { write: ["addAllSlots", "inferSlotsOnCreation"] },
@@ -58,7 +58,8 @@ defineZibMethods<MissingProperties>(
           if (handled.has(slot._id)) continue;
           handled.add(slot._id);
           const child = await zib.getOrCreateSlotChildAsync(slot._id);
-          await child.update({ [TYPE]: ZibType.DESCRIPTOR });
+          // With a back, even if it is empty: what is typed at the end of the line is the value, and not a longer name.
+          await child.update({ [TYPE]: ZibType.DESCRIPTOR, [VALUE]: [] });
           for (const outline of outlines) await child.addToPortal(outline);
           await addTo(child);
         }

@@ -82,6 +82,8 @@ test("tagging fills properties that point at what stands above, and offers the o
   expect(idsOf(await zib("war").potentialSlotsAsync())).toEqual(["name", "kind"]);
   await zib("war").addAllSlots();
   expect(idsOf(await zib("war").potentialSlotsAsync())).toEqual([]);
+  // The caret can get into it.
+  expect(zib("war").getSlotValue("name")).toEqual([]);
   expect(idsOf(await zib("author").slotsPointingAtThisTag())).toEqual(["writer"]);
 });
 

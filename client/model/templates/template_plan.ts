@@ -49,7 +49,10 @@ export async function planTemplate(template: ZibObject, instance: ZibObject): Pr
   return { items, mapId: (id) => copyIds.get(id) ?? id };
 }
 
-/** What the copy of an item is like. The value of a property begins empty, unless values are wanted too. */
+/**
+ * What the copy of an item is like. The value of a property begins empty, unless values are wanted too. Without any, what is typed at the
+ * end of the line would be a longer name.
+ */
 export function fieldsForCopy(
   { item, isProperty }: PlannedItem,
   { mapId }: TemplatePlan,
@@ -62,7 +65,7 @@ export function fieldsForCopy(
   return {
     [KEY]: RichTextStore.createRichTextWithSingleReference(item),
     [TYPE]: ZibType.DESCRIPTOR,
-    ...(copyValues && item.value && { [VALUE]: like[VALUE] }),
+    [VALUE]: (copyValues && like[VALUE]) || [],
     ...source,
   };
 }

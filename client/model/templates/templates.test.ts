@@ -92,13 +92,15 @@ test("a changed copy outlives the item around it", async () => {
 
 test("references inside a template lead into the instance, and properties keep the values that they have", async () => {
   const fields = { A: { key: ["of ", to("tag"), " and ", to("B")] }, p: having(Slot), q: having(Slot) };
-  const zib = await openOutline("tag\n  T\n    A\n    B\n    p\n    q\nZ", { T: having(TagTemplate), ...fields });
+  const zib = await openOutline("tag\n  T\n    A\n    B\n    p\n    q\nZ\nY", { T: having(TagTemplate), ...fields });
   await zib("Z").setSlotValue("p", ["set"]);
   await zib("q").update({ value: ["given"] });
   await zib("Z").cloneTemplate(zib("T"), { copyValues: true });
   const copy = zib("Z").childrenZibLazy()[0]!;
   expect(copy.key).toEqual(["of ", to("Z"), " and ", to(copyOf(zib("Z"), "B")._id)]);
   expect([zib("Z").getSlotValue("p"), zib("Z").getSlotValue("q")]).toEqual([["set"], ["given"]]);
+  await zib("Y").cloneTemplate(zib("T"));
+  expect(zib("Y").getSlotValue("q")).toEqual([]);
 });
 
 test("after a failure the template can be applied again", async () => {
