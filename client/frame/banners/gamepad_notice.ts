@@ -3,8 +3,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { plugins } from "../needs.ts";
-import { router } from "../routes/page_router.ts";
 
 const PLUGIN_ID = "gamepad";
 
@@ -16,7 +16,7 @@ const hasSeenNotice = createSetting({
 
 /** Who connects a gamepad hears once that cards can be answered with it. Listening wakes the system's gamepad service. */
 export function watchForGamepads(): void {
-  if (!router.has("PluginById")) return;
+  if (!backendBaseUrl) return;
   addEventListener("gamepaddisconnected", ({ gamepad }) => addInMemoryLog("gamepad", "disconnected", gamepad.id));
   addEventListener("gamepadconnected", async ({ gamepad }) => {
     addInMemoryLog("gamepad", "connected", gamepad.id);
@@ -24,8 +24,12 @@ export function watchForGamepads(): void {
     toast.info(translate("Install the gamepad plugin to use your gamepad with Kessaro."), {
       id: PLUGIN_ID,
       autoClose: false,
-      action: { label: translate("Install"), run: () => router.go("PluginById", { id: PLUGIN_ID }) },
+      action: { label: translate("Install"), run: () => void install() },
     });
     await hasSeenNotice.set(true, NOT_FOR_UNDO);
   });
+}
+
+async function install(): Promise<void> {
+  await (await import("#client/plugins/marketplace/plugin_marketplace.tsx")).openPluginById(PLUGIN_ID);
 }

@@ -83,6 +83,15 @@ export const linkedRoutes = makeRouteDefinitionTable()
     action: async () => (await import("#client/frame/account/extension_connect.tsx")).showExtensionConnect(),
   })
   .route({
+    name: "PluginById",
+    path: "/plugins/:id",
+    disabled: withoutBackend,
+    async action({ id = "" }) {
+      router.redirect("/");
+      await (await import("#client/plugins/marketplace/plugin_marketplace.tsx")).openPluginById(id);
+    },
+  })
+  .route({
     name: "QuickAddTarget",
     path: "/quick_add_target",
     disabled: () => !Env.mobile.mode.isPhone,

@@ -21,12 +21,14 @@ import { rankMarketplaceItems } from "./ranking.ts";
 interface BrowseListProps {
   kind: PageKind;
   query: string;
+  /** Shown even though it may be unlisted. */
+  linkedId?: string;
   /** It is installed. */
   onChosen(pluginId: string): void;
 }
 
 /** What others have written for everybody, the most used first. */
-export function BrowseList({ kind, query, onChosen }: BrowseListProps): ReactElement {
+export function BrowseList({ kind, query, linkedId, onChosen }: BrowseListProps): ReactElement {
   const [attempt, setAttempt] = useState(0);
   const loaded = useAsync(
     () =>
@@ -54,9 +56,9 @@ export function BrowseList({ kind, query, onChosen }: BrowseListProps): ReactEle
   );
   const shown = ranked
     .filter(
-      ({ latestManifest }) =>
+      ({ _id, latestManifest }) =>
         isOfKind(kind, latestManifest) &&
-        !latestManifest.unlisted &&
+        (!latestManifest.unlisted || _id === linkedId) &&
         (!Env.mobile.mode.isPhone || latestManifest.enableOnMobile === true),
     )
     .toSorted((one, other) => other.numInstalls - one.numInstalls);

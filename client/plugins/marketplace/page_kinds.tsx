@@ -6,8 +6,10 @@ import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 /** The same screen shows plugins, and those among them that only change the looks. */
 export type PageKind = "plugins" | "themes";
 
-export const isOfKind = (kind: PageKind, { theme = [] }: { theme?: readonly string[] }) =>
-  theme.length > 0 === (kind === "themes");
+export const kindOf = ({ theme = [] }: { theme?: readonly string[] }): PageKind =>
+  theme.length > 0 ? "themes" : "plugins";
+
+export const isOfKind = (kind: PageKind, manifest: { theme?: readonly string[] }) => kindOf(manifest) === kind;
 
 export const textsOfKind = {
   plugins: {

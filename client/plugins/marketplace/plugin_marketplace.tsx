@@ -9,14 +9,16 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useElementSize } from "#client/ui/hooks/use_resize_observer.ts";
 import { CloseIcon, PuzzlePieceIcon, RefreshIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { Env } from "#libs/shared/env.ts";
 import { autoUpdateAllPlugins, getInstalledPlugins, installPluginFromUrl } from "../host/installed_plugins.ts";
 import { startPlugins } from "../host/plugin_manager.ts";
 import { BrowseList } from "./browse_list.tsx";
 import { ManifestErrorsView } from "./manifest_errors.tsx";
-import { isOfKind, NoResultsView, type PageKind, textsOfKind } from "./page_kinds.tsx";
+import { isOfKind, kindOf, NoResultsView, type PageKind, textsOfKind } from "./page_kinds.tsx";
 import { PluginList } from "./plugin_list.tsx";
 import { PluginPage } from "./plugin_page.tsx";
+import { fetchPublicPlugins } from "./public_plugins.ts";
 import { rankMarketplaceItems } from "./ranking.ts";
 
 type Tab = "browse" | "manage" | "build";
@@ -24,8 +26,8 @@ type Tab = "browse" | "manage" | "build";
 /** Below that, the page of a plugin takes the place of the list. */
 const NARROW = 700;
 
-export function openPlugins(kind: PageKind = "plugins"): void {
-  setPopupContent(<PluginMarketplace kind={kind} />, {
+export function openPlugins(kind: PageKind = "plugins", link?: MarketplaceLink): void {
+  setPopupContent(<PluginMarketplace kind={kind} {...link} />, {
     "aria-label": textsOfKind[kind].title(),
     "data-test": "plugins",
     size: "lg",
@@ -35,12 +37,31 @@ export function openPlugins(kind: PageKind = "plugins"): void {
   });
 }
 
+/** A link to one that somebody has shared. An unlisted one is found by it only. */
+export async function openPluginById(id: string): Promise<void> {
+  const installed = getInstalledPlugins()[id];
+  if (installed) return openPlugins(kindOf(installed.manifest), { linkedId: id });
+  try {
+    const plugin = (await fetchPublicPlugins()).find(({ _id }) => _id === id);
+    if (plugin) openPlugins(kindOf(plugin.latestManifest), { linkedId: id, name: plugin.latestManifest.name });
+    else toast.error(translate("There is no such plugin."));
+  } catch {
+    toast.error(translate("The plugin could not be looked up. Please try the link again later."));
+  }
+}
+
+interface MarketplaceLink {
+  linkedId?: string;
+  /** As long as it is not installed. */
+  name?: string;
+}
+
 /** Installs plugins or themes, and says what each may do. */
-export function PluginMarketplace({ kind }: { kind: PageKind }): ReactElement {
+export function PluginMarketplace({ kind, linkedId, name = "" }: MarketplaceLink & { kind: PageKind }): ReactElement {
   const [frame, { width }] = useElementSize<HTMLDivElement>();
-  const [tab, setTab] = useState<Tab>("manage");
-  const [query, setQuery] = useState("");
-  const [selectedId, setSelectedId] = useState<string>();
+  const [tab, setTab] = useState<Tab>(name ? "browse" : "manage");
+  const [query, setQuery] = useState(name);
+  const [selectedId, setSelectedId] = useState(linkedId);
   const canBrowse = useReactive(() => isBackendInReach(), [], "isBackendInReach");
   const plugins = useReactive(
     () =>
@@ -105,7 +126,7 @@ export function PluginMarketplace({ kind }: { kind: PageKind }): ReactElement {
           {tab === "build" ? (
             <BuildTab onInstalled={goToPlugin} />
           ) : tab === "browse" ? (
-            <BrowseList kind={kind} query={query} onChosen={goToPlugin} />
+            <BrowseList kind={kind} query={query} linkedId={linkedId} onChosen={goToPlugin} />
           ) : plugins.length === 0 ? (
             <EmptyState
               icon={PuzzlePieceIcon}
