@@ -1,5 +1,6 @@
 import { createElement } from "react";
 import { landingRoutes } from "#client/frame/landing/landing_routes.ts";
+import type { TutorialTopic } from "#client/onboarding/tutorials/topics.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
@@ -7,6 +8,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { openSignInPopup, openSignUpPopup } from "../account/ways_in.ts";
 import { router } from "./page_router.ts";
+import { setPathToRedirectToAfterLogin } from "./path_after_login.ts";
 import { phoneOnboardingRoutes } from "./phone_onboarding_routes.tsx";
 import { makeRouteDefinitionTable } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
@@ -114,6 +116,26 @@ export const linkedRoutes = makeRouteDefinitionTable()
       if (!isSignedOut()) return router.redirect(router.pathFor("Tags"));
       toast.info(translate("Sign up first, and then use that link again!"));
       openSignInPopup();
+    },
+  })
+  .route({
+    name: "EmailLinkPdfUpload",
+    path: "/upload_pdf",
+    async action() {
+      if (isSignedOut()) {
+        setPathToRedirectToAfterLogin("/upload_pdf");
+        return openSignInPopup();
+      }
+      router.redirect(router.pathFor("Notes"));
+      (await import("#client/frame/landing/home_page_upload.tsx")).openHomePageUpload();
+    },
+  })
+  .route({
+    name: "OpenTutorial",
+    path: "/tutorials/:tutorialId",
+    async action({ tutorialId }) {
+      router.redirect("/");
+      (await import("#client/onboarding/tutorials/topics.ts")).openTutorial(tutorialId as TutorialTopic);
     },
   })
   .merge(landingRoutes)
