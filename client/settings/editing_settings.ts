@@ -5,6 +5,7 @@ import { createSetting } from "./setting_definition.ts";
 export const editingSettings = {
   /** Off: everything about flashcards is hidden. */
   enableFlashcardFeatures: choice("enableFlashcardFeatures", true),
+  /** All documents go over the whole width of their pane. */
   useFullScreenWidth: choice("useFullScreenWidth"),
   /** Enter makes a new line also in the middle of a text; only Alt+Enter splits it. */
   altEnterToSplit: choice("altEnterToSplit"),

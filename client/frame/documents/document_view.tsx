@@ -4,6 +4,7 @@ import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { FindBarPlace } from "#client/finder/find/find_bar_place.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { isVoiceTypingActive, setVoiceTypingActive } from "#client/ui/focus/voice_typing.ts";
@@ -49,7 +50,11 @@ function PresentDocument(props: DocumentViewProps): ReactElement {
   const outline = useRef<HTMLDivElement>(null);
   const [mounted, setMounted] = useState<MountedOutline>();
   const readOnly = useReactive(() => isLocked(zibId), [zibId], "isLocked") || props.readOnly;
-  const hasWholeWidth = useReactive(() => isWide(findZib(zibId)), [zibId], "hasWholeWidth");
+  const hasWholeWidth = useReactive(
+    () => editingSettings.useFullScreenWidth.get() || isWide(findZib(zibId)),
+    [zibId],
+    "hasWholeWidth",
+  );
 
   const isFolder = useReactive(() => findZib(zibId)?.isFolder(), [zibId], "isFolder");
   useOpenViewCounter(isFolder ? openFolderViewCount : openDocumentViewCount, isFolder !== undefined);

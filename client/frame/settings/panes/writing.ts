@@ -71,6 +71,13 @@ export function writingSettings(): SettingsGroup[] {
           keywords: translate("tasks finished completed hide collapse"),
           setting: settingsTable.collapseCompletedTodos,
         },
+        {
+          kind: "switch",
+          title: translate("Wide layout"),
+          description: translate("Every document uses the whole width. Otherwise each has its own choice."),
+          keywords: translate("full screen width margins narrow"),
+          setting: editingSettings.useFullScreenWidth,
+        },
         choice({
           title: translate("Notes beside a source"),
           description: translate("Where they open next to a PDF, a page or a drawing."),
