@@ -12,6 +12,7 @@ import {
 import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { settingsTable } from "#client/settings/settings_table.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { scrollerAround, VirtualRows } from "#client/ui/display/virtual_rows.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -42,7 +43,8 @@ const INDENT = 18;
 /** The pinned documents, and the tree of documents and folders. Documents are moved by dragging them. */
 export function DocumentList(): ReactElement {
   const sections = useGraphAnswer(documentSections);
-  const rows = useMemo(() => rowsOf(sections), [sections]);
+  const onlyPinned = settingsTable.sidebarConfiguration.useHook() === "only_pinned";
+  const rows = useMemo(() => rowsOf(sections, onlyPinned), [sections, onlyPinned]);
   const { openIds, currentId } = useReactive(openDocuments, [], "openDocuments");
   const list = useRef<HTMLDivElement>(null);
   const [drop, setDrop] = useState<DropPlace>();

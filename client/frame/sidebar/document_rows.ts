@@ -15,12 +15,13 @@ export type DocumentRow = { heading: string; isPinned: boolean } | ListedDocumen
 const headings: Record<string, string> = { pinned: "Pinned", documents: "Documents" };
 
 /** The lists as they stand under each other. Pinned documents stand above only; a list without documents has no heading. */
-export function rowsOf(data: DocumentSidebarData | undefined): DocumentRow[] {
+export function rowsOf(data: DocumentSidebarData | undefined, onlyPinned = false): DocumentRow[] {
   const listed = new Set<string>();
   return (data?.sections ?? []).flatMap(({ sectionKey, children }) => {
+    const isPinned = sectionKey === "pinned";
+    if (onlyPinned && !isPinned) return [];
     const documents = children.filter(({ zibId }) => !listed.has(zibId));
     for (const { zibId } of documents) listed.add(zibId);
-    const isPinned = sectionKey === "pinned";
     const rows = rowsBelow(documents, 0, isPinned);
     return rows.length > 0 ? [{ heading: headings[sectionKey], isPinned }, ...rows] : [];
   });

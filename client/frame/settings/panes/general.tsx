@@ -12,7 +12,15 @@ import { CUSTOM_FORMAT } from "../date_format_choice.ts";
 import { DateFormatChoice, DatePatternField } from "./date_format_rows.tsx";
 import { InterfaceLanguageChoice } from "./interface_language_choice.tsx";
 
-const { darkMode, dateFormatting, dateFormattingCustom, enableTabs, enableTodoPage, previewZibOnHover } = settingsTable;
+const {
+  darkMode,
+  dateFormatting,
+  dateFormattingCustom,
+  enableTabs,
+  enableTodoPage,
+  previewZibOnHover,
+  sidebarConfiguration,
+} = settingsTable;
 
 export function generalSettings(): SettingsGroup[] {
   return [
@@ -117,6 +125,18 @@ export function generalSettings(): SettingsGroup[] {
           View: CustomizeSidebarButton,
           alsoResets: [sidebarLinkSettings.order, sidebarLinkSettings.hidden],
         },
+        choice({
+          title: translate("Documents in the sidebar"),
+          description: translate("The page “All notes” always has all of them."),
+          keywords: translate("pinned folders tree list hide"),
+          setting: sidebarConfiguration,
+          // Lists by status are no more.
+          valueReactive: () => (sidebarConfiguration.get() === "only_pinned" ? "only_pinned" : "pinned_and_unpinned"),
+          values: [
+            { value: "pinned_and_unpinned", label: translate("All") },
+            { value: "only_pinned", label: translate("Pinned ones") },
+          ],
+        }),
         {
           kind: "switch",
           title: translate("To-dos page"),
