@@ -1,7 +1,8 @@
 import { translate } from "#client/runtime/translate.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import { imageReading } from "../line/needs.ts";
 import { imageArchive } from "./image_archive.ts";
-import { enableInternetImageSearch, rightFloatingImageMode } from "./image_element.ts";
+import { enableInternetImageSearch, labsImageToTextMenuOnPaste, rightFloatingImageMode } from "./image_element.ts";
 
 export function imageSettings(): SettingsGroup[] {
   return [
@@ -28,6 +29,15 @@ export function imageSettings(): SettingsGroup[] {
           }),
           keywords: translate("picture web internet online find"),
           setting: enableInternetImageSearch,
+        },
+        {
+          kind: "switch",
+          title: translate("Text of pasted images"),
+          description: translate("When you paste an image, an AI offers to write down what it says."),
+          keywords: translate("ocr picture read words convert"),
+          isShown: () => imageReading().enableAIFeatures(),
+          setting: labsImageToTextMenuOnPaste,
+          valueReactive: () => labsImageToTextMenuOnPaste.get() === true,
         },
       ],
     },
