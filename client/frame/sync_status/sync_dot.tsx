@@ -5,7 +5,7 @@ import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 
-const syncingIndicatorDot = createSetting({
+export const syncingIndicatorDot = createSetting({
   key: "syncingIndicatorDot",
   syncType: SettingSyncType.Sync,
   defaultValue: true,

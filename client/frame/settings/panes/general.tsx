@@ -2,12 +2,14 @@ import type { ReactElement } from "react";
 import { firstDayOfWeek, translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
+import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { globalRTLMode, weekStartsOnMonday } from "../../language/interface_language.ts";
 import { SpellCheckLanguages } from "../../language/spell_check_languages.tsx";
 import { CustomizeSidebarButton } from "../../sidebar/sidebar_customization.tsx";
 import { sidebarLinkSettings } from "../../sidebar/sidebar_links.tsx";
+import { syncingIndicatorDot } from "../../sync_status/sync_dot.tsx";
 import { CUSTOM_FORMAT } from "../date_format_choice.ts";
 import { DateFormatChoice, DatePatternField } from "./date_format_rows.tsx";
 import { InterfaceLanguageChoice } from "./interface_language_choice.tsx";
@@ -137,6 +139,14 @@ export function generalSettings(): SettingsGroup[] {
             { value: "only_pinned", label: translate("Pinned ones") },
           ],
         }),
+        {
+          kind: "switch",
+          title: translate("Sync status"),
+          description: translate("A dot at the top tells whether your notes are synced."),
+          keywords: translate("syncing indicator cloud connection"),
+          isShown: () => syncStatusOf() !== undefined,
+          setting: syncingIndicatorDot,
+        },
         {
           kind: "switch",
           title: translate("To-dos page"),
