@@ -81,3 +81,17 @@ test("a shared document that is deleted need not stay readable", async () => {
   await expect.poll(numUnshared).toBe(before + 1);
   await expect.poll(() => row.count()).toBe(0);
 });
+
+test("a notification leads to what it is about", async () => {
+  const path = "/tags";
+  backend.reply("notifications", [
+    { _id: "1", type: "STREAK", text: "7 days in a row", createdAt: 1 },
+    { _id: "2", type: "NEW_COMMENT", text: "Grace has commented", createdAt: 2, path },
+  ]);
+  await page.keyboard.press("Escape");
+  await page.locator("[data-test=knowledge-base-menu]").click();
+  await page.getByRole("menuitem", { name: "Notifications" }).click();
+  await page.getByText("7 days in a row").waitFor();
+  await page.getByRole("button", { name: "Grace has commented" }).click();
+  await expect.poll(() => new URL(page.url()).pathname).toBe(path);
+});

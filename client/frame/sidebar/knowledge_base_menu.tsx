@@ -13,6 +13,7 @@ import {
   HelpDocsOutlineIcon,
   KeyboardV2Icon,
   LoginIcon,
+  NotificationsIcon,
   OpenIcon,
   PlusIcon,
   PuzzlePieceIcon,
@@ -58,6 +59,15 @@ export function knowledgeBaseEntries(): MenuEntry[] {
     { label: translate("Tags"), artwork: TagIcon, action: () => router.go("Tags") },
     { label: translate("Trash"), artwork: TrashIcon, action: () => router.go("Trash") },
     ...(isSignedOut() ? [{ label: translate("Sign in"), artwork: LoginIcon, action: () => openSignInPopup() }] : []),
+    ...(SignInStore.get()
+      ? [
+          {
+            label: translate("Notifications"),
+            artwork: NotificationsIcon,
+            action: async () => (await import("../notifications/notifications_popup.tsx")).openNotificationsPopup(),
+          },
+        ]
+      : []),
     {
       label: translate("Plugins"),
       artwork: PuzzlePieceIcon,
