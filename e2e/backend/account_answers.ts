@@ -65,6 +65,11 @@ export function accountAnswers(backend: Accounts): Answers {
       user.new_email_pending_verification = call.body.email;
       return { body: { user } };
     },
+    "/auth/change_profile"(call) {
+      const { user } = ofCaller(call);
+      user.displayName = call.body.displayName;
+      return { body: { user } };
+    },
     "/auth/verify_email": () => ({ body: {} }),
     "/invite_friend/send_invite": ({ body: { toEmail } }) =>
       accountWith(toEmail) ? { refuse: "INVITE_CANT_CREATE" } : { body: {} },

@@ -55,6 +55,7 @@ export function articleAnswers(backend: TestBackend): Answers {
       return { body: {} };
     },
     "/api/platform/groups/:id/get": ({ params }) => ({ body: { _id: params.id, name: `Group ${params.id}` } }),
+    "GET /api/platform/public/profiles/:username": () => ({ body: { userId: "userA", displayName: "Ada" } }),
     "/notifications/get_notifications": (call) => ({ body: backend.replyTo("notifications", call, []) }),
     "GET /api/platform/public/team_members": () => ({
       body: [

@@ -95,3 +95,16 @@ test("a notification leads to what it is about", async () => {
   await page.getByRole("button", { name: "Grace has commented" }).click();
   await expect.poll(() => new URL(page.url()).pathname).toBe(path);
 });
+
+test("others see the name that a person gives the profile", async () => {
+  const loaded = page.waitForEvent("load");
+  await page.evaluate(() => {
+    history.pushState({}, "", "/profile/ada?editMode=true");
+    location.reload();
+  });
+  await loaded;
+  await page.getByRole("textbox", { name: "Name" }).fill("Ada L.");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "Ada L." }).waitFor();
+  expect(backend.calls("/auth/change_profile")[0]!.body).toEqual({ displayName: "Ada L." });
+});

@@ -37,7 +37,7 @@ export function accountSettings(): SettingsGroup[] {
           kind: "buttons",
           title: translate("Shared Profile"),
           description: translate("What others see of you."),
-          isShown: () => router.has("Community.profile") && Boolean(userNow()?.username),
+          isShown: () => Boolean(userNow()?.username),
           buttons: [
             { settingButtonName: translate("Show"), action: () => showSharedProfile() },
             { settingButtonName: translate("Edit Profile"), action: () => showSharedProfile({ editMode: "true" }) },
