@@ -12,6 +12,7 @@ import { getPaneToggleAction, runPaneToggleAction } from "../panes/notes_pane.ts
 import { closePane, goToPane } from "../panes/pane_carets.ts";
 import type { Side } from "../panes/window_tree.ts";
 import { router } from "../routes/page_router.ts";
+import { areCustomStylesOn, hasCustomStyles, toggleCustomStyles } from "../screen/custom_css.ts";
 import { listedRightSidebarTabs } from "../sidebar/right_sidebar_tabs.ts";
 import { openNewTab, panes, tabs } from "../tabs/window_tabs.ts";
 
@@ -54,6 +55,7 @@ export const windowCommands: CommandActions = {
     isOn: ({ document }) => isWide(document),
     run: (lookup) => lookup.write("wideLayout", () => lookup.document!.setFullWidthDocument(!isWide(lookup.document))),
   },
+  disableCustomCss: { isOffered: hasCustomStyles, isOn: areCustomStylesOn, run: toggleCustomStyles },
   keyboardShortcuts: {
     run: async () => (await import("#client/editor/menus/keyboard_shortcuts.tsx")).openKeyboardShortcuts(),
   },

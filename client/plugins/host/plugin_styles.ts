@@ -5,13 +5,21 @@ import { type WidgetInstance, widgetInstances } from "./widget_instance.ts";
 
 /** Keeps the styles that plugins have registered on the page. */
 export function followPluginStyles(): void {
-  let shown: CSSStyleSheet[] = [];
+  const show = makeStylePlace();
   Tracker.autorun(() => {
-    const next = contributionPoints.CSS.getAll().map(({ css }) => withoutAddresses(css));
-    document.adoptedStyleSheets = [...document.adoptedStyleSheets.filter((sheet) => !shown.includes(sheet)), ...next];
-    shown = next;
+    show(contributionPoints.CSS.getAll().map(({ css }) => css));
     for (const instance of widgetInstances.values()) tellStyles(instance);
   }, "pluginStyles");
+}
+
+/** Each call puts styles on the page in place of those of the last one. */
+export function makeStylePlace(): (styles: readonly string[]) => void {
+  let shown: CSSStyleSheet[] = [];
+  return (styles) => {
+    const next = styles.map(withoutAddresses);
+    document.adoptedStyleSheets = [...document.adoptedStyleSheets.filter((sheet) => !shown.includes(sheet)), ...next];
+    shown = next;
+  };
 }
 
 /** A widget that wants to look like the page around it puts them on itself. */

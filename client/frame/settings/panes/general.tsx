@@ -3,10 +3,12 @@ import { firstDayOfWeek, translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
+import { settingsPage } from "#client/ui/needs.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { globalRTLMode, weekStartsOnMonday } from "../../language/interface_language.ts";
 import { SpellCheckLanguages } from "../../language/spell_check_languages.tsx";
+import { openCustomStyles } from "../../screen/custom_css.ts";
 import { CustomizeSidebarButton } from "../../sidebar/sidebar_customization.tsx";
 import { sidebarLinkSettings } from "../../sidebar/sidebar_links.tsx";
 import { syncingIndicatorDot } from "../../sync_status/sync_dot.tsx";
@@ -58,6 +60,13 @@ export function generalSettings(): SettingsGroup[] {
           valueReactive: () => enableTabs.get() !== false,
           onChange: (isOn) => enableTabs.set(isOn, NOT_FOR_UNDO),
           alsoResets: [enableTabs],
+        },
+        {
+          kind: "buttons",
+          title: translate("Custom CSS"),
+          description: translate("Your own styles: each line or code block of a page that you write."),
+          keywords: translate("theme colors fonts design"),
+          buttons: [{ settingButtonName: translate("Open page"), action: openStyles }],
         },
       ],
     },
@@ -171,6 +180,11 @@ export function generalSettings(): SettingsGroup[] {
       ],
     },
   ];
+}
+
+async function openStyles(): Promise<void> {
+  await settingsPage().close();
+  await openCustomStyles();
 }
 
 function SpellCheck(): ReactElement {
