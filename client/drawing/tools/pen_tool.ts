@@ -14,7 +14,9 @@ import { getColorToUse } from "../items/colours.ts";
 import { isSeeThrough, type SquiggleItem, type StrokePoint, StrokeType } from "../items/drawing_item.ts";
 import { DCClientPoint, type Point, roundCoordinate } from "../items/points.ts";
 import { markerBlending } from "../render/draw_stroke.ts";
+import { removeItems } from "../store/item_operations.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
+import { scribbledOut } from "./scribble_erasing.ts";
 import { SnappedShape, type StrokeLook } from "./snapped_shape.ts";
 import { chosenSizeOf } from "./tool_settings.ts";
 
@@ -195,8 +197,15 @@ export class DrawingPenMode implements DrawingCanvasMode {
     if (stroke && stroke.points.length > 0) {
       const { store, undoRedo } = this.context;
       // Drawn for good in this same task, so that the ink never goes out in between.
-      store.addItem({ ...toItem(stroke), zIndex: store.getZIndexForNewItem() });
+      const item = { ...toItem(stroke), zIndex: store.getZIndexForNewItem() };
+      store.addItem(item);
       undoRedo.closeStep();
+      const gone = this.tool === "pen" ? scribbledOut(item, store) : [];
+      if (gone.length > 0) {
+        // A step of its own: undone, the scribble is there as ink, in case it was meant so.
+        removeItems(store, [item._id, ...gone]);
+        undoRedo.closeStep();
+      }
     }
     this.clear();
   }
