@@ -1,5 +1,6 @@
 import { PersistedLogs } from "#client/diagnostics/persisted_logs.ts";
 import type { CanvasView } from "#client/model/payloads/canvas_view.ts";
+import { RichTextMark } from "#client/records/rich_text.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -199,6 +200,7 @@ export class DrawingCanvasController implements PageCanvas {
     const insertOptions: InsertOptions = {
       ...context,
       editText,
+      setTextColor: (color) => this.textEditing.editor?.commands.toggleMark(RichTextMark.TEXT_COLOR, color),
       getItemAtPoint: (point) => this.selectionMode.getItemAtPoint(point),
       select,
     };

@@ -1,4 +1,5 @@
 import type { ReactElement, ReactNode } from "react";
+import { ColorRow } from "#client/editor/menus/selected_text_menu.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import { Slider } from "#client/ui/controls/slider.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
@@ -252,6 +253,11 @@ function TextPanel({ settings }: SettingsProps): ReactElement {
         value={text.fontSize}
         onSelect={(fontSize) => change({ fontSize })}
         options={FONT_SIZES.map((size) => ({ value: size as number, label: String(size), text: String(size) }))}
+      />
+      <ColorRow
+        isHighlight={false}
+        chosen={Number(text.color)}
+        onChoose={(color) => change({ color: color === text.color ? undefined : color })}
       />
     </div>
   );

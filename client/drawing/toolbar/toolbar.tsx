@@ -148,7 +148,7 @@ export function CanvasToolbar({ controller }: { controller: DrawingCanvasControl
         <EraserPrompt controller={controller} openFilters={() => setPanelOpen(true)} />
       )}
       {isPanelOpen && (
-        <div className="absolute left-[54px] top-4 w-48 animate-appear rounded-md p-3 shadow-50 zq-clr-background-elevated">
+        <div className="absolute left-[54px] top-4 w-48 animate-appear has-[[data-color]]:w-56 rounded-md p-3 shadow-50 zq-clr-background-elevated">
           <ToolSettingsPanel controller={controller} tool={mode} />
         </div>
       )}

@@ -11,6 +11,8 @@ export interface InsertOptions extends ToolContext {
   /** What was inserted is selected, and the next press moves it. */
   select(ids: readonly string[]): void;
   editText(item: DrawingItem): boolean;
+  /** That of the words which are typed next. */
+  setTextColor(color: number): void;
   getItemAtPoint(point: Point): DrawingItem | undefined;
 }
 
@@ -172,14 +174,14 @@ export class DrawingTextMode implements DrawingCanvasMode {
 
   /** Not before the release: the press would take the caret away again. */
   onPointerUp(): void {
-    const { store, toolSettingsManager, undoRedo, editText, getItemAtPoint } = this.options;
+    const { store, toolSettingsManager, undoRedo, editText, setTextColor, getItemAtPoint } = this.options;
     const { pressed } = this;
     this.pressed = undefined;
     if (!pressed) return;
     const item = getItemAtPoint(pressed);
     if (item && (item.type === "text" || item.type === "mindmap") && editText(item)) return;
     undoRedo.closeStep();
-    const { fontSize } = toolSettingsManager.getToolSettings("text");
+    const { fontSize, color } = toolSettingsManager.getToolSettings("text");
     const height = Math.round(fontSize * 1.4);
     const text: TextItem = {
       ...base(),
@@ -194,6 +196,7 @@ export class DrawingTextMode implements DrawingCanvasMode {
     };
     store.addItem(text);
     editText(text);
+    if (color !== undefined) setTextColor(color);
   }
 
   onPointerCancel(): void {

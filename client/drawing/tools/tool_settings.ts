@@ -62,7 +62,8 @@ export interface ToolSettings {
     shape: "straight" | "curve" | "corner";
     thickness: number;
   };
-  text: { fontSize: number };
+  /** The colour is one of those for words. Without it they are black, or white on a dark page. */
+  text: { fontSize: number; color?: number };
   selection: { shape: "box" | "lasso" } & Record<SelectionFilter, boolean>;
 }
 
