@@ -19,6 +19,7 @@ export function provideDrawing(): void {
   sourceViews.add("handwritten", {
     matches: (zib, prefix) => !prefix && zib.isDrawing(),
     View: lazyComponent(async () => (await import("./hosts/document_canvas.tsx")).DocumentDrawingCanvas),
+    print: async (zib) => (await import("./hosts/document_canvas.tsx")).printDocumentCanvas(zib),
   });
   newDocumentKinds.add({
     getLabel: () => translate("New drawing"),

@@ -20,6 +20,7 @@ export function provideReader(): void {
   sourceViews.add("pdf", {
     matches: (zib, prefix) => !prefix && zib.hasPowerup(UploadedFile),
     View: lazyComponent(async () => (await import("./view/pdf_view.tsx")).PdfView),
+    print: async (zib) => (await import("./view/pdf_view.tsx")).printPagesOfPdf(zib),
     pictureOf: async (...page) => (await import("./raster/page_picture.ts")).pictureOfPage(...page),
   });
   // Most links only stand for an address. Those that somebody wants to read are articles.

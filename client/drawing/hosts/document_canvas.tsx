@@ -12,6 +12,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import { type ControllerOptions, DrawingCanvasController } from "../canvas/controller.ts";
+import { printCanvas } from "../export/print_canvas.ts";
 import { HandwritingMenu } from "../handwriting/handwriting_menu.tsx";
 import { boundsOfPages, type DrawingPageInfo, type ExtraDrawingInfo } from "../items/pages.ts";
 import { CoverControls } from "../occlusion/cover_controls.tsx";
@@ -19,7 +20,7 @@ import { StoredCanvas } from "../store/stored_canvas.ts";
 import { CanvasFrame, type OpenedCanvas } from "./canvas_frame.tsx";
 import { LastView } from "./last_view.ts";
 import { offerMissingPages } from "./missing_pages.ts";
-import { layOverPdf } from "./pdf_layer.ts";
+import { layOverPdf, whenPdfIsLoaded } from "./pdf_layer.ts";
 import { WritingWindowControl } from "./writing_window.tsx";
 
 const { HandwrittenDocument } = BuiltInPowerupCode;
@@ -74,6 +75,26 @@ async function rename(document: ZibObject, canvas: HTMLElement): Promise<void> {
 /** A document that has never been drawn on begins with one page, which is stored with the first change of pages. */
 const FIRST_PAGES: readonly DrawingPageInfo[] = [{ background: "blank" }];
 
+const shownCanvases = new Map<string, DrawingCanvasController>();
+
+/** Also when it is shown nowhere. */
+export async function printDocumentCanvas(document: ZibObject): Promise<void> {
+  const shown = shownCanvases.get(document._id);
+  if (shown) {
+    await printCanvas(shown);
+    return;
+  }
+  const element = globalThis.document.createElement("div");
+  const { controller, close } = openDocumentCanvas(element, document, { canChangePages: false });
+  try {
+    await whenPdfIsLoaded(controller);
+    await printCanvas(controller);
+  } finally {
+    close?.();
+    await controller.dispose();
+  }
+}
+
 /** Stored with the document, over its PDF when it has one. */
 export function openDocumentCanvas(
   element: HTMLElement,
@@ -111,8 +132,10 @@ export function openDocumentCanvas(
   });
   const forgetView = unwrittenWork.add({ has: () => lastView.hasChanged(), write: () => lastView.write() });
   const leavePdf = layOverPdf(controller, document._id);
+  shownCanvases.set(document._id, controller);
   const close = () => {
     isClosed = true;
+    if (shownCanvases.get(document._id) === controller) shownCanvases.delete(document._id);
     takeOfferBack();
     leavePdf?.();
     stored.dispose();

@@ -66,3 +66,14 @@ export function layOverPdf(controller: DrawingCanvasController, pdfZibId: string
     pdf.dispose();
   };
 }
+
+/** At once without a PDF. */
+export function whenPdfIsLoaded({ pdf }: DrawingCanvasController): Promise<void> {
+  return new Promise((resolve) => {
+    Tracker.autorun((computation) => {
+      if (pdf?.isLoading()) return;
+      computation.stop();
+      resolve();
+    }, "whenPdfIsLoaded");
+  });
+}

@@ -18,6 +18,8 @@ import {
   TrashIcon,
 } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { panes } from "../tabs/window_tabs.ts";
 import { lockEntry } from "./document_read_only.ts";
 import { isPinned, openDocument, openInNewTab, startDocument, togglePinned } from "./documents.ts";
 
@@ -71,7 +73,7 @@ export function documentMenu(
     {
       label: translate("Print"),
       artwork: PrinterIcon,
-      action: async () => (await import("#client/editor/printing/print_document.tsx")).printDocument(zib),
+      action: () => print(zib),
     },
     ...lockEntry(zib),
     ...positions,
@@ -94,3 +96,11 @@ const ofPlugins = (zib: ZibObject): MenuEntry[] =>
       artwork: PuzzlePieceIcon,
       action: () => inBackground(action({ zibId: zib._id })),
     }));
+
+/** What is seen of it: the pages of a drawing, but the notes beside them while those are in use. */
+async function print(zib: ZibObject): Promise<void> {
+  const { focusedPane } = panes;
+  const view = sourceViews.viewOf(zib, focusedPane?.zibId === zib._id ? focusedPane.prefix : undefined);
+  if (view?.print) await view.print(zib);
+  else (await import("#client/editor/printing/print_document.tsx")).printDocument(zib);
+}

@@ -1,6 +1,6 @@
 import { type ReactElement, useRef } from "react";
 import { CanvasFrame } from "#client/drawing/hosts/canvas_frame.tsx";
-import { focusIdOfCanvas, openDocumentCanvas } from "#client/drawing/hosts/document_canvas.tsx";
+import { focusIdOfCanvas, openDocumentCanvas, printDocumentCanvas } from "#client/drawing/hosts/document_canvas.tsx";
 import { pdfPages } from "#client/drawing/needs.ts";
 import { CoverControls } from "#client/drawing/occlusion/cover_controls.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -27,6 +27,8 @@ import { PdfTextReader } from "./text_reader.tsx";
 const { UploadedFile } = BuiltInPowerupCode;
 
 provide(pdfPages, { open: openPdfPages });
+/** With what is drawn on them. */
+export const printPagesOfPdf = printDocumentCanvas;
 
 /** Pages are measured in points, of which an inch has 72. */
 const PIXELS_A_POINT = 96 / 72;
