@@ -12,6 +12,7 @@ import {
 import type { FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import type { ToolbarPosition } from "#client/settings/toolbar_positions.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { DCClientPoint } from "../items/points.ts";
@@ -38,11 +39,14 @@ interface CanvasFrameProps {
   focusId: FocusId;
   className?: string;
   takesFocus?: boolean;
+  toolbarPosition?: ToolbarPosition;
   /** Stands on the canvas, in place of the strip of tools beside it. */
   Toolbar?: ComponentType<{ controller: DrawingCanvasController }>;
   /** What this canvas has beside what all have. */
   renderControls?(controller: DrawingCanvasController): ReactNode;
 }
+
+const directionFor: Record<ToolbarPosition, string> = { left: "", top: "flex-col", bottom: "flex-col-reverse" };
 
 /** A canvas with its tools. It is written before the window closes, and after it was closed itself. */
 export function CanvasFrame({
@@ -50,6 +54,7 @@ export function CanvasFrame({
   focusId,
   className = "",
   takesFocus,
+  toolbarPosition = "left",
   Toolbar,
   renderControls,
 }: CanvasFrameProps): ReactElement {
@@ -78,11 +83,16 @@ export function CanvasFrame({
   const frame = (
     // biome-ignore lint/a11y/noStaticElementInteractions: its buttons take the presses
     <div
-      className={`flex zq-clr-background-secondary has-[.is-endless]:bg-(--background-primary) ${className}`}
+      className={`flex ${directionFor[toolbarPosition]} zq-clr-background-secondary has-[.is-endless]:bg-(--background-primary) ${className}`}
       onMouseDown={(event) => leaveKeysToCanvas(event, element.current!)}
     >
-      {!Toolbar && (controller ? <CanvasToolbar controller={controller} /> : <div className="w-[50px] shrink-0" />)}
-      <div className="relative min-w-0 flex-1">
+      {!Toolbar &&
+        (controller ? (
+          <CanvasToolbar controller={controller} position={toolbarPosition} />
+        ) : (
+          <div className="size-[50px] shrink-0" />
+        ))}
+      <div className="relative min-h-0 min-w-0 flex-1">
         <div
           ref={element}
           role="application"

@@ -8,6 +8,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { drawingToolbarPosition } from "#client/settings/toolbar_positions.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
@@ -33,6 +34,7 @@ export function DocumentDrawingCanvas({ paneId, zibId }: SourceViewProps): React
     [zibId],
     "DocumentDrawingCanvas",
   );
+  const toolbarPosition = drawingToolbarPosition.useHook();
   if (!document) return null;
   const focusId = focusIdOfCanvas(paneId, zibId);
   const open = (element: HTMLElement) => openDocumentCanvas(element, document);
@@ -42,6 +44,7 @@ export function DocumentDrawingCanvas({ paneId, zibId }: SourceViewProps): React
       open={open}
       focusId={focusId}
       className="h-full"
+      toolbarPosition={toolbarPosition}
       renderControls={(controller) => (
         <>
           <CoverControls controller={controller} zib={document} />

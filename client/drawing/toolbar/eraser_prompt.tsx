@@ -39,7 +39,7 @@ export function EraserPrompt({ controller, openFilters }: EraserPromptProps): Re
   }, [isOpen]);
   if (!isOpen) return null;
   return (
-    <div className="absolute top-4 left-[54px] w-[220px] animate-appear rounded-md p-3 text-ui shadow-50 zq-clr-background-elevated">
+    <div className="w-[220px] animate-appear rounded-md p-3 text-ui shadow-50 zq-clr-background-elevated">
       {translate("Your eraser settings are preventing you from erasing these objects. Would you like to adjust them?")}
       <div className="mt-3 flex gap-2">
         <Button

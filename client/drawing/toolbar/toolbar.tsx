@@ -2,6 +2,7 @@ import { type MouseEvent, type ReactElement, type ReactNode, useEffect, useRef, 
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { translate } from "#client/runtime/translate.ts";
+import type { ToolbarPosition } from "#client/settings/toolbar_positions.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
@@ -21,6 +22,7 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import type { Placement } from "#client/ui/popups/placement.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { getColorToUse } from "../items/colours.ts";
 import type { ToolName } from "../tools/canvas_tool.ts";
@@ -71,8 +73,42 @@ export const toolOfKey = (matches: (action: ShortcutActionId) => boolean): ToolN
     .flat()
     .find(({ key }) => key && matches(key))?.name;
 
+interface Layout {
+  frame: string;
+  strip: string;
+  divider: string;
+  /** Of what belongs to the chosen tool: over the canvas. */
+  panel: string;
+  tooltip: Placement;
+  menu: Placement;
+}
+
+const level = {
+  frame: "flex justify-center px-2 py-1.5",
+  strip: "flex-wrap justify-center",
+  divider: "mx-1 my-1.5 h-auto border-t-0 border-l",
+};
+const layouts: Record<ToolbarPosition, Layout> = {
+  left: {
+    frame: "w-[50px] px-2 pt-4",
+    strip: "w-[38px] flex-col",
+    divider: "mx-1.5 my-1 border-t",
+    panel: "top-4 left-[54px]",
+    tooltip: "right",
+    menu: "right-end",
+  },
+  top: { ...level, panel: "top-full left-1/2 mt-1 -translate-x-1/2", tooltip: "bottom", menu: "bottom-end" },
+  bottom: { ...level, panel: "bottom-full left-1/2 mb-1 -translate-x-1/2", tooltip: "top", menu: "top-end" },
+};
+
+interface CanvasToolbarProps {
+  controller: DrawingCanvasController;
+  position: ToolbarPosition;
+}
+
 /** The strip of tools. A press on the chosen one opens its settings; the first stroke closes them. */
-export function CanvasToolbar({ controller }: { controller: DrawingCanvasController }): ReactElement {
+export function CanvasToolbar({ controller, position }: CanvasToolbarProps): ReactElement {
+  const layout = layouts[position];
   const mode = useReactive(() => controller.getCurrentMode(), [controller], "drawingMode");
   const canUndo = controller.undoRedo.canUndo.useHook();
   const canRedo = controller.undoRedo.canRedo.useHook();
@@ -94,13 +130,13 @@ export function CanvasToolbar({ controller }: { controller: DrawingCanvasControl
   };
 
   return (
-    <div className="canvas-toolbar relative z-10 w-[50px] shrink-0 px-2 pt-4">
+    <div className={`canvas-toolbar relative z-10 shrink-0 ${layout.frame}`}>
       <div
         ref={strip}
         role="toolbar"
-        aria-orientation="vertical"
+        aria-orientation={position === "left" ? "vertical" : "horizontal"}
         aria-label={translate("Drawing tools")}
-        className="flex w-[38px] flex-col gap-0.5 rounded-md p-1 shadow-50 zq-clr-background-elevated"
+        className={`flex gap-0.5 rounded-md p-1 shadow-50 zq-clr-background-elevated ${layout.strip}`}
       >
         {groups().map((tools) => {
           const usable = tools.filter(({ name }) => controller.canUse(name));
@@ -112,6 +148,7 @@ export function CanvasToolbar({ controller }: { controller: DrawingCanvasControl
                   key={name}
                   {...{ label, icon }}
                   shortcut={key && keyHintOf(key)}
+                  tooltipPlacement={layout.tooltip}
                   isChosen={name === mode}
                   onClick={() => choose(name)}
                   data-test={`Drawing Tool: ${name}`}
@@ -119,12 +156,13 @@ export function CanvasToolbar({ controller }: { controller: DrawingCanvasControl
                   {(name === "pen" || name === "highlight") && <InkBar controller={controller} tool={name} />}
                 </ToolButton>
               ))}
-              <hr className="mx-1.5 my-1 border-t" />
+              <hr className={layout.divider} />
             </div>
           );
         })}
         <ToolButton
           label={translate("Undo")}
+          tooltipPlacement={layout.tooltip}
           shortcut="Mod+Z"
           icon={UndoIcon}
           disabled={!canUndo}
@@ -132,6 +170,7 @@ export function CanvasToolbar({ controller }: { controller: DrawingCanvasControl
         />
         <ToolButton
           label={translate("Redo")}
+          tooltipPlacement={layout.tooltip}
           shortcut="Mod+Shift+Z"
           icon={RedoIcon}
           disabled={!canRedo}
@@ -139,19 +178,22 @@ export function CanvasToolbar({ controller }: { controller: DrawingCanvasControl
         />
         <ToolButton
           label={translate("More")}
+          tooltipPlacement={layout.tooltip}
           icon={SidebarMoreIcon}
-          onClick={(event) => showMenu(event.currentTarget, canvasMenuEntries(controller), "right-end")}
+          onClick={(event) => showMenu(event.currentTarget, canvasMenuEntries(controller), layout.menu)}
           data-test="Drawing Menu"
         />
       </div>
-      {mode === "erase" && !isPanelOpen && (
-        <EraserPrompt controller={controller} openFilters={() => setPanelOpen(true)} />
-      )}
-      {isPanelOpen && (
-        <div className="absolute left-[54px] top-4 w-48 animate-appear has-[[data-color]]:w-56 rounded-md p-3 shadow-50 zq-clr-background-elevated">
-          <ToolSettingsPanel controller={controller} tool={mode} />
-        </div>
-      )}
+      <div className={`absolute ${layout.panel}`}>
+        {mode === "erase" && !isPanelOpen && (
+          <EraserPrompt controller={controller} openFilters={() => setPanelOpen(true)} />
+        )}
+        {isPanelOpen && (
+          <div className="w-48 animate-appear rounded-md p-3 shadow-50 zq-clr-background-elevated has-[[data-color]]:w-56">
+            <ToolSettingsPanel controller={controller} tool={mode} />
+          </div>
+        )}
+      </div>
     </div>
   );
 }
@@ -159,6 +201,7 @@ export function CanvasToolbar({ controller }: { controller: DrawingCanvasControl
 interface ToolButtonProps {
   label: string;
   icon: Icon;
+  tooltipPlacement: Placement;
   shortcut?: string;
   isChosen?: boolean;
   disabled?: boolean;
@@ -167,9 +210,17 @@ interface ToolButtonProps {
   "data-test"?: string;
 }
 
-function ToolButton({ label, icon: Icon, shortcut, isChosen, children, ...rest }: ToolButtonProps): ReactElement {
+function ToolButton({
+  label,
+  icon: Icon,
+  tooltipPlacement,
+  shortcut,
+  isChosen,
+  children,
+  ...rest
+}: ToolButtonProps): ReactElement {
   return (
-    <Tooltip label={label} shortcut={shortcut} placement="right">
+    <Tooltip label={label} shortcut={shortcut} placement={tooltipPlacement}>
       <button
         type="button"
         aria-label={label}

@@ -50,7 +50,7 @@ export function DocumentActions(): ReactElement | null {
       )}
       <PractiseButton zib={zib} />
       <PinToSidebarButton zib={zib} />
-      <Menu options={() => documentMenu(zib, undefined, positionEntries(zib))} placement="bottom-end">
+      <Menu options={() => documentMenu(zib, undefined, positionEntries(zib, pane.prefix))} placement="bottom-end">
         <IconButton icon={SidebarMoreIcon} label={translate("More")} />
       </Menu>
     </>

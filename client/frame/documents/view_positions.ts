@@ -1,25 +1,35 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import {
+  drawingToolbarPosition,
+  floatingToolbarPosition,
+  ToolbarPosition,
+} from "#client/settings/toolbar_positions.ts";
 import { PanelLeftIcon, PanelRightIcon, SettingsIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry, MenuOption } from "#client/ui/popups/menu.tsx";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { getPaneToggleAction, openEditorForSourcesOnSide, runPaneToggleAction } from "../panes/notes_pane.ts";
 import { panes } from "../tabs/window_tabs.ts";
-import { floatingToolbarPosition, ToolbarPosition } from "../toolbar/toolbar_place.ts";
 import { findZib } from "./documents.ts";
 
-/** Where the parts around an open document stand. */
-export function positionEntries(zib: ZibObject): MenuEntry[] {
+/** Where the parts around an open document stand. The prefix is that of its pane. */
+export function positionEntries(zib: ZibObject, prefix: string | undefined): MenuEntry[] {
+  const isOutline = !sourceViews.viewOf(zib, prefix);
   const isSource = zib.isDrawing() || zib.isLearningSourceFile();
   const configuration: MenuOption = {
     label: translate("Configure Toolbar"),
     artwork: SettingsIcon,
     action: async () => (await import("../toolbar/toolbar_configuration.tsx")).openToolbarConfiguration(),
   };
-  return [toolbarPositionEntry(), configuration, ...(isSource ? [editorPositionEntry(zib)] : [])];
+  return [
+    toolbarPositionEntry(!isOutline && zib.isDrawing() ? drawingToolbarPosition : floatingToolbarPosition),
+    ...(isOutline ? [configuration] : []),
+    ...(isSource ? [editorPositionEntry(zib)] : []),
+  ];
 }
 
-function toolbarPositionEntry(): MenuOption {
-  const current = floatingToolbarPosition.getNonReactive();
+function toolbarPositionEntry(setting: typeof floatingToolbarPosition): MenuOption {
+  const current = setting.getNonReactive();
   const names = [
     [ToolbarPosition.Top, translate("Top")],
     [ToolbarPosition.Bottom, translate("Bottom")],
@@ -31,7 +41,7 @@ function toolbarPositionEntry(): MenuOption {
     options: names.map(([position, label]) => ({
       label,
       isSelected: position === current,
-      action: () => void floatingToolbarPosition.set(position),
+      action: () => void setting.set(position),
     })),
   };
 }

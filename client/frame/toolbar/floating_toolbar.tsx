@@ -9,6 +9,7 @@ import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { floatingToolbarPosition, type ToolbarPosition } from "#client/settings/toolbar_positions.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
@@ -29,13 +30,7 @@ import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { writtenOutlineOf } from "../panes/pane_focus.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { floatingToolbarInsertActions, type InsertAction } from "./insert_actions.ts";
-import {
-  floatingToolbarCollapsed,
-  floatingToolbarPosition,
-  hiddenToolbarActions,
-  type ToolbarPosition,
-  useIsToolbarCollapsed,
-} from "./toolbar_place.ts";
+import { floatingToolbarCollapsed, hiddenToolbarActions, useIsToolbarCollapsed } from "./toolbar_place.ts";
 
 interface OutlineProps {
   outline: HierarchyEditorTreeController;

@@ -10,15 +10,6 @@ export const floatingToolbarCollapsed = createSetting<boolean>({
   syncType: SettingSyncType.Sync,
 });
 
-export const ToolbarPosition = { Top: "top", Bottom: "bottom", Left: "left" } as const;
-export type ToolbarPosition = (typeof ToolbarPosition)[keyof typeof ToolbarPosition];
-
-export const floatingToolbarPosition = createSetting<ToolbarPosition>({
-  key: "floatingToolbarPosition",
-  syncType: SettingSyncType.Sync,
-  defaultValue: ToolbarPosition.Bottom,
-});
-
 /** The ids of buttons that the user does without. */
 export const hiddenToolbarActions = createSetting<readonly string[]>({
   key: "hiddenToolbarActions",

@@ -3,6 +3,7 @@ import type { DrawingCanvasController } from "#client/drawing/canvas/controller.
 import { hasToolSettings, ToolSettingsPanel } from "#client/drawing/toolbar/tool_panels.tsx";
 import type { ToolName } from "#client/drawing/tools/canvas_tool.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { floatingToolbarPosition, type ToolbarPosition } from "#client/settings/toolbar_positions.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
@@ -16,6 +17,7 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import type { Placement } from "#client/ui/popups/placement.ts";
 import { readingToolsOf } from "../highlights/reading_tools.ts";
 import { pdfMenuEntries } from "./pdf_menu.ts";
 
@@ -28,26 +30,57 @@ const tools = (): { name: ToolName; label: string; icon: Icon }[] => [
   { name: "erase", label: translate("Eraser"), icon: EraserIcon },
 ];
 
-/** At the foot of the page. A press on the chosen tool opens its settings. */
+interface Layout {
+  frame: string;
+  strip: string;
+  panel: string;
+  tooltip: Placement;
+}
+
+const layouts: Record<ToolbarPosition, Layout> = {
+  bottom: {
+    frame: "bottom-4 left-1/2 -translate-x-1/2",
+    strip: "",
+    panel: "bottom-full left-1/2 mb-2 -translate-x-1/2",
+    tooltip: "top",
+  },
+  top: {
+    frame: "top-4 left-1/2 -translate-x-1/2",
+    strip: "",
+    panel: "top-full left-1/2 mt-2 -translate-x-1/2",
+    tooltip: "bottom",
+  },
+  left: {
+    frame: "top-1/2 left-4 -translate-y-1/2",
+    strip: "flex-col",
+    panel: "top-0 left-full ml-2",
+    tooltip: "right",
+  },
+};
+
+/** At the foot of the page, if the user has not put it elsewhere. A press on the chosen tool opens its settings. */
 export function ReadingToolbar({ controller }: { controller: DrawingCanvasController }): ReactElement {
   const mode = useReactive(() => controller.getCurrentMode(), [controller], "readingTool");
   const [isPanelOpen, setPanelOpen] = useState(false);
+  const layout = layouts[floatingToolbarPosition.useHook()];
   useEffect(() => {
     const close = () => setPanelOpen(false);
     controller.element.addEventListener("pointerdown", close);
     return () => controller.element.removeEventListener("pointerdown", close);
   }, [controller]);
   return (
-    <div className="absolute bottom-4 left-1/2 z-10 -translate-x-1/2">
+    <div className={`absolute z-10 ${layout.frame}`}>
       {isPanelOpen && (
-        <div className="pdf-floating absolute bottom-full left-1/2 mb-2 w-48 -translate-x-1/2 animate-appear rounded-md p-3 shadow-50 zq-clr-background-elevated">
+        <div
+          className={`pdf-floating absolute w-48 animate-appear rounded-md p-3 shadow-50 zq-clr-background-elevated ${layout.panel}`}
+        >
           <ToolSettingsPanel controller={controller} tool={mode} />
         </div>
       )}
       <div
         role="toolbar"
         aria-label={translate("Reading tools")}
-        className="pdf-floating flex items-center rounded-md p-1 shadow-50 zq-clr-background-elevated"
+        className={`pdf-floating flex items-center rounded-md p-1 shadow-50 zq-clr-background-elevated ${layout.strip}`}
       >
         {tools().map(({ name, label, icon }) => (
           <IconButton
@@ -55,7 +88,7 @@ export function ReadingToolbar({ controller }: { controller: DrawingCanvasContro
             icon={icon}
             label={label}
             isActive={name === mode}
-            tooltipPlacement="top"
+            tooltipPlacement={layout.tooltip}
             data-test={`Reading Tool: ${name}`}
             onClick={() => {
               setPanelOpen(name === mode && !isPanelOpen && hasToolSettings(name));
@@ -66,7 +99,7 @@ export function ReadingToolbar({ controller }: { controller: DrawingCanvasContro
         <IconButton
           icon={SidebarMoreIcon}
           label={translate("More")}
-          tooltipPlacement="top"
+          tooltipPlacement={layout.tooltip}
           onClick={({ currentTarget }) => {
             const opened = readingToolsOf(controller);
             if (opened) showMenu(currentTarget, pdfMenuEntries(opened, controller));
