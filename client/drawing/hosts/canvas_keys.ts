@@ -4,7 +4,7 @@ import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { DCClientPoint } from "../items/points.ts";
 import { backgroundMenuEntries, selectionMenuEntries } from "../toolbar/canvas_menus.ts";
-import { toolOfKey } from "../toolbar/toolbar.tsx";
+import { keysOfTools, toolNames } from "../tools/canvas_tool.ts";
 
 /** The keys of a canvas that has the focus. Answers whether it was one of them: then nobody else may act on it. */
 export function runCanvasKey(event: KeyboardEvent, controller: DrawingCanvasController): boolean {
@@ -24,7 +24,10 @@ export function runCanvasKey(event: KeyboardEvent, controller: DrawingCanvasCont
   else if (hasMod && event.key === "-") zoomModule.zoomOut();
   else if (hasMod && event.key === "0") zoomModule.zoomAroundCenterPoint(1);
   else {
-    const tool = toolOfKey((action) => matchesShortcutAction(event, action));
+    const tool = toolNames.find((name) => {
+      const action = keysOfTools[name];
+      return action && matchesShortcutAction(event, action);
+    });
     if (!tool || !controller.canUse(tool)) return false;
     controller.setMode(tool);
   }

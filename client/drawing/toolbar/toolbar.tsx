@@ -1,5 +1,4 @@
 import { type MouseEvent, type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
-import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { ToolbarPosition } from "#client/settings/toolbar_positions.ts";
@@ -25,7 +24,7 @@ import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { Placement } from "#client/ui/popups/placement.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { getColorToUse } from "../items/colours.ts";
-import type { ToolName } from "../tools/canvas_tool.ts";
+import { keysOfTools, type ToolName } from "../tools/canvas_tool.ts";
 import { canvasMenuEntries } from "./canvas_menus.ts";
 import { EraserPrompt } from "./eraser_prompt.tsx";
 import { useIsInkDark } from "./ink_theme.ts";
@@ -35,20 +34,19 @@ interface ToolLook {
   name: ToolName;
   label: string;
   icon: Icon;
-  key?: ShortcutActionId;
 }
 
 const groups = (): ToolLook[][] => [
   [
-    { name: "pen", label: translate("Pen"), icon: DrawingPenIcon, key: "PenTool" },
-    { name: "highlight", label: translate("Highlighter"), icon: HighlightIcon, key: "HighlightTool" },
-    { name: "erase", label: translate("Eraser"), icon: EraserIcon, key: "EraseTool" },
-    { name: "select", label: translate("Select"), icon: DrawingSelectIcon, key: "SelectTool" },
+    { name: "pen", label: translate("Pen"), icon: DrawingPenIcon },
+    { name: "highlight", label: translate("Highlighter"), icon: HighlightIcon },
+    { name: "erase", label: translate("Eraser"), icon: EraserIcon },
+    { name: "select", label: translate("Select"), icon: DrawingSelectIcon },
   ],
   [
-    { name: "text", label: translate("Text"), icon: TextIcon, key: "TextTool" },
-    { name: "shape", label: translate("Shapes"), icon: DrawingShapesIcon, key: "ShapeTool" },
-    { name: "arrow", label: translate("Arrow"), icon: DrawingArrowIcon, key: "ArrowTool" },
+    { name: "text", label: translate("Text"), icon: TextIcon },
+    { name: "shape", label: translate("Shapes"), icon: DrawingShapesIcon },
+    { name: "arrow", label: translate("Arrow"), icon: DrawingArrowIcon },
     { name: "mindmap", label: translate("Mind map"), icon: DrawingMindMapIcon },
   ],
   [
@@ -56,22 +54,14 @@ const groups = (): ToolLook[][] => [
       name: "occlusion_box",
       label: translate("Cover a part to make a card"),
       icon: DrawingOcclusionBoxIcon,
-      key: "OcclusionBoxTool",
     },
     {
       name: "occlusion_tape",
       label: translate("Cover with tape"),
       icon: DrawingOcclusionTapeIcon,
-      key: "OcclusionTapeTool",
     },
   ],
 ];
-
-/** The key of a tool, while the canvas has the focus. */
-export const toolOfKey = (matches: (action: ShortcutActionId) => boolean): ToolName | undefined =>
-  groups()
-    .flat()
-    .find(({ key }) => key && matches(key))?.name;
 
 interface Layout {
   frame: string;
@@ -143,11 +133,11 @@ export function CanvasToolbar({ controller, position }: CanvasToolbarProps): Rea
           if (usable.length === 0) return null;
           return (
             <div key={usable[0]!.name} className="contents">
-              {usable.map(({ name, label, icon, key }) => (
+              {usable.map(({ name, label, icon }) => (
                 <ToolButton
                   key={name}
                   {...{ label, icon }}
-                  shortcut={key && keyHintOf(key)}
+                  shortcut={keysOfTools[name] && keyHintOf(keysOfTools[name])}
                   tooltipPlacement={layout.tooltip}
                   isChosen={name === mode}
                   onClick={() => choose(name)}

@@ -1,3 +1,4 @@
+import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import type { FrameScheduler } from "../canvas/frame_scheduler.ts";
 import type { InkOverlay } from "../canvas/ink_overlay.ts";
 import type { PointerTarget } from "../canvas/pointer_input.ts";
@@ -44,3 +45,18 @@ export const toolNames = [
   "pdf_area",
 ] as const;
 export type ToolName = (typeof toolNames)[number];
+
+/** The keys of the tools, while the canvas has the focus. */
+export const keysOfTools: Partial<Record<ToolName, ShortcutActionId>> = {
+  select: "SelectTool",
+  pen: "PenTool",
+  highlight: "HighlightTool",
+  erase: "EraseTool",
+  text: "TextTool",
+  shape: "ShapeTool",
+  arrow: "ArrowTool",
+  occlusion_box: "OcclusionBoxTool",
+  occlusion_tape: "OcclusionTapeTool",
+  pdf_text: "PDFTextSelectTool",
+  pdf_area: "PDFAreaSelectTool",
+};

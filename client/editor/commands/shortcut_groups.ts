@@ -167,6 +167,8 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     ArrowTool: "Arrow",
     OcclusionBoxTool: "Cover With a Box",
     OcclusionTapeTool: "Cover With Tape",
+    PDFTextSelectTool: "Select Text in a PDF",
+    PDFAreaSelectTool: "Highlight an Area of a PDF",
     ArrangeBringForward: "Bring Forward",
     ArrangeSendBackward: "Send Backward",
     ArrangeBringToFront: "Bring to Front",

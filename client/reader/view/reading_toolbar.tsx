@@ -1,7 +1,8 @@
 import { type ReactElement, useEffect, useState } from "react";
 import type { DrawingCanvasController } from "#client/drawing/canvas/controller.ts";
 import { hasToolSettings, ToolSettingsPanel } from "#client/drawing/toolbar/tool_panels.tsx";
-import type { ToolName } from "#client/drawing/tools/canvas_tool.ts";
+import { keysOfTools, type ToolName } from "#client/drawing/tools/canvas_tool.ts";
+import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { floatingToolbarPosition, type ToolbarPosition } from "#client/settings/toolbar_positions.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
@@ -87,6 +88,7 @@ export function ReadingToolbar({ controller }: { controller: DrawingCanvasContro
             key={name}
             icon={icon}
             label={label}
+            shortcut={keysOfTools[name] && keyHintOf(keysOfTools[name])}
             isActive={name === mode}
             tooltipPlacement={layout.tooltip}
             data-test={`Reading Tool: ${name}`}
