@@ -1,3 +1,4 @@
+import { formulaEditing } from "#client/editor/formulas/formula_editing.ts";
 import { type LineEditor, mountLineEditor } from "#client/editor/line/line_editor.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
@@ -61,10 +62,16 @@ export class TextEditing {
     view.isEditing = true;
     element.setAttribute(CANVAS_CONTROL, "");
     const text = item.text ?? [];
-    const editor = mountLineEditor(element, { text, setText: (changed) => this.take(item._id, changed) });
+    const editor = mountLineEditor(element, {
+      text,
+      setText: (changed) => this.take(item._id, changed),
+      plugins: [formulaEditing],
+    });
     const listening = new AbortController();
     const { signal } = listening;
-    element.addEventListener("blur", () => this.finish(), { signal });
+    // A formula is written in a popup, and the words go on behind it.
+    const isInPopup = ({ relatedTarget }: FocusEvent) => (relatedTarget as Element | null)?.closest("[role=dialog]");
+    element.addEventListener("blur", (event) => isInPopup(event) || this.finish(), { signal });
     // Before the line editor: Enter ends a node, as everywhere in mind maps.
     const isEnd = ({ key, shiftKey, isComposing }: KeyboardEvent) =>
       !isComposing &&

@@ -7,6 +7,7 @@ import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { mindMapNodes } from "../items/mind_map.ts";
 import { type Box, doBoxesMeet } from "../items/points.ts";
+import { loadFormulas } from "../render/svg_formulas.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
 import { paperToSvg } from "./paper.ts";
 
@@ -37,6 +38,7 @@ export async function picturesOfCanvas(
     imageData(seen, options.knowledgeBaseId),
     titlesOfDocuments(seen, options.knowledgeBaseId),
     onPdf ? new Map<number, string>() : pagesOfPdf(controller, boxes),
+    loadFormulas(seen),
   ]);
   const papers = store
     .getPagesInfo()

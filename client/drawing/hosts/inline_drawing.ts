@@ -7,6 +7,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { compareZOrder, readItem } from "../items/drawing_item.ts";
+import { loadFormulas } from "../render/svg_formulas.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
 import "./drawing.css";
 
@@ -50,10 +51,11 @@ export class InlineDrawing {
         : { width: element.width ?? DEFAULT_SIZE, height: element.height ?? DEFAULT_SIZE };
     this.host.style.aspectRatio = `${width} / ${height}`;
     this.host.style.width = `${element.width ?? width}px`;
-    const drawn = readLinkedDrawing(CURRENT_KNOWLEDGE_BASE, element).then((stored) => {
+    const drawn = readLinkedDrawing(CURRENT_KNOWLEDGE_BASE, element).then(async (stored) => {
+      const items = stored.flatMap((item) => readItem(item) ?? []).sort(compareZOrder);
+      await loadFormulas(items);
       // A later one is on its way.
       if (this.isGone || this.drawn !== drawn) return;
-      const items = stored.flatMap((item) => readItem(item) ?? []).sort(compareZOrder);
       this.host.innerHTML = itemsToSvg(items, { x: 0, y: 0, width, height }, { isDark });
     });
     this.drawn = drawn;

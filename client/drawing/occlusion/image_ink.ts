@@ -7,6 +7,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { imageData } from "../export/canvas_pictures.ts";
 import { compareZOrder, readItem } from "../items/drawing_item.ts";
+import { loadFormulas } from "../render/svg_formulas.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
 import { boundsOfImage } from "./areas.ts";
 import "./occlusion.css";
@@ -34,6 +35,7 @@ export async function inkOfPicture(picture: Picture, knowledgeBaseId: string, ho
   const items = ink.flatMap((item) => readItem(item) ?? []).sort(compareZOrder);
   if (items.length === 0) return "";
   const { width, height } = boundsOfImage({ ...picture, drawingData: drawingOf(picture) } as ImageElement);
+  await loadFormulas(items);
   const images = holdsImages ? await imageData(items, knowledgeBaseId) : undefined;
   const addressOf = images && ((url: string) => images.get(url) ?? "");
   // Images keep their own colours in the dark.

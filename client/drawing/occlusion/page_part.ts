@@ -9,6 +9,7 @@ import { drawnBox } from "../items/item_box.ts";
 import { mindMapNodes } from "../items/mind_map.ts";
 import { type ExtraDrawingInfo, pageRects } from "../items/pages.ts";
 import { type Box, boxAround, doBoxesMeet } from "../items/points.ts";
+import { loadFormulas } from "../render/svg_formulas.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
 import { coversFor, pictureCover } from "./areas.ts";
 
@@ -19,7 +20,9 @@ const PIXELS_A_UNIT = 2;
 
 export async function itemsOnPages(zib: ZibObject): Promise<DrawingItem[]> {
   const stored = await zib.getAllAliveDrawingItems();
-  return stored.flatMap((item) => readItem(item as never) ?? []).sort(compareZOrder);
+  const items = stored.flatMap((item) => readItem(item as never) ?? []).sort(compareZOrder);
+  await loadFormulas(items);
+  return items;
 }
 
 /** What a card shows of a page. Nothing when its cover is gone. */

@@ -17,6 +17,7 @@ import type { Box } from "../items/points.ts";
 import { arrowPath, shapePath } from "../items/shape_paths.ts";
 import { dashesOf, markerBlending } from "./draw_stroke.ts";
 import { dashLookOf, STICKY_NOTE_COLOUR } from "./item_view.ts";
+import { formulaToXhtml, isFormula } from "./svg_formulas.ts";
 
 export interface SvgOptions {
   isDark: boolean;
@@ -154,7 +155,9 @@ function wordsToSvg(
 
 /** An SVG is read by stricter rules than a page. */
 const toXhtml = (text: RichText): string =>
-  RichTextStore.toHTML(text)
+  text
+    .map((item) => (isFormula(item) && formulaToXhtml(item)) || RichTextStore.toHTML([item]))
+    .join("")
     .replaceAll("<br>", "<br/>")
     .replace(/<img ([^>]*)>/g, "<img $1/>")
     .replace(/<audio.*?<\/audio>/g, "");
