@@ -1,9 +1,9 @@
 import { type ReactElement, useState } from "react";
+import { masteryLevelNames } from "#client/cards/card/mastery_names.ts";
 import { powerupNamesByCode, powerupSlotDefinitions, powerupSlotKey } from "#client/model/powerups/registry.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { MasteryLevelKind } from "#client/records/card_fields.ts";
 import type { SearchQueryExpression, ZibConditionType } from "#client/records/search_query.ts";
 import { SelectSourceType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -214,15 +214,8 @@ function PowerupValueField({
   return <ChoiceField text={text} options={options} />;
 }
 
-const masteryLevels = (): { id: string; name: string }[] => [
-  { id: MasteryLevelKind.NotYetLearned, name: translate("Not yet learned") },
-  { id: MasteryLevelKind.New, name: translate("New") },
-  { id: MasteryLevelKind.Acquiring, name: translate("Acquiring") },
-  { id: MasteryLevelKind.Growing, name: translate("Growing") },
-  { id: MasteryLevelKind.Solidifying, name: translate("Solidifying") },
-  { id: MasteryLevelKind.Retaining, name: translate("Retaining") },
-  { id: MasteryLevelKind.Stale, name: translate("Stale") },
-];
+const masteryLevels = (): { id: string; name: string }[] =>
+  Object.entries(masteryLevelNames()).map(([id, name]) => ({ id, name }));
 
 interface OptionsFieldProps {
   ids: readonly string[];

@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import { pages } from "#client/model/decks/needs.ts";
+import { getTinyGraph } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
@@ -8,6 +9,7 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { Figure } from "./card_table.tsx";
 import { QuickFilterChips } from "./filter_bar.tsx";
+import { MasteryProgress } from "./mastery_progress.tsx";
 import { useCardList } from "./use_card_list.ts";
 
 /** How many cards there are, and of which sorts. What is chosen here is the filter of the table too. */
@@ -17,20 +19,23 @@ export function StatisticsPageCardFilterBar(): ReactElement {
   const { list } = useCardList(knowledgeBaseId, filter, undefined);
   if (!list) return <CenteredSpinner />;
   return (
-    <div className="mb-8 flex flex-wrap items-center gap-x-4 gap-y-2 rounded-md border px-4 py-3">
-      <Figure label={translate("Enabled Cards")} count={list.enabled} />
-      <Figure label={translate("Disabled Cards")} count={list.disabled} />
-      <span className="h-8 border-s max-sm:hidden" />
-      <div className="flex min-w-0 flex-[1_1_240px] flex-wrap gap-1.5">
-        <QuickFilterChips
-          filter={filter.query ? { ...filter, quickFilter: null } : filter}
-          list={list}
-          onChoose={(quickFilter) => FastSession.cardTableFilter.set({ ...filter, quickFilter, query: null })}
-        />
+    <>
+      <div className="mb-8 flex flex-wrap items-center gap-x-4 gap-y-2 rounded-md border px-4 py-3">
+        <Figure label={translate("Enabled Cards")} count={list.enabled} />
+        <Figure label={translate("Disabled Cards")} count={list.disabled} />
+        <span className="h-8 border-s max-sm:hidden" />
+        <div className="flex min-w-0 flex-[1_1_240px] flex-wrap gap-1.5">
+          <QuickFilterChips
+            filter={filter.query ? { ...filter, quickFilter: null } : filter}
+            list={list}
+            onChoose={(quickFilter) => FastSession.cardTableFilter.set({ ...filter, quickFilter, query: null })}
+          />
+        </div>
+        <Button size="small" onClick={() => pages().open("Cards", {})}>
+          {translate("Show the cards")}
+        </Button>
       </div>
-      <Button size="small" onClick={() => pages().open("Cards", {})}>
-        {translate("Show the cards")}
-      </Button>
-    </div>
+      <MasteryProgress counts={getTinyGraph(knowledgeBaseId).masteryLevelsOf(list.cards)} />
+    </>
   );
 }

@@ -1,5 +1,6 @@
 import { type ReactElement, type ReactNode, useState } from "react";
 import type { Card } from "#client/cards/card/card_object.ts";
+import { masteryLevelNames } from "#client/cards/card/mastery_names.ts";
 import { cardTypesInZib, isMultiLineCard } from "#client/cards/card_set/card_types.ts";
 import { getGlobalSchedulerAsync } from "#client/cards/schedulers/scheduler_collection.ts";
 import { schedulerOf } from "#client/cards/schedulers/scheduling_context.ts";
@@ -157,7 +158,7 @@ function CardInfoPanel({ card: given, zib, scheduler }: PanelProps): ReactElemen
           <Badge look="zq-clr-background-warning zq-clr-content-warning">{translate("In Progress")}</Badge>
         )}
         <span className="ms-auto zq-clr-content-tertiary">{translate("Mastery")}</span>
-        <span className="font-semibold text-md">{card.masteryLevel()}</span>
+        <span className="font-semibold text-md">{masteryLevelNames()[card.masteryLevel()]}</span>
       </div>
       <div className="mt-3 grid grid-cols-4 gap-3 max-sm:grid-cols-2">
         {card.isNew() ? (

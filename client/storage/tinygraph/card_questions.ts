@@ -20,6 +20,7 @@ import {
 } from "./queries/card_list.ts";
 import {
   cardsWhere,
+  countByMastery,
   countCards,
   countDeck,
   type DueTimes,
@@ -200,6 +201,10 @@ export class CardQuestions extends DeckQuestions {
   listCards(cards: Uint32Array, options: { sort?: CardSort; withDisabled?: boolean }): CardListing {
     const times = { cutoff: this.endOfDay(), now: practiceTimes().queueCutoffSeconds() };
     return listCards(this.graph, cards, times, options);
+  }
+
+  masteryLevelsOf(cards: Uint32Array): MasteryCounts {
+    return countByMastery(this.graph, cards, practiceTimes().queueCutoffSeconds());
   }
 
   cardsInOrder(cards: Uint32Array, order: CardOrder, isDescending: boolean): Uint32Array<ArrayBuffer> {

@@ -56,6 +56,7 @@ test("the cards of documents are counted by their sorts, each card once", async 
     counts: { due: 3, new: 1, stale: 1, notYetLearned: 1, disabled: 1 },
   });
   expect(all.cards).toHaveLength(8);
+  expect(graph.masteryLevelsOf(all.cards)).toMatchObject({ Stale: 1, NotYetLearned: 1 });
   const enabled = ["late", "stale", "next week", "new", "to be learnt", "to be edited"];
   expect(await namesOf(graph.listCards(ofDocument, {}).cards)).toEqual(enabled);
   const cases = { due: ["late", "stale", "new"], stale: ["stale"], new: ["new"], disabled: ["off"] } as const;

@@ -103,21 +103,37 @@ export function countDeck(
   times: DueTimes,
   test: (card: number) => boolean = () => true,
 ): DeckCounts {
-  const byLevel = new Array<number>(masteryLevels.length).fill(0);
-  const stale = masteryLevels.indexOf("Stale");
-  const notYetLearned = masteryLevels.indexOf("NotYetLearned");
+  const byLevel = noCards();
   let active = 0;
   let due = 0;
   forEachCard(graph, scope, (card) => {
     if (!graph.cards.isActive(card) || !test(card)) return;
     active++;
-    if (graph.cards.has(card, CardFlag.NOT_YET_LEARNED)) byLevel[notYetLearned]!++;
-    else byLevel[isStale(graph, card, times.now) ? stale : graph.cards.mastery[card]!]!++;
+    byLevel[masteryOf(graph, card, times.now)]!++;
     if (isDue(graph, card, times)) due++;
   });
-  const mastery = Object.fromEntries(masteryLevels.slice(1).map((level, index) => [level, byLevel[index + 1]!]));
-  return { active, due, mastery };
+  return { active, due, mastery: countsByName(byLevel) };
 }
+
+export function countByMastery(graph: Graph, cards: Uint32Array, now: number): MasteryCounts {
+  const byLevel = noCards();
+  for (const card of cards) byLevel[masteryOf(graph, card, now)]!++;
+  return countsByName(byLevel);
+}
+
+const STALE = masteryLevels.indexOf("Stale");
+const NOT_YET_LEARNED = masteryLevels.indexOf("NotYetLearned");
+
+/** An index into `masteryLevels`. */
+function masteryOf(graph: Graph, card: number, now: number): number {
+  if (graph.cards.has(card, CardFlag.NOT_YET_LEARNED)) return NOT_YET_LEARNED;
+  return isStale(graph, card, now) ? STALE : graph.cards.mastery[card]!;
+}
+
+const noCards = () => new Array<number>(masteryLevels.length).fill(0);
+
+const countsByName = (byLevel: readonly number[]): MasteryCounts =>
+  Object.fromEntries(masteryLevels.slice(1).map((level, index) => [level, byLevel[index + 1]!]));
 
 /** The time at which more than that many cards are due, in milliseconds. */
 export function nextPracticeTime(graph: Graph, scope: DeckScope | undefined, alreadyDue: number): number | undefined {
