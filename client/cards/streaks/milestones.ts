@@ -4,6 +4,21 @@ export function nextStreakRewardMilestone(streakDays: number): number {
   return milestone ?? 365 * Math.ceil((streakDays + 1) / 365);
 }
 
+export type StreakReward = "first_day" | "continued" | "milestone" | "daily_goal" | "saved_by_freeze";
+
+/** What a day that counts has brought, the rarest first. */
+export function streakRewardOf(today: {
+  streakDays: number;
+  isDailyGoalMet: boolean;
+  wasSavedYesterday: boolean;
+}): StreakReward {
+  const { isDailyGoalMet, streakDays, wasSavedYesterday } = today;
+  if (nextStreakRewardMilestone(streakDays - 1) === streakDays) return "milestone";
+  if (wasSavedYesterday) return "saved_by_freeze";
+  if (streakDays === 1) return "first_day";
+  return isDailyGoalMet ? "daily_goal" : "continued";
+}
+
 /** Of right answers in a row: 5, 15, 30, 50, 75, each step longer by five. 0 before the first. */
 export function runMilestoneAtOrBelow(length: number): number {
   let milestone = 0;

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { makeNestedCounterKey } from "../goals/day_keys.ts";
 import { buildLearningHistoryDays } from "./learning_history.ts";
-import { advanceRunStreak, nextStreakRewardMilestone } from "./milestones.ts";
+import { advanceRunStreak, nextStreakRewardMilestone, streakRewardOf } from "./milestones.ts";
 import { StreakDays } from "./streak_state.ts";
 
 /** Days before 31 January 2026. */
@@ -84,4 +84,14 @@ test.each([
   [14, false, 1, { streak: 0 }],
 ])("a run of %i right answers, then %s", (previous, isSuccess, step, run) => {
   expect(advanceRunStreak(previous, isSuccess, step)).toEqual(run);
+});
+
+test.for([
+  [{ streakDays: 1 }, "first_day"],
+  [{ streakDays: 6 }, "continued"],
+  [{ streakDays: 6, isDailyGoalMet: true }, "daily_goal"],
+  [{ streakDays: 6, isDailyGoalMet: true, wasSavedYesterday: true }, "saved_by_freeze"],
+  [{ streakDays: 7, isDailyGoalMet: true, wasSavedYesterday: true }, "milestone"],
+] as const)("of %o the rarest is rewarded: %s", ([today, reward]) => {
+  expect(streakRewardOf({ isDailyGoalMet: false, wasSavedYesterday: false, ...today })).toBe(reward);
 });

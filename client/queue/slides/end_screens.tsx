@@ -34,6 +34,7 @@ import type { Practice } from "../screen/practice.ts";
 import { QueueCardCountPicture } from "./card_count_picture.tsx";
 import { QueueLoadingCardsMessage } from "./loading_slides.tsx";
 import { QueueSlide, type SlideAction, SlidePicture } from "./queue_slide.tsx";
+import { StreakRewardLine } from "./streak_reward.tsx";
 
 /** Enough for today, with cards left for who wants more. */
 export function GoalReachedScreen({ practice }: { practice: Practice }): ReactElement {
@@ -64,6 +65,7 @@ export function GoalReachedScreen({ practice }: { practice: Practice }): ReactEl
       onStop={{ label: translate("Enough for today"), run: () => practice.handleExitQueue() }}
       others={examLeft ? [wayToExam(examLeft)] : []}
     >
+      <StreakRewardLine knowledgeBaseId={props.knowledgeBaseId} />
       <TodaysFigures knowledgeBaseId={props.knowledgeBaseId} />
     </QueueSlide>
   );
@@ -118,7 +120,12 @@ function QueueEndScreen({ outlook, practice }: { outlook: Outlook; practice: Pra
         ...(offersReminder ? [{ label: translate("Remind Me"), run: openReminder }] : []),
       ]}
     >
-      {!props.noSRS && <TodaysFigures knowledgeBaseId={props.knowledgeBaseId} />}
+      {!props.noSRS && (
+        <>
+          {numDone > 0 && <StreakRewardLine knowledgeBaseId={props.knowledgeBaseId} />}
+          <TodaysFigures knowledgeBaseId={props.knowledgeBaseId} />
+        </>
+      )}
     </QueueSlide>
   );
 }

@@ -3,10 +3,26 @@ import { type CSSProperties, type ReactElement, useEffect, useRef } from "react"
 import { translate } from "#client/runtime/translate.ts";
 
 /** What Zibby does. */
-export type MascotPose = "hello" | "thinking" | "trophy" | "writing" | "your-turn" | "confused" | "surprised";
+export type MascotPose =
+  | "hello"
+  | "thinking"
+  | "trophy"
+  | "writing"
+  | "your-turn"
+  | "confused"
+  | "surprised"
+  | "streak-coin"
+  | "wink"
+  | "coin-cheer"
+  | "goal-hit"
+  | "streak-freeze";
 
 const ink = "var(--content-primary)";
 const limb = { fill: "none", stroke: ink, strokeWidth: 2.5, strokeLinecap: "round" } as const;
+
+const coin = { r: 4, fill: "var(--mark-yellow)", stroke: "var(--hue-yellow)", strokeWidth: 2 } as const;
+const armDown = <path d="M8 33c-2 1-3 3-3 5" />;
+const armWithPrize = <path d="M40 33c5 0 9-3 10-7" />;
 
 /** Arms, and what is in the hands. The body is the same in all poses. */
 const arms: Record<MascotPose, ReactElement> = {
@@ -74,6 +90,47 @@ const arms: Record<MascotPose, ReactElement> = {
       <path d="M52 8v6M52 18v.5" stroke="var(--hue-orange)" strokeWidth={2.5} />
     </g>
   ),
+  "streak-coin": (
+    <g {...limb}>
+      {armDown}
+      {armWithPrize}
+      <circle cx="51" cy="20" {...coin} />
+    </g>
+  ),
+  wink: (
+    <g {...limb}>
+      {armDown}
+      <path d="M40 33c2 1 3 3 3 5" />
+    </g>
+  ),
+  "coin-cheer": (
+    <g {...limb}>
+      <path d="M8 33c-4-1-5-4-4-8" />
+      {armWithPrize}
+      <circle cx="4.500" cy="19" {...coin} r={3} />
+      <circle cx="51" cy="20" {...coin} />
+      <circle cx="50" cy="9" {...coin} r={3} />
+    </g>
+  ),
+  "goal-hit": (
+    <g {...limb}>
+      {armDown}
+      {armWithPrize}
+      <circle cx="51" cy="19" r="5.500" stroke="var(--hue-red)" strokeWidth={2} />
+      <circle cx="51" cy="19" r="1.500" stroke="var(--hue-red)" strokeWidth={2} />
+    </g>
+  ),
+  "streak-freeze": (
+    <g {...limb}>
+      {armDown}
+      {armWithPrize}
+      <path
+        d="M51 13v11M46.200 15.800l9.600 5.400M55.800 15.800l-9.600 5.400"
+        stroke="var(--hue-blue)"
+        strokeWidth={2}
+      />
+    </g>
+  ),
 };
 
 /** Thrown into the air with a trophy: where each piece flies, and its colour. */
@@ -135,7 +192,8 @@ export function GraduationCapMascot({
         ))}
       <path d="M24 14c11 0 17 7 17 16 0 9-6 14-17 14S7 39 7 30c0-9 6-16 17-16z" fill="var(--mark-blue)" />
       <g data-eyes style={{ transform: "translate(var(--pupil-x, 0px), var(--pupil-y, 0px))" }}>
-        <path d="M17.500 30v3M30.500 30v3" strokeWidth={4} />
+        <path d={pose === "wink" ? "M17.500 30v3" : "M17.500 30v3M30.500 30v3"} strokeWidth={4} />
+        {pose === "wink" && <path d="M28 32.500c1.500-2 3.500-2 5 0" />}
       </g>
       <path d="M21.500 38c1.600 1 3.400 1 5 0" />
       <path d="M12 12h24v8c-6 3-18 3-24 0zM24 4l20 7-20 7-20-7z" fill={ink} />
