@@ -142,11 +142,15 @@ function Decks({ decks }: { decks: DecksOfHome }): ReactElement {
   const { active, maintaining, numOthers, others, paused, recent } = decks;
   return (
     <>
-      {active.length > 0 && (
-        <Section title={translate("Currently Studying")} action={<NewSemester decks={decks} />}>
+      <Section title={translate("Currently Studying")} action={<NewSemester decks={decks} />}>
+        {active.length > 0 ? (
           <DeckList decks={decks} rows={active} />
-        </Section>
-      )}
+        ) : (
+          <p className="flex min-h-8 items-center text-ui zq-clr-content-tertiary">
+            {translate("What you are studying now comes first in your practice.")}
+          </p>
+        )}
+      </Section>
       {maintaining.length > 0 && (
         <Section title={translate("Maintaining")}>
           <DeckList decks={decks} rows={maintaining} />
