@@ -24,7 +24,7 @@ import {
   schedulerTypeNames,
   upcomingSchedule,
 } from "./scheduler_changes.ts";
-import { FsrsFields, PhaseFields, PluginFields } from "./scheduler_fields.tsx";
+import { ForgotIntervalRow, FsrsFields, PhaseFields, PluginFields } from "./scheduler_fields.tsx";
 import { NewCardPreview, NextDays } from "./scheduler_preview.tsx";
 
 const { DEFAULT, FSRS, PLUGIN, SM2 } = SchedulerType;
@@ -54,6 +54,7 @@ export function SchedulerEditor({ documentId, owner, scheduler, write }: Schedul
       <KindRow {...{ plugins, save, scheduler }} />
       {type === FSRS && <FsrsFields {...{ scheduler, save }} />}
       {type === SM2 && <PhaseFields {...{ scheduler, save }} />}
+      {type !== PLUGIN && <ForgotIntervalRow {...{ scheduler, save }} />}
       {type === PLUGIN && <PluginFields {...{ scheduler, save }} />}
       <NewCardPreview scheduler={scheduler} />
       {type !== PLUGIN && <NextDays {...{ documentId, owner, scheduler }} />}

@@ -1,5 +1,5 @@
 import { type ReactElement, useState } from "react";
-import { type SchedulerConfig, withSchedulerDefaults } from "#client/records/scheduler_fields.ts";
+import { type SchedulerConfig, SchedulerType, withSchedulerDefaults } from "#client/records/scheduler_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { SettingRow } from "#client/ui/controls/setting_row.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
@@ -83,7 +83,6 @@ export function PhaseFields({ scheduler, save }: FieldsProps): ReactElement {
     <>
       {steps("initialFixedSteps", translate("Learning steps"))}
       {steps("relearningFixedSteps", translate("Steps after forgetting"))}
-      {number("forgotIntervalMinutes", translate("Forgotten cards come back after"), translate("In minutes."))}
       {number(
         "startingEase",
         translate("Ease of a new card"),
@@ -106,6 +105,22 @@ export function PhaseFields({ scheduler, save }: FieldsProps): ReactElement {
       {number("overduenessBonusGood", translate("Delay that counts after “Good”"))}
       {number("overduenessBonusEasy", translate("Delay that counts after “Easy”"))}
     </>
+  );
+}
+
+/** All built-in schedulers go by it. FSRS has times of its own for cards that were known before. */
+export function ForgotIntervalRow({ scheduler, save }: FieldsProps): ReactElement {
+  return (
+    <DraftRow
+      title={translate("Forgotten cards come back after")}
+      hint={
+        scheduler.schedulerType === SchedulerType.FSRS
+          ? translate("In minutes, for cards that were never remembered.")
+          : translate("In minutes.")
+      }
+      value={String(scheduler.forgotIntervalMinutes ?? 1)}
+      read={(text) => numberIn(text, (minutes) => save({ forgotIntervalMinutes: minutes }))}
+    />
   );
 }
 
