@@ -6,8 +6,9 @@ import { isLineAskedAgain, MAIN_CANDIDATE, multiLineHistories } from "#client/ca
 import { multiLineCandidates } from "#client/cards/scheduling/next_date.ts";
 import { cardEase, getPhaseState, SchedulerPhase } from "#client/cards/scheduling/phase_scheduler.ts";
 import { FullZibViewerWithStub } from "#client/editor/note_views/zib_text_view.tsx";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { RepetitionInteraction } from "#client/records/card_fields.ts";
+import type { RepetitionInteraction, SubCardScore } from "#client/records/card_fields.ts";
 import { historySinceLastReset } from "#client/records/card_rules.ts";
 import { type SchedulerConfig, SchedulerType } from "#client/records/scheduler_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
@@ -65,7 +66,7 @@ export function CardSchedulerData({ card, zib, scheduler, isListCard }: CardSche
             )}
           </div>
           <SchedulerStateSummary scheduler={scheduler} history={line.history} />
-          <RepetitionHistoryTable history={line.history} lineIds={[]} />
+          <RepetitionHistoryTable owner={zib.owner} history={line.history} lineIds={[]} />
         </div>
       ))}
       {isListCard && (
@@ -76,7 +77,13 @@ export function CardSchedulerData({ card, zib, scheduler, isListCard }: CardSche
       )}
       <CardDetails card={card} />
       <SchedulerStateSummary scheduler={scheduler} history={main!.history} />
-      <RepetitionHistoryTable card={card} history={card.history} lineIds={lineIds} ofMainCard={main!.history} />
+      <RepetitionHistoryTable
+        owner={zib.owner}
+        card={card}
+        history={card.history}
+        lineIds={lineIds}
+        ofMainCard={main!.history}
+      />
     </div>
   );
 }
@@ -183,7 +190,27 @@ function PracticeInProgress({ nextTime }: { nextTime: number }): ReactElement {
   );
 }
 
+function LineScores({ owner, scores }: { owner: string; scores: readonly SubCardScore[] }): ReactElement {
+  const lines = useReactive(
+    () =>
+      scores.map(({ score, zibId }) => {
+        const name = getZibCollection(owner).findOneAsyncReactive(zibId)?.getKeyAsString().trim();
+        return { zibId, text: `${name || translate("Untitled")}: ${ratingName(score)}` };
+      }),
+    [owner, scores],
+    "lineScores",
+  );
+  return (
+    <ul>
+      {lines.map(({ text, zibId }) => (
+        <li key={zibId}>{text}</li>
+      ))}
+    </ul>
+  );
+}
+
 interface HistoryProps {
+  owner: string;
   /** Its next time follows from the newest entry. The schedule of a single line has none. */
   card?: Card;
   history: readonly RepetitionInteraction[];
@@ -192,7 +219,7 @@ interface HistoryProps {
   ofMainCard?: readonly RepetitionInteraction[];
 }
 
-function RepetitionHistoryTable({ card, history, lineIds, ofMainCard }: HistoryProps): ReactElement {
+function RepetitionHistoryTable({ card, history, lineIds, ofMainCard, owner }: HistoryProps): ReactElement {
   const isOnScreen = useReactive(() => !!card && isBeingPractised(card._id), [card], "isBeingPractised");
   const isLeftOut = ({ date }: RepetitionInteraction) =>
     lineIds.length > 0 && !!ofMainCard && !ofMainCard.some((entry) => entry.date === date);
@@ -242,7 +269,11 @@ function RepetitionHistoryTable({ card, history, lineIds, ofMainCard }: HistoryP
             <tr key={index} className={isLeftOut(row.entry) ? "opacity-60" : ""}>
               <Table.Cell>
                 {ratingName(row.entry.score)}
-                {row.checkedLines && <div className="zq-clr-content-tertiary">{translate("Checked sub-items")}</div>}
+                {row.checkedLines && (
+                  <Tooltip label={<LineScores owner={owner} scores={row.entry.subCardScores!} />}>
+                    <div className="w-max zq-clr-content-tertiary">{translate("Checked sub-items")}</div>
+                  </Tooltip>
+                )}
                 {isLeftOut(row.entry) && (
                   <Tooltip
                     label={translate(
