@@ -4,7 +4,7 @@ import { itemDrawings } from "#client/editor/line/needs.ts";
 import { drawWhenLoaded } from "#client/editor/line/view/loaded_drawing.ts";
 import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -60,11 +60,16 @@ export function provideDrawing(): void {
       if (!zib) return;
       await (await import("./hosts/popup_canvas.tsx")).editLinkedDrawing(zib, drawing);
     },
-    async coverImage(zibId, image, numBefore) {
-      const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
-      if (zib) await (await import("./occlusion/occlusion_popup.tsx")).openImageOcclusionPopup(zib, image, numBefore);
-    },
+    coverImage: openImage("occlusion_box"),
+    drawOnImage: openImage("pen"),
   });
+}
+
+function openImage(tool: "occlusion_box" | "pen") {
+  return async (zibId: string, image: ImageElement, numBefore?: number) => {
+    const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+    if (zib) await (await import("./occlusion/occlusion_popup.tsx")).openImagePopup(zib, image, tool, numBefore);
+  };
 }
 
 const drawInlineDrawing = drawWhenLoaded(async () => (await import("./hosts/inline_drawing.ts")).InlineDrawing);

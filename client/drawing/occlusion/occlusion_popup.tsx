@@ -9,6 +9,7 @@ import type { ImageElement } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
@@ -29,8 +30,15 @@ import { canvasPopup } from "../hosts/popup_canvas.tsx";
 type Order = "random" | "sequence";
 const LARGEST_SIDE = 1600;
 
-/** Opens an image of a line to cover parts of it. Each becomes a card. */
-export async function openImageOcclusionPopup(zib: ZibObject, image: ImageElement, numBefore = 0): Promise<void> {
+type FirstTool = "occlusion_box" | "pen";
+
+/** Opens an image of a line to draw on it, or to cover parts of it. Each of those becomes a card. */
+export async function openImagePopup(
+  zib: ZibObject,
+  image: ImageElement,
+  tool: FirstTool,
+  numBefore = 0,
+): Promise<void> {
   const size = await sizeOfImage(image);
   await ownLinkedDrawings(zib);
   const place = size && placeOfImage(zib, image, numBefore);
@@ -44,10 +52,10 @@ export async function openImageOcclusionPopup(zib: ZibObject, image: ImageElemen
   // The covers of a copy are new ones.
   if (stored.practiceInOrder) await setOrder(zib, stored.imgId!, "sequence");
   setPopupContent(
-    <OcclusionEditor zib={zib} image={stored} bounds={boundsOfImage(stored)} />,
+    <OcclusionEditor zib={zib} image={stored} tool={tool} bounds={boundsOfImage(stored)} />,
     {
       ...canvasPopup,
-      "aria-label": translate("Make Image Occlusion Flashcards"),
+      "aria-label": tool === "pen" ? translate("Draw on Image") : translate("Make Image Occlusion Flashcards"),
     },
     PopupHostId.INLINE_DRAWING_POPUP,
   );
@@ -56,11 +64,13 @@ export async function openImageOcclusionPopup(zib: ZibObject, image: ImageElemen
 interface OcclusionEditorProps {
   zib: ZibObject;
   image: ImageElement;
+  tool: FirstTool;
   bounds: Extract<DrawingBounds, { type: "fixed" }>;
 }
 
-function OcclusionEditor({ zib, image, bounds }: OcclusionEditorProps): ReactElement {
+function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): ReactElement {
   const imgId = image.imgId!;
+  const usesCards = editingSettings.enableFlashcardFeatures.useHook();
   const [clozeIds] = useState(() => new ReactiveVar(clozeIdsOf(areasOfImage(image)), Object.is, "coverClozeIds"));
   const open = (element: HTMLElement): OpenedCanvas => {
     const controller = new DrawingCanvasController(element, {
@@ -68,8 +78,8 @@ function OcclusionEditor({ zib, image, bounds }: OcclusionEditorProps): ReactEle
       documentId: zib._id,
       bounds,
       pagesInfo: [{ background: "transparent", width: bounds.width, height: bounds.height }],
-      initialMode: "occlusion_box",
-      hasOcclusion: true,
+      initialMode: tool,
+      hasOcclusion: usesCards,
       isOnPicture: true,
       write: async (record) => {
         await saveLinkedDrawing(zib, imgId, record as never);
@@ -105,13 +115,20 @@ function OcclusionEditor({ zib, image, bounds }: OcclusionEditorProps): ReactEle
           <>
             <CoverControls controller={controller} zib={zib} />
             <ZoomButtons controller={controller} />
-            <div className="absolute right-4 bottom-3">
-              <CoverWordsButton {...{ controller, zib, image, bounds }} />
-            </div>
+            {usesCards && (
+              <div className="absolute right-4 bottom-3">
+                <CoverWordsButton {...{ controller, zib, image, bounds }} />
+              </div>
+            )}
           </>
         )}
       />
-      <OcclusionFooter zib={zib} imgId={imgId} clozeIds={clozeIds} />
+      <footer className="flex h-[52px] shrink-0 items-center justify-end gap-2 border-t px-4 text-ui zq-clr-background-elevated">
+        {usesCards && <CardChoices zib={zib} imgId={imgId} tool={tool} clozeIds={clozeIds} />}
+        <Button kind="primary" className="ml-4" onClick={() => void dismissPopup()}>
+          {translate("Done")}
+        </Button>
+      </footer>
     </div>
   );
 }
@@ -121,13 +138,14 @@ const clozeIdsOf = (items: readonly DrawingItem[]): readonly string[] => [
   ...new Set(items.flatMap(({ occlusionCard }) => occlusionCard?.cId ?? [])),
 ];
 
-interface OcclusionFooterProps {
+interface CardChoicesProps {
   zib: ZibObject;
   imgId: string;
+  tool: FirstTool;
   clozeIds: ReactiveVar<readonly string[]>;
 }
 
-function OcclusionFooter({ zib, imgId, clozeIds }: OcclusionFooterProps): ReactElement {
+function CardChoices({ zib, imgId, tool, clozeIds }: CardChoicesProps): ReactElement {
   const { hidesAll, order, count } = useReactive(
     () => {
       const now = zib.reactOnUpdates() ?? zib;
@@ -138,13 +156,13 @@ function OcclusionFooter({ zib, imgId, clozeIds }: OcclusionFooterProps): ReactE
       return { hidesAll: !!now[ZibFieldKeys.HIDE_ALL_TEST_ONE], order, count };
     },
     [zib, imgId, clozeIds],
-    "OcclusionFooter",
+    "CardChoices",
   );
   return (
-    <footer className="flex h-[52px] shrink-0 items-center gap-2 border-t px-4 text-ui zq-clr-background-elevated">
+    <>
       <span className="flex flex-1 items-center gap-2 zq-clr-content-secondary">
         <CardsIcon size={16} />
-        {count === 0
+        {count === 0 && tool === "occlusion_box"
           ? translate("Click and drag to create cards")
           : count === 1
             ? translate("1 card")
@@ -169,10 +187,7 @@ function OcclusionFooter({ zib, imgId, clozeIds }: OcclusionFooterProps): ReactE
           { value: "sequence", label: translate("In order") },
         ]}
       />
-      <Button kind="primary" className="ml-4" onClick={() => void dismissPopup()}>
-        {translate("Done")}
-      </Button>
-    </footer>
+    </>
   );
 }
 

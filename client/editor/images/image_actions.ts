@@ -1,4 +1,5 @@
 import { type DrawingElement, type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
 import { LinearEditorSelection } from "../line/items/selection.ts";
 import { deleteNode, setItemAttributes } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
@@ -52,18 +53,20 @@ export class LineImage {
   }
 }
 
-/** A click on a drawing opens it, and one on an image with Ctrl covers parts of it. */
+/** A click on a drawing opens it. One on an image with Ctrl covers parts of it, and with Shift too it draws there. */
 export function pictureActions(line: LineEditor): LineEditorPlugin {
   return {
-    onClick({ target, ctrlKey, metaKey }) {
+    onClick({ target, ctrlKey, metaKey, shiftKey }) {
       const { contextZibId, readOnly } = line.inputs;
       const host = (target as Element).closest<HTMLElement>("[data-linear-editor-element-id]");
       const item = line.core.text.find(({ elementId }) => elementId === host?.dataset.linearEditorElementId);
       if (!item || !contextZibId || readOnly) return false;
-      const { editDrawing, coverImage } = pictureEditors();
+      const { editDrawing, coverImage, drawOnImage } = pictureEditors();
+      const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
+      const editImage = shiftKey || !usesCards ? drawOnImage : coverImage;
       if (item.i === RichTextElementKind.DRAWING && editDrawing) editDrawing(contextZibId, item as DrawingElement);
-      else if (item.i === RichTextElementKind.IMAGE && coverImage && (ctrlKey || metaKey)) {
-        coverImage(contextZibId, item as ImageElement, new LineImage(line, item.elementId).numSameBefore);
+      else if (item.i === RichTextElementKind.IMAGE && editImage && (ctrlKey || metaKey)) {
+        editImage(contextZibId, item as ImageElement, new LineImage(line, item.elementId).numSameBefore);
       } else return false;
       return true;
     },

@@ -2,9 +2,11 @@ import { addressOfFile, hostAddressOfFile } from "#client/model/files/stored_fil
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { ipcDownloadFile } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import {
   DownloadIcon,
+  DrawingPenIcon,
   ExpandIcon,
   ImageOcclusionOutlineIcon,
   ImageTwoIcon,
@@ -67,12 +69,19 @@ function changesOf(image: LineImage): MenuEntry[] {
     image.select();
     document.execCommand("cut");
   };
-  const { coverImage } = pictureEditors();
+  const { coverImage, drawOnImage } = pictureEditors();
+  const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
   const covering = {
     label: translate("Make Image Occlusion Flashcards"),
     artwork: ImageOcclusionOutlineIcon,
     shortcut: translate("Ctrl click"),
     action: () => coverImage!(zibId!, element, image.numSameBefore),
+  };
+  const drawing = {
+    label: translate("Draw on Image"),
+    artwork: DrawingPenIcon,
+    shortcut: translate("Ctrl Shift click"),
+    action: () => drawOnImage!(zibId!, element, image.numSameBefore),
   };
   const toSide = {
     label: translate("Turn Into a Right Side Image"),
@@ -82,7 +91,8 @@ function changesOf(image: LineImage): MenuEntry[] {
   // Cells and cards have no place for it.
   const hasSide = line.element.matches(".outline-row > .outline-text");
   return [
-    ...(zibId && coverImage ? [covering] : []),
+    ...(zibId && coverImage && usesCards ? [covering] : []),
+    ...(zibId && drawOnImage ? [drawing] : []),
     ...(zibId && mayAskAi(imageReading(), zibId) ? [conversion] : []),
     ...(zibId && hasSide ? [toSide] : []),
     "divider",
