@@ -86,7 +86,6 @@ const actionsOfComingFeatures: ReadonlySet<string> = new Set<ShortcutActionId>([
   // Sounds, films, pages and files beside the notes
   "EmbedVideo",
   ...(["HighlightReference", "HighlightNote", "CopyAsImageOrPlainText"] as const),
-  ...(["QueuePlayTTSFront", "QueuePlayTTSBack", "QueueTTSStop"] as const),
   // Assistants
   ...(["ToggleAiChat", "NewAiChat", "OpenAiTutorFullScreen"] as const),
   // Decks from elsewhere

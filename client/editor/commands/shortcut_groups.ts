@@ -156,6 +156,9 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     QueueCheckMultipleChoiceAnswer: "Check a Choice",
     QueueHighlightKeyInformation: "Hint for a Choice",
     QueueListCardForgotAll: "Forgot the Whole List",
+    QueuePlayTTSFront: "Read the Question Aloud",
+    QueuePlayTTSBack: "Read the Answer Aloud",
+    QueueTTSStop: "Stop Reading Aloud",
   },
   Drawing: {
     SelectTool: "Select",

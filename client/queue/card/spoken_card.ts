@@ -12,22 +12,21 @@ import { MultipleChoiceCard } from "./multiple_choice_card.ts";
 import { OutlineQueueCard } from "./outline_queue_card.ts";
 import type { SpacedRepetitionBase } from "./spaced_repetition_base.ts";
 
-/** The side of the card that is shown, as it is read aloud. Reactive. */
-export function readingOf(card: SpacedRepetitionBase, face: CardFace) {
-  const { revealedAnswer } = card;
+/** A side of the card as it is read aloud, by default the one that is shown. Reactive. */
+export function readingOf(card: SpacedRepetitionBase, face: CardFace, isAnswer = card.revealedAnswer) {
   const step = card instanceof ListCard ? card.currentLine?.zib._id : "";
   return {
-    key: `${card.item.cardId} ${step} ${revealedAnswer ? "answer" : "question"}`,
-    label: revealedAnswer ? translate("Answer") : translate("Question"),
-    texts: spokenTexts(card, face),
+    key: `${card.item.cardId} ${step} ${isAnswer ? "answer" : "question"}`,
+    label: isAnswer ? translate("Answer") : translate("Question"),
+    texts: spokenTexts(card, face, isAnswer),
     isPrivate: card.item.q.getHasAncestorWithPrivatePowerup(),
   };
 }
 
-/** What a voice says of the side of the card that is shown, one text after the other. Reactive. */
-export function spokenTexts(card: SpacedRepetitionBase, face: CardFace): string[] {
-  const texts = card.revealedAnswer ? answerTexts(card, face) : [...contextTexts(card), questionOf(face)];
-  if (card instanceof MultipleChoiceCard && !card.revealedAnswer) texts.push(...card.options.map(lineText));
+/** What a voice says of that side, one text after the other. Reactive. */
+export function spokenTexts(card: SpacedRepetitionBase, face: CardFace, isAnswer = card.revealedAnswer): string[] {
+  const texts = isAnswer ? answerTexts(card, face) : [...contextTexts(card), questionOf(face)];
+  if (card instanceof MultipleChoiceCard && !isAnswer) texts.push(...card.options.map(lineText));
   return texts.filter((text) => text.trim() !== "");
 }
 

@@ -146,10 +146,10 @@ function HandwrittenQuestion({ card, isRevealed }: { card: SpacedRepetitionBase;
 }
 
 /** Reactive. */
-function faceOf(card: SpacedRepetitionBase): CardFace {
+export function faceOf(card: SpacedRepetitionBase, isRevealed = card.revealedAnswer): CardFace {
   const { item } = card;
   const zib = item.q.reactOnUpdates() ?? item.q;
-  const face = cardFace(zib, card instanceof StandardQueueCard ? card.testedType : item.cardType, card.revealedAnswer);
+  const face = cardFace(zib, card instanceof StandardQueueCard ? card.testedType : item.cardType, isRevealed);
   if (!hiddenAncestorOf(item)) return face;
   return { question: [{ kind: "text", text: plainLine(zib.key, zib.value) }], hint: face.hint };
 }

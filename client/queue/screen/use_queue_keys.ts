@@ -5,12 +5,15 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
+import { readingAloud } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { Env } from "#libs/shared/env.ts";
 import { ListCard } from "../card/list_card.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { SetCard } from "../card/set_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { readingOf } from "../card/spoken_card.ts";
+import { faceOf } from "../faces/card_view.tsx";
 import { grades } from "../grades.ts";
 import type { QueueItem } from "../queue_items.ts";
 import type { CheckpointHandle } from "../slides/queue_slide.tsx";
@@ -80,7 +83,7 @@ function run(event: KeyboardEvent, practice: Practice): boolean {
     return true;
   }
   if (!card) return !!checkpointRef.current && runOnSlide(event, checkpointRef.current);
-  return runForKind(event, card) || runOnCard(event, card, practice);
+  return runForKind(event, card) || runOnVoice(event, card) || runOnCard(event, card, practice);
 }
 
 function runOnSlide(event: KeyboardEvent, slide: CheckpointHandle): boolean {
@@ -111,6 +114,20 @@ function runForKind(event: KeyboardEvent, card: SpacedRepetitionBase): boolean {
     return true;
   }
   return false;
+}
+
+/** Where the card has a button that reads it aloud. */
+function runOnVoice(event: KeyboardEvent, card: SpacedRepetitionBase): boolean {
+  if (!readingAloud().isEnabledFor(card.item.q)) return false;
+  const read = (isAnswer: boolean) => {
+    const showIn = () => document.querySelector("[data-queue-card]");
+    readingAloud().read({ ...readingOf(card, faceOf(card, isAnswer), isAnswer), showIn });
+  };
+  if (matchesShortcutAction(event, "QueueTTSStop")) readingAloud().stop();
+  else if (matchesShortcutAction(event, "QueuePlayTTSFront")) read(false);
+  else if (matchesShortcutAction(event, "QueuePlayTTSBack") && card.revealedAnswer) read(true);
+  else return false;
+  return true;
 }
 
 function runOnCard(event: KeyboardEvent, card: SpacedRepetitionBase, practice: Practice): boolean {
