@@ -28,8 +28,12 @@ export async function gradeTypedAnswerWithAi(
   if (face.question.some(({ kind }) => kind === "picture")) {
     // That grader hears nothing of what the user said against it.
     if (pendingOverride) return onVerdict({ choice: pendingOverride.userSaysRight ? "COMPLETE" : "WRONG" });
-    const { isRight, textToDisplay } = await gradeAnswerWithImage({ ...about, ...answers, signal });
-    return onVerdict(isRight ? { choice: "COMPLETE" } : { choice: "WRONG", remark: textToDisplay });
+    const result = await gradeAnswerWithImage({ ...about, ...answers, signal });
+    const { cardCorrectness: doubtAboutCard, isRight, textToDisplay } = result;
+    return onVerdict({
+      ...(isRight ? { choice: "COMPLETE" } : { choice: "WRONG", remark: textToDisplay }),
+      doubtAboutCard,
+    });
   }
   let verdict: AiVerdict = { choice: "" };
   const { missing, note } = await explainFlashcardAnswer({

@@ -17,6 +17,8 @@ export interface AiVerdict {
   countsAsRecalled?: boolean;
   /** What is missing or conflicts, as soon as it is known. */
   remark?: string;
+  /** What may be wrong with the card itself. */
+  doubtAboutCard?: string;
 }
 
 export interface TypedAnswer {

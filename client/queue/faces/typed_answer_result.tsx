@@ -1,15 +1,21 @@
 import type { ReactElement, ReactNode } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { CalloutBox } from "#client/ui/controls/banner.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CheckIcon, CloseIcon, ThumbsDownIcon, UndoIcon } from "#client/ui/icons/icons.ts";
+import { AlertTriangleIcon, CheckIcon, CloseIcon, ThumbsDownIcon, UndoIcon } from "#client/ui/icons/icons.ts";
 import { diffAnswers } from "../card/answer_comparison.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { isRight, type TypedAnswer, type TypedLine } from "../card/typed_answer.ts";
+import { openPractices } from "../open_practices.ts";
 import { openGradeOverridePopup } from "./grade_override_popup.tsx";
+
+const ReplyView = lazyComponent(async () => (await import("#client/ui/markdown/reply_view.tsx")).ReplyView, null);
 
 /** What was typed, where it differs from what is right, and what an AI says of it. Nothing before the answer is checked. */
 export function TypedAnswerResult({ card }: { card: SpacedRepetitionBase }): ReactElement | null {
@@ -26,6 +32,7 @@ export function TypedAnswerResult({ card }: { card: SpacedRepetitionBase }): Rea
   );
   const typed = answer?.lines.filter((line) => line.typed !== "") ?? [];
   if (!answer || typed.length === 0) return null;
+  const doubt = typed.find(({ ai }) => ai?.doubtAboutCard)?.ai?.doubtAboutCard;
   return (
     <div role="status" data-queue-prevents-tap-reveal className="mt-4 flex flex-col gap-1.5">
       {typed.map((line, i) => (
@@ -48,6 +55,7 @@ export function TypedAnswerResult({ card }: { card: SpacedRepetitionBase }): Rea
           )}
         </p>
       )}
+      {doubt && <DoubtAboutCard zib={card.item.q} doubt={doubt} />}
       {(gradedByAi || isForDevelopers) && (
         <p className="flex justify-end gap-1 zq-clr-content-tertiary">
           {isForDevelopers && (
@@ -67,6 +75,33 @@ export function TypedAnswerResult({ card }: { card: SpacedRepetitionBase }): Rea
         </p>
       )}
     </div>
+  );
+}
+
+const { QueueEditStatus } = BuiltInPowerupCode;
+const { Dismissed } = PowerupSlotCodes.QueueEditStatus;
+
+/** A right answer may have been judged by a card that is wrong. Nothing once the user has said that it is not. */
+function DoubtAboutCard({ doubt, zib }: { doubt: string; zib: ZibObject }): ReactElement | null {
+  const isDismissed = useReactive(
+    () => (zib.reactOnUpdates() ?? zib).getPowerupProperty(QueueEditStatus, Dismissed) === "true",
+    [zib],
+    "doubtAboutCard",
+  );
+  if (isDismissed) return null;
+  return (
+    <CalloutBox theme="warning" icon={AlertTriangleIcon} label={translate("Card Possibly Wrong")}>
+      <p>{translate("The grading AI thinks this card may have a mistake:")}</p>
+      <ReplyView>{doubt}</ReplyView>
+      <div className="mt-2 flex flex-wrap gap-2">
+        <Button kind="primary" size="small" onClick={() => openPractices.getNonReactive().at(-1)?.editNow()}>
+          {translate("Edit Card")}
+        </Button>
+        <Button size="small" onClick={() => void zib.setPowerupProperty(QueueEditStatus, Dismissed, ["true"])}>
+          {translate("This card is correct, don't show again")}
+        </Button>
+      </div>
+    </CalloutBox>
   );
 }
 
