@@ -1,4 +1,3 @@
-import type { ComponentType } from "react";
 import { hidesPrivate, isShared } from "#client/editor/note_views/shared_notes.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -15,7 +14,6 @@ import { readingOf } from "../card/spoken_card.ts";
 import { isRight, type TypedAnswer } from "../card/typed_answer.ts";
 import { queueTutor } from "../needs.ts";
 import { queueSettings } from "../queue_settings.ts";
-import { QueueCardPillPlay } from "./pill_play.tsx";
 
 export type GradeWord = "forgot" | "hard" | "good" | "easy";
 
@@ -39,8 +37,6 @@ export interface TutorCard {
   revealed: boolean;
   /** Reads the side that is shown. Nothing when that has no words. */
   readAloud?(): void;
-  /** The button for that, in the pill to which the tutor can be made small. */
-  PillPlay: ComponentType<{ card: TutorCard }>;
   forgotScreen: boolean;
   studentAnswer?: string;
   result?: TypedAnswer;
@@ -78,7 +74,6 @@ export function tutorCardOf(card: SpacedRepetitionBase): TutorCard {
     isComparable: card.hasComparableAnswer,
     revealed: card.revealedAnswer,
     readAloud: reading.texts.length > 0 ? () => readingAloud().read(reading) : undefined,
-    PillPlay: QueueCardPillPlay,
     forgotScreen: card.inForgotModeScreen,
     studentAnswer: studentAnswer?.join("\n") || undefined,
     result: result?.isChecking ? undefined : result,

@@ -12,6 +12,7 @@ import {
 } from "#client/ai/queue_tutor/queue_tutor.ts";
 import { TutorMicrophoneWaveform } from "#client/ai_agent/views/voice_bar.tsx";
 import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
@@ -59,6 +60,8 @@ function useCardToShow(): PublishedCard | undefined {
 }
 
 function SmallTutor({ card }: { card: PublishedCard }): ReactElement {
+  // What is read has a control of its own.
+  const canPlay = useReactive(() => !!card.readAloud && !FastSession.isReadingAloud.get(), [card], "queueTutorPlay");
   return (
     <div className="flex shrink-0 justify-center px-6 pb-3">
       <div className="flex items-center rounded-full border px-1 py-0.5 zq-clr-background-elevated">
@@ -70,7 +73,7 @@ function SmallTutor({ card }: { card: PublishedCard }): ReactElement {
         >
           {translate("Ask Zibby")}
         </Button>
-        {card.readAloud && (
+        {canPlay && (
           <IconButton
             size="small"
             icon={PlayFilledIcon}
