@@ -30,7 +30,12 @@ import type { TableBlock } from "../table_block.ts";
 import { cardEntriesOfColumn } from "./column_menu.ts";
 import { renameTable } from "./names.ts";
 
-const { SIMPLE_TABLE_SHOW_HEADER_ROW, TABLE_CELL_HEIGHT, TABLE_TEST_INDIVIDUAL_CELLS } = ZibFieldKeys;
+const {
+  SIMPLE_TABLE_SHOW_HEADER_ROW,
+  TABLE_CELL_HEIGHT,
+  TABLE_TEST_INDIVIDUAL_CELLS,
+  TABLE_TURN_EVERY_ROW_INTO_A_DOCUMENT,
+} = ZibFieldKeys;
 
 export function showTableMenu(block: TableBlock, anchor: PopupAnchor): void {
   const { edits, notes } = block;
@@ -53,6 +58,7 @@ export function showTableMenu(block: TableBlock, anchor: PopupAnchor): void {
     { label: nameOfFit(block.fitting.mode), action: () => void block.fitting.advance() },
     { label: translate("Height of cells"), options: heights(block, table) },
     { label: translate("Flashcards"), options: cardEntries(block, table) },
+    ...(isSimple ? [] : [rowsAsDocuments(block, table)]),
     "divider",
     {
       label: translate("Duplicate"),
@@ -127,6 +133,18 @@ function heights({ edits }: TableBlock, table: ZibObject): MenuEntry[] {
     isSelected: height === current,
     action: () => void edits.write("setCellHeight", () => table.update({ [TABLE_CELL_HEIGHT]: height })),
   }));
+}
+
+/** Also those that are added later. */
+function rowsAsDocuments({ edits }: TableBlock, table: ZibObject): MenuEntry {
+  const areDocuments = table[TABLE_TURN_EVERY_ROW_INTO_A_DOCUMENT] === true;
+  return {
+    label: translate("Every row is a document"),
+    isSelected: areDocuments,
+    isSwitch: true,
+    action: () =>
+      void edits.write("toggleRowsAsDocuments", () => table.tableSetTurnEveryRowIntoADocument(!areDocuments)),
+  };
 }
 
 function cardEntries(block: TableBlock, table: ZibObject): MenuEntry[] {
