@@ -1,4 +1,5 @@
 import { isNoteProperty } from "#client/model/properties/property_writing.ts";
+import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
 import {
   cellsOfColumn,
   duplicateTableColumn,
@@ -50,7 +51,10 @@ export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[]
         ...noteTypes(block, column),
       ],
     },
-    { label: translate("Flashcards"), options: cardEntriesOfColumn(block, column) },
+    {
+      label: translate("Flashcards"),
+      options: [...cardEntriesOfColumn(block, column), ...shownWithCards(block, column)],
+    },
     ...fillingByAi(block, column),
     "divider",
   ];
@@ -159,6 +163,33 @@ export function cardEntriesOfColumn(block: TableBlock, column: ZibObject): MenuE
     isSelected: (current ?? undefined) === cards,
     action: () => void block.edits.write("setCardsOfColumn", (table) => table.setCardsOfTableColumn(column, cards)),
   }));
+}
+
+/** Other columns that are seen together with the cards of this one. */
+function shownWithCards({ edits, notes }: TableBlock, column: ZibObject): MenuEntry[] {
+  const { columns, tag } = notes.data!;
+  const others = columns.filter((each) => each !== column && each !== tag);
+  if (!column[GENERATE_CARDS_FOR_COLUMN] || others.length === 0) return [];
+  const sides = [
+    ["front", translate("Also show on the front")],
+    ["back", translate("Also show on the back")],
+  ] as const;
+  const entries = sides.map(([side, label]) => {
+    const shownIds = getZibIdsFromRichText(column.getExtraSlotsOnCardRichText(side));
+    const options = others.map((other) => {
+      const isShown = shownIds.includes(other._id);
+      const toggled = (shown: ZibObject[]) =>
+        isShown ? shown.filter(({ _id }) => _id !== other._id) : [...shown, other];
+      return {
+        label: notes.nameOf(other),
+        isSelected: isShown,
+        isSwitch: true,
+        action: () => void edits.write("setExtraSlotsOnCard", () => column.setExtraSlotsOnCard(side, toggled)),
+      };
+    });
+    return { label, options };
+  });
+  return ["divider", ...entries];
 }
 
 /** Rows that this table does not show have values for it too. */
