@@ -1,6 +1,10 @@
 import { type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { getUpcomingExamDecks } from "#client/cards/decks/exam_decks.ts";
-import { consumePendingCalendarCreateEventRequest, type DayRange } from "#client/model/daily/calendar_events.ts";
+import {
+  calendarCreateEventRequested,
+  consumePendingCalendarCreateEventRequest,
+  type DayRange,
+} from "#client/model/daily/calendar_events.ts";
 import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import type { RecordedWrite } from "#client/model/undo/undo_history.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -53,7 +57,10 @@ export function CalendarView({ children, course, date, eventId }: CalendarViewPr
   const items = useCalendarItems({ from: toDayText(days[0]!), to: toDayText(days.at(-1)!) }, course);
   const create = (onDay: string, time?: string) => openNewEvent({ day: onDay, time, course });
   useEffect(() => {
-    if (!course && consumePendingCalendarCreateEventRequest()) openNewEvent({ day: toDayText(day), course });
+    if (course) return;
+    const answer = () => consumePendingCalendarCreateEventRequest() && openNewEvent({ day: toDayText(day) });
+    answer();
+    return calendarCreateEventRequested.addListener(answer);
   }, [course, day]);
   useWantedEvent(items, eventId);
   usePageUndo((write) => items.some(({ zib }) => zib._id === write.id) || wasDated(write));

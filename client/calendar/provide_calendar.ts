@@ -6,7 +6,20 @@ export function provideCalendar(): void {
   addCommands({
     calendar: {
       row: { name: "Open Calendar", category: "Navigate", quickCode: "cal", when: [], icon: SidebarCalendarIcon },
-      action: { run: () => surroundingWindow().goToPath(surroundingWindow().pathForRouteName("Calendar")) },
+      action: { run: openCalendar },
+    },
+    newCalendarEvent: {
+      row: { name: "New Event", category: "Navigate", quickCode: "nev", when: [], icon: SidebarCalendarIcon },
+      action: {
+        async run() {
+          (await import("#client/model/daily/calendar_events.ts")).requestCalendarCreateEvent();
+          openCalendar();
+        },
+      },
     },
   });
+}
+
+function openCalendar(): void {
+  surroundingWindow().goToPath(surroundingWindow().pathForRouteName("Calendar"));
 }

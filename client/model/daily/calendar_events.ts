@@ -1,5 +1,6 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getZibForPowerup } from "../powerups/powerup_zibs.ts";
@@ -134,9 +135,13 @@ export function calendarEventTitle(zib: ZibObject): string {
 
 const PENDING_REQUEST_KEY = "kessaro-calendar-create-event-request-pending";
 
+/** For a calendar that is open already. */
+export const calendarCreateEventRequested = new EventHub("kessaro-calendar-create-event-request");
+
 /** In a window: the calendar is to begin with a new event when it opens. */
 export function requestCalendarCreateEvent(): void {
   sessionStorage.setItem(PENDING_REQUEST_KEY, "true");
+  calendarCreateEventRequested.dispatchEvent();
 }
 
 /** True once for each request. */
