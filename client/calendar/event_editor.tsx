@@ -2,7 +2,7 @@ import { type FormEvent, type ReactElement, useState } from "react";
 import { createCalendarEvent, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { parseRecurrence, type Recurrence } from "#client/model/todos/recurrence.ts";
-import { setTaskDueDate } from "#client/model/todos/tasks.ts";
+import { setTaskDueDate, setTaskPriority, type TaskPriority, taskOfZib } from "#client/model/todos/tasks.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
@@ -13,9 +13,11 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import type { CalendarItem } from "./calendar_items.ts";
 import { minutesOf, timeOfMinutes } from "./day_layout.ts";
 import { calendarTools } from "./needs.ts";
+import { TaskPriorityField } from "./task_priority.tsx";
 
 const { Calendar } = BuiltInPowerupCode;
 const slots = PowerupSlotCodes.Calendar;
@@ -27,6 +29,8 @@ interface EventFields {
   startTime: string;
   endTime: string;
   recurrence: Recurrence;
+  /** Of a to-do. */
+  priority?: TaskPriority;
 }
 
 export function openNewEvent({ course, day, time }: { day: string; time?: string; course?: ZibObject }): void {
@@ -55,7 +59,8 @@ export function openEventEditor(item: CalendarItem): void {
   // A repeated event is changed as a whole, from its first day on.
   const first = zib.getPowerupProperty(Calendar, slots.StartDate);
   const day = isTask || recurrence === "None" ? item.day : (first ?? item.day);
-  const fields: EventFields = { title, day, startTime, endTime, recurrence };
+  const priority = isTask ? taskOfZib(zib).priority : undefined;
+  const fields: EventFields = { title, day, startTime, endTime, recurrence, priority };
   const save = (next: EventFields) => saveEvent(zib, isTask, fields, next);
   const editor = <EventEditor fields={fields} zib={zib} isTask={isTask} shownDay={item.day} onSave={save} />;
   setPopupContent(editor, { title: nameOfKind(kind), size: "sm" });
@@ -71,7 +76,10 @@ function saveEvent(zib: ZibObject, isTask: boolean, before: EventFields, next: E
     // Left as it was, it keeps what a plain text can't show, such as references.
     if (next.title !== before.title) await zib.update({ [ZibFieldKeys.KEY]: [next.title] });
     const [startTime, endTime] = [next.startTime || undefined, next.endTime || undefined];
-    if (isTask) return setTaskDueDate(zib, { date: parseDayText(next.day)!, time: startTime });
+    if (isTask) {
+      if (next.priority !== before.priority) await setTaskPriority(zib, next.priority);
+      return setTaskDueDate(zib, { date: parseDayText(next.day)!, time: startTime });
+    }
     await setCalendarEventDay(zib, next.day, { startTime, endTime });
     if (next.recurrence !== before.recurrence) await setRecurrence(zib, next.recurrence);
   });
@@ -106,6 +114,8 @@ function EventEditor({ fields: given, isTask = false, onSave, shownDay, zib }: E
     try {
       await onSave({ ...fields, title: fields.title.trim(), endTime: fields.startTime && fields.endTime });
       await closePopup();
+    } catch (error) {
+      toast.error(translate("This could not be saved: {{reason}}", { reason: (error as Error).message }));
     } finally {
       setBusy(false);
     }
@@ -132,7 +142,9 @@ function EventEditor({ fields: given, isTask = false, onSave, shownDay, zib }: E
           />
         )}
       </div>
-      {!isTask && (
+      {isTask ? (
+        <TaskPriorityField value={fields.priority} onChange={(priority) => set({ priority })} />
+      ) : (
         <Select<Recurrence>
           aria-label={translate("Repeats")}
           value={fields.recurrence}

@@ -1,4 +1,5 @@
 import type { ReactElement } from "react";
+import { TaskPriorityMark } from "#client/calendar/task_priority.tsx";
 import { today } from "#client/model/daily/daily_documents.ts";
 import { todoEntryOf } from "#client/model/todos/todo_views.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -43,6 +44,7 @@ export function TodoRow({ zib, onToggled }: TodoRowProps): ReactElement {
       >
         {title}
       </button>
+      {task.priority && !isCompleted && <TaskPriorityMark priority={task.priority} />}
       {task.recurrence !== "None" && <RefreshIcon size={14} className="zq-clr-content-tertiary" />}
       {date && (
         <span className={`shrink-0 text-sm ${isLate ? "zq-clr-content-danger" : "zq-clr-content-tertiary"}`}>

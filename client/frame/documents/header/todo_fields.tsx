@@ -1,9 +1,11 @@
 import { dequal } from "dequal";
 import { type ReactElement, useState } from "react";
+import { TaskPriorityField } from "#client/calendar/task_priority.tsx";
 import { addDays, parseDayText, startOfDay, toDayText } from "#client/model/todos/calendar_days.ts";
 import type { Recurrence } from "#client/model/todos/recurrence.ts";
 import {
   setTaskDueDate,
+  setTaskPriority,
   setTaskRecurrence,
   setTaskStartDate,
   type TaskDate,
@@ -17,7 +19,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CalendarAltIcon } from "#client/ui/icons/icons.ts";
+import { CalendarAltIcon, FlagIcon } from "#client/ui/icons/icons.ts";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { dayWithYear } from "../../language/dates.ts";
@@ -29,9 +31,9 @@ interface Schedule {
   recurrence: Recurrence;
 }
 
-/** The dates of a to-do that is open as a page. */
+/** Of a to-do that is open as a page: its dates, and how urgent it is. */
 export function TodoDocumentFields({ zib, readOnly }: { zib: ZibObject; readOnly?: boolean }): ReactElement {
-  const { startDate, dueDate, recurrence } = useReactive(() => taskOfZib(zib), [zib], "TodoDocumentFields");
+  const { startDate, dueDate, priority, recurrence } = useReactive(() => taskOfZib(zib), [zib], "TodoDocumentFields");
   const row = (label: string, before: TaskDate | undefined, setDate: typeof setTaskDueDate) => (
     <TodoDateFieldRow
       label={label}
@@ -49,6 +51,17 @@ export function TodoDocumentFields({ zib, readOnly }: { zib: ZibObject; readOnly
     <div className="grid max-w-[420px] grid-cols-5 items-center text-ui">
       {row(translate("Start date"), startDate, setTaskStartDate)}
       {row(translate("Due date"), dueDate, setTaskDueDate)}
+      <span className="col-span-2 flex items-center gap-1.5 zq-clr-content-tertiary">
+        <FlagIcon size={14} />
+        {translate("Priority")}
+      </span>
+      <TaskPriorityField
+        className="col-span-3 border-none"
+        placeholder={translate("No priority")}
+        value={priority}
+        disabled={readOnly}
+        onChange={(next) => void setTaskPriority(zib, next)}
+      />
     </div>
   );
 }
