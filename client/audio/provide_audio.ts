@@ -2,6 +2,7 @@ import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { itemDrawings } from "#client/editor/line/needs.ts";
 import { drawWhenLoaded } from "#client/editor/line/view/loaded_drawing.ts";
 import { outlineAdditions } from "#client/editor/outline/needs.ts";
+import { isRichTextAudioItem } from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
@@ -55,6 +56,27 @@ export function provideAudio(): void {
         isOffered: ({ document }) => !!document,
         run: ({ document }) => {
           if (document) showRecorderOf(document);
+        },
+      },
+    },
+    soundToRecording: {
+      row: {
+        name: "Turn Sound Into Recording",
+        category: "Record Audio/Video",
+        quickCode: "str",
+        when: "onOneLine",
+        icon: RecordLectureIcon,
+        keywords: "audio lecture transcript document source",
+        description: "With a page of its own",
+      },
+      action: {
+        isOffered: ({ zibs: [line] }) => !!soundOfLine(line),
+        async run(lookup) {
+          let recording: ZibObject | undefined;
+          await lookup.write("convertInlineAudioToAudioRecording", async ([line]) => {
+            recording = await line!.convertInlineAudioToAudioRecording(soundOfLine(line)!);
+          });
+          await recording?.zoomIntoZib();
         },
       },
     },
@@ -129,6 +151,12 @@ export function provideAudio(): void {
     const isLeft = left.length > 0 || sessionStorage.getItem("recordingUnderWay") !== null;
     if (isLeft) await (await import("./recording/recovery.ts")).recoverAndTell();
   });
+}
+
+/** The address of a sound that is all the line holds. */
+function soundOfLine(line: ZibObject | undefined): string | undefined {
+  const url = line?.getText().find(isRichTextAudioItem)?.url;
+  return url && line?.isInlineAudioConversionCandidate(url) ? url : undefined;
 }
 
 /** Into notes that are still to be made. */
