@@ -18,6 +18,7 @@ import { fieldPath } from "../zib/field_path.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { formatFields } from "./cell_formats.ts";
 import { dayInText } from "./day_in_text.ts";
 import { createPropertyOfTag } from "./new_tables.ts";
 import { createRows, orderRows } from "./row_writing.ts";
@@ -29,6 +30,7 @@ const {
   GENERATE_CARDS_FOR_COLUMN,
   KEY,
   SELECT_SOURCE_TYPE,
+  SIMPLE_TABLE_CELL_TEXT_ALIGNMENT,
   SIMPLE_TABLE_SHOW_HEADER_ROW,
   TABLE_SORT,
   TABLE_TURN_EVERY_ROW_INTO_A_DOCUMENT,
@@ -109,24 +111,34 @@ export function removeTableColumn(column: ZibObject): Promise<void> {
 
 /**
  * The rows of a pasted table have no names, and no column for them. As notes with properties they need some: those in their
- * first cells, if these hold nothing but text. Also rows that a filter hides: the column goes with all of its cells.
+ * first cells, if these hold nothing but text. Also rows that a filter hides: the column goes with all of its cells. Answers
+ * whether they have got them.
  */
-export function nameRowsByFirstColumn(table: ZibObject): Promise<void> {
+export function nameRowsByFirstColumn(table: ZibObject): Promise<boolean> {
   return writeGuarantee(`nameRowsByFirstColumn.${table._id}`, async () => {
     const { tag, columns } = getTableData(table)!;
     const first = columns.find(({ _id }) => _id !== tag._id);
-    if (!first || !table.getTableHiddenColumns().some(({ zibId }) => zibId === tag._id)) return;
+    if (!first || !table.getTableHiddenColumns().some(({ zibId }) => zibId === tag._id)) return false;
     // Its options would go with it, also those from before it was a column of texts; and its cards with all their answers.
-    if (!isText(first) || first.hasChildren() || first[GENERATE_CARDS_FOR_COLUMN]) return;
+    if (!isText(first) || first.hasChildren() || first[GENERATE_CARDS_FOR_COLUMN]) return false;
     const rows = new Map((await tag.typeChildrenZibAsync()).map((row) => [row._id, row]));
     const cells = await cellsOfColumn(first);
-    if (cells.some((cell) => cell.hasChildren() || hasClozes(cell))) return;
-    if ([...rows.values()].some(({ key }) => key?.length)) return;
-    await inSlices(cells, async ({ parent, value }) => rows.get(parent!)?.update({ [KEY]: value }));
-    await tag.update({ [KEY]: first.key });
+    if (cells.some((cell) => cell.hasChildren() || hasClozes(cell))) return false;
+    if ([...rows.values()].some(({ key }) => key?.length)) return false;
+    await inSlices(cells, async (cell) => {
+      const row = rows.get(cell.parent!);
+      await row?.update({ [KEY]: cell.value, ...valuesOf(cell, [SIMPLE_TABLE_CELL_TEXT_ALIGNMENT]) });
+      const fill = cell.getHighlightColor();
+      if (fill) await row?.setHighlightColor(fill);
+    });
+    await tag.update({ [KEY]: first.key, ...valuesOf(first, Object.values(formatFields.column)) });
     await removeTableColumn(first);
+    return true;
   });
 }
+
+const valuesOf = (zib: ZibObject, fields: readonly (keyof ZibObject)[]) =>
+  Object.fromEntries(fields.flatMap((field) => (zib[field] ? [[field, zib[field]]] : [])));
 
 export async function cellsOfColumn(column: ZibObject): Promise<ZibObject[]> {
   const naming = await column.referenceZibsAsync();
@@ -139,8 +151,7 @@ export function duplicateTableColumn(table: ZibObject, column: ZibObject): Promi
   return writeGuarantee(`duplicateTableColumn.${table._id}`, async () => {
     const at = getTableData(table)!.columns.findIndex(({ _id }) => _id === column._id);
     const copy = await addTableColumn(table, at + 1, column.key ?? []);
-    const look = [FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN, SELECT_SOURCE_TYPE] as const;
-    await copy.update(Object.fromEntries(look.flatMap((field) => (column[field] ? [[field, column[field]]] : []))));
+    await copy.update(valuesOf(column, [FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN, SELECT_SOURCE_TYPE]));
     const tagId = selectTagIdOf(column);
     if (tagId) await copy.setPowerupPropertyAsId(Slot, SelectTag, tagId);
     // Options may have others below them.

@@ -21,7 +21,7 @@ import type { PopupAnchor } from "#client/ui/popups/placement.ts";
 import { chooseNote } from "../note_question.ts";
 import type { TableBlock } from "../table_block.ts";
 import { formatEntries } from "./format_menu.ts";
-import { headOf, renameColumn } from "./names.ts";
+import { headOf, nameRowsForCards, renameColumn } from "./names.ts";
 import { sortByColumn } from "./sorting.ts";
 
 const { ENABLE_AI_AUTOFILL_FOR_COLUMN, GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
@@ -151,6 +151,8 @@ function noteTypes(block: TableBlock, column: ZibObject): MenuEntry[] {
 
 /** Which cards the cells of the column make. */
 export function cardEntriesOfColumn(block: TableBlock, column: ZibObject): MenuEntry[] {
+  const { columns, tag } = block.notes.data!;
+  const isFirst = column._id === columns.find(({ _id }) => _id !== tag._id)?._id;
   const current = column[GENERATE_CARDS_FOR_COLUMN];
   const choices: [GenerateCards | undefined, string][] = [
     [undefined, translate("None")],
@@ -161,14 +163,18 @@ export function cardEntriesOfColumn(block: TableBlock, column: ZibObject): MenuE
   return choices.map(([cards, label]) => ({
     label,
     isSelected: (current ?? undefined) === cards,
-    action: () => void block.edits.write("setCardsOfColumn", (table) => table.setCardsOfTableColumn(column, cards)),
+    action: () =>
+      void block.edits.write("setCardsOfColumn", async (table) => {
+        if (cards && !isFirst) await nameRowsForCards(table);
+        await table.setCardsOfTableColumn(column, cards);
+      }),
   }));
 }
 
 /** Other columns that are seen together with the cards of this one. */
 function shownWithCards({ edits, notes }: TableBlock, column: ZibObject): MenuEntry[] {
   const { columns, tag } = notes.data!;
-  const others = columns.filter((each) => each !== column && each !== tag);
+  const others = columns.filter(({ _id }) => _id !== column._id && _id !== tag._id);
   if (!column[GENERATE_CARDS_FOR_COLUMN] || others.length === 0) return [];
   const sides = [
     ["front", translate("Also show on the front")],

@@ -1,4 +1,5 @@
 import { askForText } from "#client/editor/line/text_question.tsx";
+import { nameRowsByFirstColumn } from "#client/model/tables/table_edits.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -21,6 +22,11 @@ export async function renameColumn(block: TableBlock, column: ZibObject): Promis
       ? column.setPowerupProperty(UsedAsTag, PowerupSlotCodes.UsedAsTag.PrimaryColumnName, text)
       : column.update({ [KEY]: text }),
   );
+}
+
+/** A card asks by the name of its row, and the rows of a pasted table have none. */
+export async function nameRowsForCards(table: ZibObject): Promise<void> {
+  if (await nameRowsByFirstColumn(table)) await table.setShowHeaderColumn(true);
 }
 
 /** A tag that stands in its table has the same name: other notes are tagged by it. */

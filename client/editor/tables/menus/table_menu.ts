@@ -28,9 +28,10 @@ import { toast } from "#client/ui/popups/toast.ts";
 import type { FitMode } from "../editing/column_fitting.ts";
 import type { TableBlock } from "../table_block.ts";
 import { cardEntriesOfColumn } from "./column_menu.ts";
-import { renameTable } from "./names.ts";
+import { nameRowsForCards, renameTable } from "./names.ts";
 
 const {
+  SIMPLE_TABLE_SHOW_HEADER_COLUMN,
   SIMPLE_TABLE_SHOW_HEADER_ROW,
   TABLE_CELL_HEIGHT,
   TABLE_TEST_INDIVIDUAL_CELLS,
@@ -101,11 +102,15 @@ function nameOfFit(mode: FitMode): string {
 
 /** Those that are not ticked stay out of sight. */
 function shownColumns({ edits, notes }: TableBlock, table: ZibObject): MenuEntry {
-  const { columns, visible } = notes.data!;
+  const { columns, tag, visible } = notes.data!;
   const toggle = ({ _id: zibId }: ZibObject, isShown: boolean) => {
     const others = table.getTableHiddenColumns().filter((hidden) => hidden.zibId !== zibId);
     const hidden = isShown ? [...others, { zibId, type: HideColumn.HIDE }] : others;
-    void edits.write("toggleColumn", () => table.updateHiddenColumns(hidden));
+    void edits.write("toggleColumn", async () => {
+      await table.updateHiddenColumns(hidden);
+      // Cards go by it.
+      if (notes.isSimple && zibId === tag._id) await table.update({ [SIMPLE_TABLE_SHOW_HEADER_COLUMN]: !isShown });
+    });
   };
   const options = columns.map((column) => {
     const isShown = visible.includes(column);
@@ -162,7 +167,11 @@ function cardEntries(block: TableBlock, table: ZibObject): MenuEntry[] {
     ...names.map(([mode, label]) => ({
       label,
       isSelected: mode === current,
-      action: () => void edits.write("setCardsOfTable", () => table.setTableTestShowEntireTable(mode)),
+      action: () =>
+        void edits.write("setCardsOfTable", async () => {
+          if (mode !== "none") await nameRowsForCards(table);
+          await table.setTableTestShowEntireTable(mode);
+        }),
     })),
     ...(asked.length > 0 ? [{ heading: translate("Which columns do you want to generate cards for?") }] : []),
     ...asked.map((column) => ({ label: notes.nameOf(column), options: cardEntriesOfColumn(block, column) })),
