@@ -4,11 +4,19 @@ import { getExamLabel } from "#client/cards/exams/exam_labels.ts";
 import { getLearnedByExam, type LearnNewItem } from "#client/cards/learning_plan/exam_content.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ExamPadFilledIcon, FolderOneIcon, PlusIcon, TextDocumentIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import {
+  ChevronRightIcon,
+  ExamPadFilledIcon,
+  FolderOneIcon,
+  PlusIcon,
+  TextDocumentIcon,
+  TrashIcon,
+} from "#client/ui/icons/icons.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { nameOf } from "../faces/card_context.tsx";
@@ -19,6 +27,7 @@ import { practiceMenu } from "../practice_menu.ts";
 import type { HomeDeck } from "./home_decks.ts";
 import type { DecksOfHome } from "./use_home_decks.ts";
 
+const { COLLAPSED_ON_FLASHCARDS_HOME } = ZibFieldKeys;
 const ROWS_AT_FIRST = 20;
 const FOLDERS_ON_A_LINE = 3;
 
@@ -76,11 +85,23 @@ type DeckRowProps = Omit<DeckListProps, "rows"> & { row: HomeDeck };
 
 function DeckRow({ decks, newContent, row }: DeckRowProps): ReactElement | null {
   const zib = decks.zibs.get(row.zibId);
+  const isExpanded = useReactive(() => zib?.refind()?.isExpandedOnFlashcardHome(), [zib], "isDeckExpanded");
   if (!zib) return null;
   return (
-    <li>
-      <DeckButton zib={zib} row={row} newContent={newContent} />
+    <li className="relative">
       {row.rows.length > 0 && (
+        <button
+          type="button"
+          aria-label={translate("Decks in {{name}}", { name: nameOf(zib) })}
+          aria-expanded={isExpanded}
+          className="absolute -start-4 top-2 rounded-xs py-0.5 zq-clr-content-tertiary hover:zq-clr-content-primary"
+          onClick={() => void zib.update({ [COLLAPSED_ON_FLASHCARDS_HOME]: isExpanded }, { dontAddToUndoRedo: true })}
+        >
+          <ChevronRightIcon size={12} className={isExpanded ? "rotate-90" : "rtl:rotate-180"} />
+        </button>
+      )}
+      <DeckButton zib={zib} row={row} newContent={newContent} />
+      {row.rows.length > 0 && isExpanded && (
         <div className="ms-6.5">
           <DeckList decks={decks} rows={row.rows} />
         </div>
