@@ -131,8 +131,8 @@ test("every action can be called by a key, which the user can choose", async () 
 });
 
 test("every action with a command is offered somewhere, and at a caret the slash finds it by its code", async () => {
-  // Only beside a recording, with a backend, and for cards that were made of a source.
-  const elsewhere = ["Play What Was Said", "Explain Selection", "Show in Source"];
+  // Only beside a recording, on a sound, with a backend, and for cards that were made of a source.
+  const elsewhere = ["Play What Was Said", "Turn Sound Into Recording", "Explain Selection", "Show in Source"];
   const offered = presentActions.filter((action) => !elsewhere.includes(commandOf(action)?.name ?? ""));
   const missing = new Set(offered.flatMap((action) => commandOf(action) ?? []));
   const labels = page.getByRole("option").locator("[data-test=command-name]");
