@@ -2,7 +2,6 @@ import { type MouseEvent, type ReactElement, useCallback, useEffect, useRef } fr
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { coverClozeIds } from "#client/model/payloads/cover_clozes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Explained } from "#client/ui/display/explained.tsx";
@@ -26,6 +25,7 @@ import { ClusterLines } from "./cluster_lines.tsx";
 import { ClusterTable } from "./cluster_table.tsx";
 import { ExtraSlots } from "./extra_slots.tsx";
 import { QueueRevealContext } from "./fill_in_the_blank.tsx";
+import { FoldedLines, isExtraDetail } from "./folded_lines.tsx";
 import { TypedAnswerResult } from "./typed_answer_result.tsx";
 
 /** The card on screen: where it belongs, the question, and the answer once it is revealed. A click reveals it. */
@@ -126,14 +126,13 @@ function QuestionAndAnswer({ card, mode, numLinesAbove }: QuestionAndAnswerProps
         <TypedAnswerResult card={card} />
         {isRevealed && <ExtraSlots zib={q} side="back" />}
         {isRevealed && <LinesBelow zib={q} isShown={isExtraDetail} className="queue-details mt-3.5" />}
+        {isRevealed && <FoldedLines zib={q} />}
       </div>
     </div>
   );
 }
 
 const isCardItem = (line: ZibObject) => line.getIsCardItem();
-const isExtraDetail = (line: ZibObject) =>
-  (line.getIsExtraCardDetail() || line.hasPowerup(BuiltInPowerupCode.QuizExplanation)) && !line.getIsCardItem();
 
 /** What a card of a handwritten page asks for stands on that page. */
 function HandwrittenQuestion({ card, isRevealed }: { card: SpacedRepetitionBase; isRevealed: boolean }) {
