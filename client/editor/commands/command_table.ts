@@ -469,6 +469,10 @@ const commands = {
     keywords: "shift tab left unindent",
     isFrequent: true,
   }),
+  outdentInPlace: command("Outdent in Place", HierarchyMove, "oip", onRows, {
+    keywords: "shift tab left unindent keep following below",
+    description: "After an outdent: the lines that followed go below, and all stand where they were",
+  }),
   moveUp: command("Move Up", HierarchyMove, "up", onRows, {
     keycode: "SwapUp",
     keywords: "swap order",

@@ -25,6 +25,10 @@ export const outlineActions: CommandActions = {
     isOffered: ({ outline, nodes }) => outline!.moves.canOutdent(nodes),
     run: ({ outline, nodes }) => outline!.moves.onPressShiftTab(nodes),
   },
+  outdentInPlace: {
+    isOffered: ({ outline }) => outline!.moves.canOutdentInOriginalLocation,
+    run: ({ outline }) => outline!.moves.outdentInOriginalLocation(),
+  },
   moveUp: shift(-1),
   moveDown: shift(1),
   deleteBullet: { run: ({ outline, nodes }) => outline!.removeZibs(nodes) },

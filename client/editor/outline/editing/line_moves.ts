@@ -27,8 +27,8 @@ interface MoveOptions {
  * returns, written when its promise resolves.
  */
 export class LineMoves {
-  /** Lines that have left others behind them, and where those begin. */
-  private lastOutdent: { parentZibId: string; portalId: string; zibIds: string[]; end: number } | undefined;
+  /** The last of the lines that were moved out, and those that had followed it and stay with their parent. */
+  private lastOutdent: { last: EditorTreeNode; following: readonly EditorTreeNode[] } | undefined;
 
   constructor(private readonly parts: OutlineParts) {}
 
@@ -113,12 +113,7 @@ export class LineMoves {
     const takesFollowing = outlineSettings().outdentsWithFollowing() && last.nodeType === EditorNodeType.ZIB;
     this.lastOutdent = undefined;
     if (!takesFollowing || following.length === 0) {
-      this.lastOutdent = {
-        parentZibId: parent.zibId,
-        portalId: parent.portalId,
-        zibIds: idsOf(nodes),
-        end: nodes[0].nodePositionAmongstSiblings,
-      };
+      if (last.nodeType === EditorNodeType.ZIB) this.lastOutdent = { last, following };
       await this.move(nodes, outer, behind, "outdentZib", { alongWith: endList });
       return;
     }
@@ -132,15 +127,20 @@ export class LineMoves {
     await this.move(nodes, outer, behind, "outdentZib", { alongWith });
   }
 
+  /** Not once the lines stand elsewhere. */
+  get canOutdentInOriginalLocation(): boolean {
+    const { last, following = [] } = this.lastOutdent ?? {};
+    const parent = following[0]?.parentNode;
+    const isBehindParent = last !== undefined && this.parts.tree.has(last) && last.parentNode === parent?.parentNode;
+    return isBehindParent && following.every((node) => node.parentNode === parent);
+  }
+
   /** The lines that followed those moved out last go below them, so that all stand where they stood before. */
   async outdentInOriginalLocation(): Promise<void> {
-    const { tree } = this.parts;
-    const { parentZibId, portalId, zibIds, end } = this.lastOutdent ?? {};
+    if (!this.canOutdentInOriginalLocation) return;
+    const { last, following } = this.lastOutdent!;
     this.lastOutdent = undefined;
-    const following = tree.getNodeForZibAndPortal(parentZibId, portalId)?.childrenNodes.slice(end) ?? [];
-    const last = tree.getNodeForZibAndPortal(zibIds?.at(-1), portalId);
-    if (last && following.length > 0)
-      await this.move(following, last, last.childrenNodes.length, "outdentInOriginalLocation");
+    await this.move(following, last, last.childrenNodes.length, "outdentInOriginalLocation");
   }
 
   /** Up (-1) or down (1) among the siblings. */
