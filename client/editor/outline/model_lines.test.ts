@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
+import { createBlankTable } from "#client/model/tables/new_tables.ts";
+import { duplicateTable } from "#client/model/tables/table_copies.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
@@ -246,6 +248,16 @@ test("what a deletion would touch leaves out what goes with it", async () => {
   };
   expect(await impactOf("a")).toEqual([["b"], ["c"]]);
   expect(await impactOf("a", "b", "c")).toEqual([[], []]);
+});
+
+test("a table whose rows another one shows too does not go without a question", async () => {
+  await createBlankTable(zib("doc"), 0, false);
+  const [table] = await zib("doc").childrenZibAsync();
+  const [row] = await table.getTagForSearchPortal()!.typeChildrenZibAsync();
+  await row.updateZibProperties({ key: ["Dune"] });
+  const view = await duplicateTable(table, "view");
+  expect((await zibThatBlockDelete([table], "doc")).tableViews).toEqual([view]);
+  expect((await zibThatBlockDelete([view], "doc")).tableViews).toEqual([]);
 });
 
 test("finished to-dos are left out for who wants that, but not the moment they are ticked", async () => {

@@ -20,6 +20,8 @@ export interface DeletionImpact {
   typeChildren: ZibObject[];
   /** Other documents that show one of them. */
   documents: ZibObject[];
+  /** Other tables with the same rows, which they would lose. */
+  tableViews: ZibObject[];
 }
 
 export async function zibThatBlockDelete(zibs: readonly ZibObject[], rootId: string): Promise<DeletionImpact> {
@@ -50,6 +52,7 @@ export async function zibThatBlockDelete(zibs: readonly ZibObject[], rootId: str
     references: [...references].filter((zib) => zib.type !== ZibType.PORTAL),
     typeChildren: [...typeChildren],
     documents: [...documents],
+    tableViews: [...portals].filter((zib) => zib.isTableView() && deleted.has(zib.getTagForSearchPortal()!)),
   };
 }
 
@@ -91,7 +94,7 @@ function documentOn(path: readonly ZibObject[]): ZibObject {
   return path.findLast((zib) => zib.isTaggedAsDocument()) ?? path[0];
 }
 
-function describe({ references, typeChildren, documents }: DeletionImpact): string[] {
+function describe({ references, typeChildren, documents, tableViews }: DeletionImpact): string[] {
   const names = (zibs: readonly ZibObject[]) => {
     const named = zibs.slice(0, MOST_NAMED).map((zib) => `“${shortNameOf(zib)}”`);
     const count = zibs.length - named.length;
@@ -99,6 +102,8 @@ function describe({ references, typeChildren, documents }: DeletionImpact): stri
   };
   return [
     documents.length > 0 && translate("Also stands in {{names}}.", { names: names(documents) }),
+    tableViews.length > 0 &&
+      translate("Other tables would lose the same rows: {{names}}.", { names: names(tableViews) }),
     references.length > 0 && translate("Referred to by {{names}}.", { names: names(references) }),
     typeChildren.length > 0 && translate("Used as a tag on {{names}}.", { names: names(typeChildren) }),
   ].filter((reason) => reason !== false);
