@@ -2,7 +2,9 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { createBlankTable } from "#client/model/tables/new_tables.ts";
 import { duplicateTable } from "#client/model/tables/table_copies.ts";
+import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
@@ -10,7 +12,7 @@ import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
-import { insertPortalAfterFocus, wrapInPortal } from "./editing/portal_lines.ts";
+import { insertPortalAfterFocus, makeBelowLine, showBeside, wrapInPortal } from "./editing/portal_lines.ts";
 import type { LineLook } from "./notes/notes_port.ts";
 import { zibThatBlockDelete } from "./notes/removal_question.ts";
 import { getZibNotes, provideLineTexts } from "./notes/zib_notes.ts";
@@ -51,6 +53,21 @@ test("portals are made, filled and emptied", async () => {
   outline.removeSelectionFromDocument();
   expect(await shown()).toBe("a\n  a1\n((\n  |");
   expect(zib("b").parent).toBeNull();
+});
+
+test("what is made beside an item of a portal shows there too", async () => {
+  await wrapInPortal(outline, [zib("b")], "doc");
+  await shown();
+  const portalId = outline.focus.focusedPortalId!;
+  await zib("a1").addToPortal(portalId, { placeAmongItems: true, position: 0 });
+  expect(await shown()).toBe("a\n  a1\n((\n  a1\n  b|\nc");
+  const item = outline.getNodeForZibAndPortal("a1", portalId)!;
+  const make = (parent: ZibObject, position: number) => createChildZib(parent, { key: ["new"] }, position);
+  const made = await makeBelowLine(zib("a1"), item, make);
+  expect(await shown()).toBe("a\n  a1\n  new\n((\n  a1\n  new\n  b|\nc");
+  const copy = await createZib(made.owner, { key: ["copy"] });
+  await showBeside(copy, outline.getNodeForZibAndPortal(made._id, portalId)!);
+  expect(await shown()).toBe("a\n  a1\n  new\n((\n  a1\n  new\n  copy\n  b|\nc");
 });
 
 test("a portal goes with the last line that it shows, wherever that is removed", async () => {

@@ -1,4 +1,6 @@
+import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { makeBelowLine } from "#client/editor/outline/editing/portal_lines.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -22,14 +24,15 @@ export function insertEmbeddedSearch(parent: ZibObject, position?: number): Prom
   );
 }
 
-/** Below a line, or in place of an empty one, which then stands behind it to write on. What it looks for is asked at once. */
-export async function insertSearchPortalAt(outline: HierarchyEditorTreeController, zib: ZibObject): Promise<void> {
-  const portal = await outline.writes.add("insertEmbeddedSearch", async () => {
-    const parent = await zib.parentZibAsync();
-    if (!parent) return insertEmbeddedSearch(zib, 0);
-    const isBlank = zib.getKeyAsString().trim() === "" && zib.numChildren() === 0;
-    return insertEmbeddedSearch(parent, (zib.positionAmongSiblings() ?? 0) + (isBlank ? 0 : 1));
-  });
+/** Below the line, or in place of an empty one. What it looks for is asked at once. */
+export async function insertSearchPortalAt(lookup: CommandLookup): Promise<void> {
+  await lookup.settle();
+  const { nodes, outline, zibs } = lookup;
+  const [[line], [zib]] = [nodes, zibs];
+  if (!line || !zib) return;
+  const portal = await outline!.writes.add("insertEmbeddedSearch", () =>
+    makeBelowLine(zib, line, insertEmbeddedSearch),
+  );
   if (portal) portalToBuild.set(portal._id);
 }
 

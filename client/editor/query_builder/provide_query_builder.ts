@@ -5,12 +5,7 @@ export function provideQueryBuilder(): void {
   addCommands({
     searchPortal: {
       action: {
-        async run(lookup) {
-          const { insertSearchPortalAt } = await import("./new_search_portal.ts");
-          await lookup.settle();
-          const [zib] = lookup.zibs;
-          if (zib) await insertSearchPortalAt(lookup.outline!, zib);
-        },
+        run: async (lookup) => (await import("./new_search_portal.ts")).insertSearchPortalAt(lookup),
       },
     },
   });

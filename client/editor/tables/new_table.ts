@@ -1,6 +1,7 @@
 import type { HtmlTable } from "#client/editor/clipboard/html/html_tables.ts";
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { sliceItems } from "#client/editor/line/items/points.ts";
+import { makeBelowLine } from "#client/editor/outline/editing/portal_lines.ts";
 import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
 import { createBlankTable, createSimpleTableFromRows, createTableOfTag } from "#client/model/tables/new_tables.ts";
 import { duplicateTable } from "#client/model/tables/table_copies.ts";
@@ -50,8 +51,8 @@ async function insert(lookup: CommandLookup, make: MakeTable): Promise<void> {
   await lookup.settle();
   const outline = lookup.outline!;
   const [zib] = lookup.zibs;
-  const portalId = lookup.nodes[0]?.portalId;
-  if (!zib || !portalId) return;
+  const [line] = lookup.nodes;
+  if (!zib || !line) return;
   const table = await outline.writes.addAtOnce("insertTable", async () => {
     if (isAnswer) {
       const answer = await make(zib, zib.numChildren());
@@ -59,16 +60,13 @@ async function insert(lookup: CommandLookup, make: MakeTable): Promise<void> {
       await answer.setIsCardItem(true);
       return answer;
     }
-    const parent = lookup.isInTitle ? undefined : await zib.parentZibAsync();
-    if (!parent) return make(zib, 0);
-    const isBlank = zib.getKeyAsString().trim() === "" && zib.numChildren() === 0;
-    return make(parent, (zib.positionAmongSiblings() ?? 0) + (isBlank ? 0 : 1));
+    return makeBelowLine(zib, line, make);
   });
   if (!table) return;
   await outline.sync.whenDone();
   await loadTableData(table);
   const tag = await table.getTagForSearchPortalAsync();
-  const node = outline.getNodeForZibAndPortal(table._id, portalId);
+  const node = outline.getNodeForZibAndPortal(table._id, line.portalId);
   const [column] = getTableData(table)?.visible ?? [];
   const rowId = table[SIMPLE_TABLE_SHOW_HEADER_ROW] ? tag?._id : rowsOfTable(table)[0];
   if (!node || !column || !rowId) return;

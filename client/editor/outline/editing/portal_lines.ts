@@ -2,7 +2,7 @@ import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { AS_PORTAL } from "../notes/zib_creation.ts";
-import { EditorNodeType } from "../tree/editor_tree_node.ts";
+import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 
 /** A portal behind the line of a Zib, with an empty line in it to write in. Answers the portal. */
 export async function insertPortalAfterFocus(
@@ -44,4 +44,29 @@ export async function wrapInPortal(
       await zib.addToPortal(portal._id, { position, placeAmongItems: true });
     outline.focus.focusOnZib(portal._id, first._id);
   });
+}
+
+/**
+ * Lets `make` put a Zib below a line, or in place of an empty one, which then stands behind it to write on. Below the title it
+ * comes first. To be used in a write.
+ */
+export async function makeBelowLine(
+  zib: ZibObject,
+  line: EditorTreeNode,
+  make: (parent: ZibObject, position: number) => Promise<ZibObject>,
+): Promise<ZibObject> {
+  const parent = line.parentNode && (await zib.parentZibAsync());
+  const isBlank = zib.getKeyAsString().trim() === "" && zib.numChildren() === 0;
+  const offset = isBlank ? 0 : 1;
+  const made = await (parent ? make(parent, (zib.positionAmongSiblings() ?? 0) + offset) : make(zib, 0));
+  await showBeside(made, line, offset);
+  return made;
+}
+
+/** Items of a portal have their home elsewhere, where the user would not see a new one. To be used in a write. */
+export async function showBeside(made: ZibObject, line: EditorTreeNode, offset = 1): Promise<void> {
+  const { nodePositionAmongstSiblings: index, parentNode, portalId, zibId } = line;
+  if (parentNode?.nodeType === EditorNodeType.PORTAL && made.parent !== zibId)
+    await made.addToPortal(portalId, { position: index + offset, placeAmongItems: true });
+  else if (!made.portalContext(portalId).filteredIsVisibleInPortal()) await made.addToPortal(portalId);
 }

@@ -1,3 +1,4 @@
+import { showBeside } from "#client/editor/outline/editing/portal_lines.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import {
   turnAdvancedTableIntoSimpleTable,
@@ -46,7 +47,8 @@ export function showTableMenu(block: TableBlock, anchor: PopupAnchor): void {
     void edits.write("toggleHeader", () =>
       table.update({ [SIMPLE_TABLE_SHOW_HEADER_ROW]: !table[SIMPLE_TABLE_SHOW_HEADER_ROW] }),
     );
-  const copy = (kind: TableCopyKind) => () => void edits.write("duplicateTable", () => duplicateTable(table, kind));
+  const copy = (kind: TableCopyKind) => () =>
+    void edits.write("duplicateTable", async () => showBeside(await duplicateTable(table, kind), block.place.node));
   const isOwnPage = block.isOnPageOfTag;
   showMenu(anchor, [
     ...(isOwnPage ? [] : [{ label: translate("Open as a page"), action: () => void table.zoomIntoZib() }]),
