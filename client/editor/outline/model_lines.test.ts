@@ -70,6 +70,20 @@ test("what is made beside an item of a portal shows there too", async () => {
   expect(await shown()).toBe("a\n  a1\n  new\n((\n  a1\n  new\n  copy\n  b|\nc");
 });
 
+test("a new item of a portal stays behind its neighbour, also when the portal names lines below other items", async () => {
+  await wrapInPortal(outline, [zib("a"), zib("b")], "doc");
+  await shown();
+  const portalId = outline.focus.focusedPortalId!;
+  await zib("a1").addToPortal(portalId, { placeAmongItems: true, position: 0 });
+  expect(await shown()).toBe("((\n  a|\n    a1\n  b\nc");
+  outline.focusOnChild(portalId, "a");
+  await outline.moves.toggleCollapse(outline.focus.node!, false, "collapse");
+  outline.onPressedEnter();
+  await outline.writes.whenIdle();
+  outline.sync.recheck(outline.nodesAsList);
+  expect(await shown()).toBe("((\n  a\n  |\n  b\nc");
+});
+
 test("a portal goes with the last line that it shows, wherever that is removed", async () => {
   const { notes } = outline;
   await notes.showInPortalAt(["a1", "b"], { portalId: "doc", parentId: "doc", afterId: "c" });

@@ -85,16 +85,17 @@ export class ZibCreation {
 
   /** An item of a portal lives beside the one after which it was put, or before which if it is the first. */
   homeOfItem(place: Place): Home {
-    const items = this.itemsOf(place.portalId);
-    const above = this.find(place.afterId) ?? items[this.indexAt(place) - 1];
-    const beside = above ?? items[0];
+    const above = this.find(place.afterId) ?? this.itemsOf(place.portalId)[this.indexAt(place) - 1];
+    const beside = above ?? this.find(place.portalId)?.portalContext(place.portalId).visibleChildrenZib()[0];
     const position = beside?.positionAmongSiblings();
     if (position === undefined) return {};
     return { parent: this.find(beside!.parent), position: position + (above ? 1 : 0) };
   }
 
+  /** With those that stand below others: they have places among all. */
   private itemsOf(portalId: string): readonly ZibObject[] {
-    return this.find(portalId)?.portalContext(portalId).visibleChildrenZib() ?? [];
+    const view = this.find(portalId)?.portalContext(portalId);
+    return view?.visibleChildrenZib({ directlyListAllItemsInPortal: true }) ?? [];
   }
 
   /** A portal lists its items, and they are at home elsewhere. */
