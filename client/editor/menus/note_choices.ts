@@ -11,6 +11,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { EmojiHit } from "#client/ui/pickers/emojis.ts";
 import { CommandLookup } from "../commands/command_lookup.ts";
 import type { HierarchyEditorTreeController as Outline } from "../outline/controller.ts";
+import { showBeside } from "../outline/editing/portal_lines.ts";
 import type { CaretMenuOptions } from "./caret_menus.ts";
 import type { DayHit } from "./days.ts";
 import { PendingReference } from "./pending_reference.ts";
@@ -90,12 +91,9 @@ export const insertPortal: ChoiceAt<SearchHit> =
       await line.write("insertPortal", async ([zib]) => {
         const root = line.findZib(node.portalId);
         const options = { forceAddPortal: true, addAsChildOfSourceId };
-        await root?.makeVisibleInDocumentOrCreatePortal(
-          zib?._id,
-          await findOrCreate(hit, recentPortals, outline),
-          offset,
-          options,
-        );
+        const shown = await findOrCreate(hit, recentPortals, outline);
+        const portal = await root?.makeVisibleInDocumentOrCreatePortal(zib?._id, shown, offset, options);
+        if (portal) await showBeside(portal, node, offset);
       });
     };
   };

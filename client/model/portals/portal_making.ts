@@ -121,7 +121,10 @@ defineZibMethods<PortalMaking>(
         return last;
       }
       if (anchor && options.addAsChildOfSourceId) return createPortal(anchor, zib, 0);
-      return createPortal((await anchor?.parentZibAsync()) ?? this, zib, position);
+      // Where a portal shows it, the anchor has another place than at home.
+      const atHome = anchor ? (anchor.positionAmongSiblings() ?? 0) + offset : 0;
+      const parent = (await anchor?.parentZibAsync()) ?? this;
+      return createPortal(parent, zib, options.forceInsertPosition ?? atHome);
     },
 
     async replaceInPlaceWithPortal() {

@@ -1,4 +1,5 @@
 import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { AS_PORTAL } from "../notes/zib_creation.ts";
@@ -65,8 +66,14 @@ export async function makeBelowLine(
 
 /** Items of a portal have their home elsewhere, where the user would not see a new one. To be used in a write. */
 export async function showBeside(made: ZibObject, line: EditorTreeNode, offset = 1): Promise<void> {
-  const { nodePositionAmongstSiblings: index, parentNode, portalId, zibId } = line;
-  if (parentNode?.nodeType === EditorNodeType.PORTAL && made.parent !== zibId)
+  const { parentNode, portalId, zibId } = line;
+  if (parentNode?.nodeType === EditorNodeType.PORTAL && made.parent !== zibId) {
+    const portal = await getZibCollection(made.owner).findOneAsync(portalId);
+    const items = (await portal?.directlyIncludedZibSortedAsync()) ?? [];
+    const index = Math.max(
+      0,
+      items.findIndex(({ _id }) => _id === zibId),
+    );
     await made.addToPortal(portalId, { position: index + offset, placeAmongItems: true });
-  else if (!made.portalContext(portalId).filteredIsVisibleInPortal()) await made.addToPortal(portalId);
+  } else if (!made.portalContext(portalId).filteredIsVisibleInPortal()) await made.addToPortal(portalId);
 }

@@ -602,6 +602,11 @@ export class ZibNotes implements NotesPort {
   async addPortal(zibId: string, afterId: string, portalId: string): Promise<string | undefined> {
     const [zib, root] = await this.collection.findManyAsync([zibId, portalId]);
     const portal = await root?.makeVisibleInDocumentOrCreatePortal(afterId, zib, undefined, { forceAddPortal: true });
+    // Behind an item of a portal, which is at home elsewhere.
+    if (portal && !portal.portalContext(portalId).filteredIsVisibleInPortal()) {
+      const position = this.creation.indexAt({ portalId, parentId: portalId, afterId });
+      await portal.addToPortal(portalId, { position, placeAmongItems: true });
+    }
     return portal?._id;
   }
 
