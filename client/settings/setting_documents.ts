@@ -1,4 +1,4 @@
-import { dequal } from "dequal";
+import { dequal } from "dequal/lite";
 import { type StoredDocument, U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { Tracker } from "#client/runtime/tracker.ts";

@@ -30,7 +30,6 @@ const SharedChat = lazyComponent<{ sessionId: string }>(
 const StudyDeckPage = lazyComponent(
   async () => (await import("#client/community/study_decks/study_deck_page.tsx")).StudyDeckPage,
 );
-const ProfilePage = lazyComponent(async () => (await import("#client/frame/account/profile_page.tsx")).ProfilePage);
 const SettingsPage = lazyComponent(async () => (await import("#client/frame/settings/settings_page.tsx")).SettingsPage);
 const Tags = lazyComponent<object>(async () => (await import("#client/frame/notes/tags_page.tsx")).Tags);
 const TodosPage = lazyComponent<object>(async () => (await import("#client/frame/todos/todos_page.tsx")).TodosPage);
@@ -155,18 +154,6 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
       showScreen(
         <Suspense>
           <StudyDeckPage key={studyDeckId} studyDeckId={studyDeckId} />
-        </Suspense>,
-      ),
-  })
-  .route({
-    name: "Community.profile",
-    path: "/profile/:username",
-    title: "Profile",
-    disabled: () => !backendBaseUrl,
-    action: ({ username = "" }, { editMode }) =>
-      showScreen(
-        <Suspense>
-          <ProfilePage key={username} username={username} beginsWithEditing={editMode === "true"} />
         </Suspense>,
       ),
   })

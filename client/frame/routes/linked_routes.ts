@@ -3,6 +3,7 @@ import { landingRoutes } from "#client/frame/landing/landing_routes.ts";
 import type { TutorialTopic } from "#client/onboarding/tutorials/topics.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
@@ -14,10 +15,22 @@ import { makeRouteDefinitionTable } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
 
 const loadTargetPage = () => import("#client/frame/phone/quick_add_target_page.tsx");
+const ProfilePage = lazyComponent(
+  async () => (await import("#client/frame/account/profile_page.tsx")).ProfilePage,
+  null,
+);
 const withoutBackend = () => !backendBaseUrl;
 
-/** Only links from outside lead to these addresses. */
+/** Only links lead to these addresses, most of them from outside. */
 export const linkedRoutes = makeRouteDefinitionTable()
+  .route({
+    name: "Community.profile",
+    path: "/profile/:username",
+    title: "Profile",
+    disabled: withoutBackend,
+    action: ({ username = "" }, { editMode }) =>
+      showScreen(createElement(ProfilePage, { key: username, username, beginsWithEditing: editMode === "true" })),
+  })
   .route({
     name: "WebClipper",
     path: "/web_clipper",

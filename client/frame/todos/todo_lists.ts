@@ -1,4 +1,4 @@
-import { dequal } from "dequal";
+import { dequal } from "dequal/lite";
 import { taskOfZib } from "#client/model/todos/tasks.ts";
 import { type TodoEntry, todoEntryOf } from "#client/model/todos/todo_views.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";

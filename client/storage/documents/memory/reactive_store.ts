@@ -1,4 +1,4 @@
-import { dequal } from "dequal";
+import { dequal } from "dequal/lite";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { Tracker } from "#client/runtime/tracker.ts";

@@ -1,4 +1,4 @@
-import { dequal } from "dequal";
+import { dequal } from "dequal/lite";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import type { ChangeSet } from "../made_changes.ts";
 import { topLevelField, valueAtPath } from "../nested_fields.ts";

@@ -1,4 +1,4 @@
-import { dequal } from "dequal";
+import { dequal } from "dequal/lite";
 import {
   DELETED_AT,
   M_CREATION_OR_LAST_UNDELETE_TIME,

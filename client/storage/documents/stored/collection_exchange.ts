@@ -1,4 +1,4 @@
-import { dequal } from "dequal";
+import { dequal } from "dequal/lite";
 import {
   P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER,
   type StoredDocument,
