@@ -18,7 +18,7 @@ export type AdminCall = readonly [path: string, needed: Needed, answer: unknown]
 
 /** Whoever may not ask is refused, also when the device believes that it may. */
 export function adminAnswers(backend: TestBackend): Answers {
-  const globalKeys = new Map<string, object>();
+  const globalKeys = new Map<string, Record<"value" | "lastUpdatedAt" | "lastUpdatedBy", unknown>>();
   const ofGlobalKeys: readonly AdminCall[] = [
     ["/global_key_value/get_admin", "ADMIN_GLOBAL_KEYS", ({ body }: Call) => globalKeys.get(body.key) ?? null],
     [
@@ -37,7 +37,7 @@ export function adminAnswers(backend: TestBackend): Answers {
     ...adminAiCalls,
     ...curriculumCalls(),
   ];
-  return Object.fromEntries(
+  const answers = Object.fromEntries(
     calls.map(([path, needed, answer]) => [
       path,
       (call: Call) => {
@@ -48,6 +48,8 @@ export function adminAnswers(backend: TestBackend): Answers {
       },
     ]),
   );
+  const valuesForEverybody = () => Object.fromEntries([...globalKeys].map(([key, { value }]) => [key, value]));
+  return { ...answers, "/get_global_keys": () => ({ body: valuesForEverybody() }) };
 }
 
 function mayCall({ user }: Call, needed: Needed): boolean {

@@ -2,6 +2,7 @@ import type { ReactElement } from "react";
 import { NoticesProvider } from "#client/ui/controls/notices.tsx";
 import { ClockMovedBackBanner, DateOverrideBanner, SyncClockBanner } from "./clock_banners.tsx";
 import { FsrsUpgradeBanner } from "./fsrs_upgrade.tsx";
+import { LiveCallBanner } from "./live_call_banner.tsx";
 import { MissingKnowledgeBaseBanner } from "./missing_knowledge_base_banner.tsx";
 import { GlobalMessageBanner, QuestionBankInvitation, UpdateBanner } from "./news_banners.tsx";
 
@@ -15,6 +16,7 @@ export function PageBanners(): ReactElement {
       <DateOverrideBanner />
       <GlobalMessageBanner />
       <NoticesProvider>
+        <LiveCallBanner />
         <FsrsUpgradeBanner />
         <UpdateBanner />
         <QuestionBankInvitation />
