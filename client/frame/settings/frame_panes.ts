@@ -26,7 +26,7 @@ export const framePanes: readonly SettingsSource[] = [
   },
   {
     pane: "Help",
-    paneLook: { name: translate("Help"), icon: HelpDocsOutlineIcon, order: 90 },
+    paneLook: { name: translate("Troubleshooting"), icon: HelpDocsOutlineIcon, order: 90 },
     load: async () => (await import("./panes/help.ts")).helpSettings(),
   },
   {

@@ -18,7 +18,7 @@ export function helpSettings(): SettingsGroup[] {
           description: translate(
             "Please use these buttons only if a member of our support team recommends you do so, or if you fully understand what they do.",
           ),
-          keywords: translate("debug information log report problem search index"),
+          keywords: translate("help debug information log report problem search index"),
           buttons: [
             { settingButtonName: translate("Copy debug information"), action: copyDebugInformation },
             { settingButtonName: translate("Prepare search again"), action: rebuildSearchIndex },
