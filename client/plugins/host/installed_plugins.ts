@@ -183,9 +183,13 @@ export async function updatePlugin(id: string): Promise<{ notes: string; errors?
   return { notes: `${id}: ${plugin.manifest.version} → ${manifest.version}` };
 }
 
-/** One after the other, so that a slow address holds up nothing but the rest of the updates. */
-export async function autoUpdateAllPlugins(): Promise<void> {
+/**
+ * One after the other, so that a slow address holds up nothing but the rest of the updates. Answers the names of those that could
+ * not be updated.
+ */
+export async function autoUpdateAllPlugins(): Promise<string[]> {
   const plugins = Object.values(installedNow());
+  const failed: string[] = [];
   for (const { pluginId } of plugins) setPluginUpdateStatus(pluginId, "checking");
   for (const plugin of plugins) {
     const { pluginId } = plugin;
@@ -196,10 +200,13 @@ export async function autoUpdateAllPlugins(): Promise<void> {
       continue;
     }
     const { errors, ...result } = await updatePlugin(pluginId);
-    if (errors) console.error(`Automatic update of the plugin ${plugin.manifest.name} failed.`, errors);
-    else console.log("[Plugin update]", (result as { notes: string }).notes);
+    if (errors) {
+      console.error(`Automatic update of the plugin ${plugin.manifest.name} failed.`, errors);
+      failed.push(plugin.manifest.name);
+    } else console.log("[Plugin update]", (result as { notes: string }).notes);
     setPluginUpdateStatus(pluginId, errors ? "error" : "latest");
   }
+  return failed;
 }
 
 function reasonToSkip({ autoUpdate = true, enabled, isLocal }: InstalledPlugin): string | undefined {

@@ -5,7 +5,12 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
 import { runPluginMethod } from "../api/plugin_methods.ts";
-import { fetchPluginManifest, getInstalledPlugins, type InstalledPlugin } from "./installed_plugins.ts";
+import {
+  autoUpdateAllPlugins,
+  fetchPluginManifest,
+  getInstalledPlugins,
+  type InstalledPlugin,
+} from "./installed_plugins.ts";
 import { followPluginCommands } from "./plugin_commands.ts";
 import { emitPluginEvent } from "./plugin_events.ts";
 import { PluginHost, type PluginLoadStatus } from "./plugin_host.ts";
@@ -45,6 +50,8 @@ export function startPlugins(): void {
     const installed = getInstalledPlugins();
     Tracker.nonreactive(() => followInstalled(installed));
   }, "plugins");
+  // What a newer version asks for can only be allowed once it is known.
+  void autoUpdateAllPlugins();
 }
 
 function followInstalled(installed: Record<string, InstalledPlugin>): void {

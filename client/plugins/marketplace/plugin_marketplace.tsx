@@ -168,7 +168,9 @@ function CheckForUpdatesButton(): ReactElement {
   const [isChecking, setChecking] = useState(false);
   const check = async () => {
     setChecking(true);
-    await autoUpdateAllPlugins().finally(() => setChecking(false));
+    const failed = await autoUpdateAllPlugins().finally(() => setChecking(false));
+    if (failed.length === 0) toast.success(translate("Your plugins are up to date."));
+    else toast.error(translate("Could not be updated: {{names}}", { names: failed.join(", ") }));
   };
   return (
     <Button
