@@ -626,6 +626,10 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
           question={forTutor(question, stored[index]!)}
           number={order.indexOf(index) + 1}
           total={order.length}
+          quiz={{
+            addQuestions: (request) => writeMoreSessionQuizQuestions(examId, exam, request),
+            setUpNewQuiz: writeNewQuiz,
+          }}
           onEndSession={() => void finishNow()}
         />
       )}

@@ -13,6 +13,7 @@ import { Env } from "#libs/shared/env.ts";
 import { TutorConversation } from "../conversation/tutor_conversation.ts";
 import { LessonPhoneAskButton, TutorConversationView } from "../conversation/tutor_conversation_view.tsx";
 import { type LessonTutorQuestion, registerInteractiveLessonTutor } from "../lesson_tutors.ts";
+import { type QuizAtHand, quizTools } from "./quiz_tools.ts";
 
 interface SessionQuizTutorProps {
   examId: string;
@@ -21,6 +22,7 @@ interface SessionQuizTutorProps {
   /** Counted from 1. */
   number: number;
   total: number;
+  quiz: QuizAtHand;
   onEndSession?(): void;
 }
 
@@ -42,7 +44,14 @@ export function SessionQuizTutor(props: SessionQuizTutorProps): ReactElement | n
         return { ...place, title: translate("Question"), markdown: question.question, questions: [question] };
       },
     });
-    const begun = new TutorConversation({ id, captureContext: () => captureAIAgentContextSnapshot() });
+    const begun = new TutorConversation({
+      id,
+      tools: quizTools(() => latest.current.quiz),
+      async captureContext() {
+        const captured = await captureAIAgentContextSnapshot();
+        return { ...captured, tool_sets: [...(captured.tool_sets ?? []), "lesson.quiz"] };
+      },
+    });
     setTutor(begun);
     return () => {
       begun.dispose();
