@@ -79,10 +79,16 @@ export async function captureContextKind(): Promise<AIAgentContextKind | null> {
 }
 
 const kindOfDocument = (document: ZibObject) => ({
-  type: document.isLearningSourceFile() ? "learning_source_file" : "visible_zibs",
+  type: typeOfDocument(document),
+  isHandwritten: document.isDrawing(),
   documentId: document._id,
   isFolder: document.isFolder(),
 });
+
+function typeOfDocument(document: ZibObject): string {
+  if (document.isDrawing()) return "visible_pages";
+  return document.isLearningSourceFile() ? "learning_source_file" : "visible_zibs";
+}
 
 /** For the line that tells the user of it. Reactive. */
 export const visibleDocumentIds = (): readonly string[] => agentWindow().openDocumentIds();
@@ -99,6 +105,10 @@ async function contextOfDocument(
   const name = `${sharedName(document)} ${idTag(document._id)}`;
   const isPdf = document.hasPowerup(UploadedFile);
   const { text: notes } = await readSharedOutline(document, MOST_LINES);
+  if (document.isDrawing()) {
+    const head = `OPEN DRAWING: ${name}. read_handwritten_or_visual_pdf reads what is written on it.`;
+    return { ...kindOfDocument(document), text: `${head}\nNOTES ON IT:\n${notes}` };
+  }
   if (!isPdf) {
     const { text: words, isCut } = firstWords(await wordsByPage(document), MOST_WORDS_OF_SOURCE);
     const said = words && `${words}${isCut ? "\n(find_quotes finds more of it.)" : ""}\nNOTES ON IT:\n`;

@@ -6,14 +6,19 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
-import { pdfPages, type StudySession, studySession } from "../needs.ts";
+import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
+import { pdfPages, type StudySession, sourceWords, studySession } from "../needs.ts";
 import { figuresOfPages, findFigureForPage } from "./pdf_figures.ts";
 import { type AIAgentRuntimeContext, type AIAgentToolHandler, makeToolErrorResult } from "./tool_handler.ts";
 
 const { UploadedFile } = BuiltInPowerupCode;
+const MOST_PICTURES = 5;
+/** Enough for small writing. */
+const PICTURE_WIDTH = 1240;
+const PICTURE_HEIGHT = 1754;
 const tutorSkills = ["study_session_tutor", "interactive_lesson_tutor"];
 
-/** Pictures, and the PDFs of a study session. */
+/** Pictures, handwriting, and the PDFs of a study session. */
 export const sourceTools: Readonly<Record<string, AIAgentToolHandler>> = {
   read_img: {
     args: z.object({ url: z.string().trim() }),
@@ -53,6 +58,27 @@ export const sourceTools: Readonly<Record<string, AIAgentToolHandler>> = {
     },
   },
 
+  read_handwritten_or_visual_pdf: {
+    args: z.object({ id: z.string(), from: z.number().int().min(1).default(1), to: z.number().int().optional() }),
+    async execute({ id, from, to = from }, { signal }) {
+      const document = await findSharedNote(id);
+      if (!document) return makeToolErrorResult("Document not found.");
+      const names = { document_id: document._id, document_name: sharedName(document) };
+      if (document.isDrawing()) {
+        const { text, isCut } = firstWords(await sourceWords().read(document), MOST_WORDS);
+        return { result: { ok: true, ...names, text, was_truncated: isCut } };
+      }
+      if (!document.hasPowerup(UploadedFile)) return makeToolErrorResult("Document is no drawing and no PDF.");
+      const { pageCount } = await pdfPages().read(document, from, from);
+      const last = Math.min(to, from + MOST_PICTURES - 1, pageCount);
+      const numbers = Array.from({ length: Math.max(0, last - from + 1) }, (_, i) => from + i);
+      const pages = await Promise.all(numbers.map((page) => readPicture(document, page, signal)));
+      const place = { start_page: from, end_page: last, total_pages: pageCount };
+      return { result: { ok: true, ...names, ...place, text: pages.join("\n\n") } };
+    },
+    sourceTexts: ({ text }) => [text],
+  },
+
   study_session_file_pdf: {
     args: z.object({
       id: z.string().optional(),
@@ -75,6 +101,13 @@ export const sourceTools: Readonly<Record<string, AIAgentToolHandler>> = {
     sourceTexts: ({ pdf_text }) => [pdf_text],
   },
 };
+
+/** What a page shows, also where the file has no words of its own. */
+async function readPicture(pdf: ZibObject, page: number, signal: AbortSignal): Promise<string> {
+  const picture = await pdfPages().draw(pdf, page, PICTURE_WIDTH, PICTURE_HEIGHT);
+  const html = picture && (await convertImageToText(picture, { about: [pdf], signal }));
+  return `PAGE ${page}:\n${html || "(no text)"}`;
+}
 
 async function pageOfFigure(pdf: ZibObject, caption: string): Promise<number | undefined> {
   const { text } = await pdfPages().read(pdf, 1, Number.POSITIVE_INFINITY);

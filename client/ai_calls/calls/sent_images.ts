@@ -15,11 +15,12 @@ export async function addressOfImageForAi(
   knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
   signal?: AbortSignal,
 ): Promise<string | undefined> {
-  const fileName = nameOfStoredFile(url);
+  const isDrawnNow = url.startsWith("data:image/");
+  const fileName = isDrawnNow ? `picture-${crypto.randomUUID()}` : nameOfStoredFile(url);
   if (fileName === undefined) return /^https?:\/\//i.test(url) ? url : undefined;
   if (isLocalKnowledgeBase(knowledgeBaseId)) return undefined;
   try {
-    const file = await readStoredFile(url, knowledgeBaseId);
+    const file = isDrawnNow ? await (await fetch(url)).blob() : await readStoredFile(url, knowledgeBaseId);
     const names = { fileName, knowledgeBaseId: resolveKnowledgeBaseId(knowledgeBaseId) };
     return await uploadFile(UploadRoute.Upload, file, names, signal);
   } catch (error) {
