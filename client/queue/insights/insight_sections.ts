@@ -1,3 +1,4 @@
+import { getPromptBucketForLessonSource } from "#client/ai_calls/calls/ai_call.ts";
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import { getImagesForText } from "#client/ai_calls/calls/image_lookup.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
@@ -54,7 +55,12 @@ export function titleOfInsight(section: InsightSection): string {
 
 type Prompt = Pick<PromptCall, "args" | "modelType" | "promptName" | "promptVersion">;
 
-export function promptOfInsight(section: Exclude<InsightSection, "Image">, texts: InsightTexts): Prompt {
+export function promptOfInsight(
+  section: Exclude<InsightSection, "Image">,
+  texts: InsightTexts,
+  /** A card of the curriculum for this exam. */
+  isForMcat: boolean,
+): Prompt {
   const { answer, question } = texts;
   const languageSpec = getLanguageSpecForConfiguredUserDataStoreLanguage();
   if (section === "Explanation") {
@@ -79,7 +85,11 @@ export function promptOfInsight(section: Exclude<InsightSection, "Image">, texts
       args: { acronym, context, question, languageSpec },
     };
   }
-  if (section === "Why True") return { promptName: "back_of_card_explain_why_true", promptVersion: 1, args };
+  if (section === "Why True") {
+    return isForMcat
+      ? { promptName: "back_of_card_explain_why_true_mcat", promptVersion: 2, args }
+      : { promptName: "back_of_card_explain_why_true", promptVersion: 1, args };
+  }
   if (section === "Near Misses") {
     return { promptName: "back_of_card_near_misses", promptVersion: 1, args, modelType: "advanced" };
   }
@@ -163,6 +173,7 @@ export async function chooseInsightSections(
     feature: AiFeature.FlashcardInsightsCore,
     args: { flashcardHierarchy: hierarchyOf(texts), isListCard: texts.acronym !== undefined, availableSections },
     about: [about],
+    bucket: getPromptBucketForLessonSource(about),
     signal,
   });
   const rated = availableSections.flatMap((section) => {

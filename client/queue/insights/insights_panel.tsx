@@ -1,4 +1,5 @@
 import { Children, type ReactElement, type ReactNode, useEffect, useState } from "react";
+import { getPromptBucketForLessonSource, isMcatLessonSource } from "#client/ai_calls/calls/ai_call.ts";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { readEtymology } from "#client/ai_calls/replies/term_ideas.ts";
@@ -84,8 +85,9 @@ interface WrittenInsightProps extends InsightsPanelProps {
 
 function WrittenInsight({ section, texts, zib }: WrittenInsightProps): ReactElement {
   const { done, error, text } = useAIPromptStream({
-    ...promptOfInsight(section, texts),
+    ...promptOfInsight(section, texts, isMcatLessonSource(zib)),
     about: [zib],
+    bucket: getPromptBucketForLessonSource(zib),
     shouldRun: true,
     errorHandlers: silentAiErrors,
   });
