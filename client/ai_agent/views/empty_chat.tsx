@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -94,8 +95,9 @@ function pillsFor(kind: AIAgentContextKind | null, noteKind: NoteKind): Pill[] {
 
 /** What it can do, in one line. What has no room is left out. */
 function FeatureStrip(): ReactElement {
+  const hasCards = useReactive(() => UserDataStore.enableFlashcardFeatures.get(), [], "agentFeatures");
   const features: readonly { icon: Icon; label: string }[] = [
-    { icon: CardsIcon, label: translate("Flashcards") },
+    ...(hasCards ? [{ icon: CardsIcon, label: translate("Flashcards") }] : []),
     { icon: BookOpenTextIcon, label: translate("Explanations") },
     { icon: OpenInEditorIcon, label: translate("Drafts") },
     { icon: CalendarAltIcon, label: translate("Exam plans") },
