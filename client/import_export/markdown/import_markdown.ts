@@ -75,7 +75,7 @@ export async function importMarkdownFiles(
           const { frontMatter, body } = readFrontMatter(
             decodeText(new Uint8Array(await filesByPath.get(path)!.arrayBuffer())),
           );
-          return { path, body, document: { path, source: sources.get(path)!, ...frontMatter } };
+          return { path, body, document: { path: withoutPageIds(path), source: sources.get(path)!, ...frontMatter } };
         }),
       );
       const documents = read.map(({ document }) => document);
@@ -83,7 +83,7 @@ export async function importMarkdownFiles(
       for (const [i, { path, body, document }] of read.entries()) {
         const documentId = ids[i]!;
         documentIds.set(path, documentId);
-        opened.push({ path, body, documentId, title: document.title ?? nameOf(path) });
+        opened.push({ path, body, documentId, title: document.title ?? nameOf(document.path) });
       }
       onProgress?.((OPENING * opened.length) / added.length);
       await slices.pause();
@@ -135,6 +135,9 @@ export async function importMarkdownFiles(
 function* inGroups<T>(items: readonly T[]): Generator<readonly T[]> {
   for (let i = 0; i < items.length; i += FILES_AT_ONCE) yield items.slice(i, i + FILES_AT_ONCE);
 }
+
+/** Some programs write one behind the name of each page, and of the folder of what is below it. */
+const withoutPageIds = (path: string) => path.replace(/ [\da-f]{32}(?=[./]|$)/g, "");
 
 const nameOf = (path: string) =>
   path
