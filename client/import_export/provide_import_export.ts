@@ -35,6 +35,9 @@ export function provideImportExport(): void {
       },
       action: { run: async (lookup) => (await import("./uploads/sound_popup.tsx")).openSoundPopup(lookup) },
     },
+    video: {
+      action: { run: async (lookup) => (await import("./uploads/video_popup.tsx")).openVideoPopup(lookup) },
+    },
     export: {
       action: {
         run: async ({ document }) => (await import("./dialog/export_dialog.tsx")).openExportPopup(document),

@@ -6,6 +6,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
+import { webVideos } from "#client/ui/needs.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -66,6 +67,9 @@ export function provideReader(): void {
         },
       },
     },
+  });
+  provide(webVideos, {
+    noteOf: async (...video) => (await import("./sources/video_source.ts")).videoSourceOf(...video),
   });
   importedFileKinds.add({
     getLabel: () => translate("PDF files"),

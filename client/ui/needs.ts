@@ -84,6 +84,12 @@ export const fileImport = service<{ uploadFiles?(files: File[], place: UploadPla
   {},
 );
 
+/** The note that stands for a video on the web, where it can be watched. Nothing for an address that leads to none. */
+export const webVideos = service<{ noteOf?(address: string, knowledgeBaseId: string): Promise<ZibObject | undefined> }>(
+  "webVideos",
+  {},
+);
+
 /** Reads notes aloud, with a voice of this computer or of a server. Nobody does without it. */
 export const readingAloud = service<{
   /** Whether the user wants this note read: it, its document, its column or all of them. Reactive. */

@@ -3,33 +3,42 @@ import { addressOfFile, isFileThere, isFileWithinReach, nameOfStoredFile } from 
 import type { AudioElement } from "#client/records/rich_text.ts";
 import { formatRecordingClock } from "#client/runtime/recording_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { keepVolumeOf } from "#client/ui/sound/media_preferences.ts";
 
 /** Only one speaks at a time. */
-let playing: HTMLAudioElement | undefined;
+let playing: HTMLVideoElement | undefined;
 
-/** Sound within a line: a button that plays it, with its length. Without an address it is still to be recorded. */
+/**
+ * Sound within a line: a button that plays it, with its length. Without an address it is still to be recorded. What has pictures too
+ * is shown as a film.
+ */
 export class InlineAudio {
   private readonly button = document.createElement("button");
-  private audio?: HTMLAudioElement;
+  private audio?: HTMLVideoElement;
 
-  constructor(host: HTMLElement, element: AudioElement) {
+  constructor(
+    private readonly host: HTMLElement,
+    element: AudioElement,
+  ) {
     host.classList.add("line-audio");
     this.button.type = "button";
     this.button.onclick = () => this.toggle();
-    host.replaceChildren(this.button);
     this.update(element);
   }
 
   update({ url }: AudioElement): void {
     this.dispose();
+    this.host.replaceChildren(this.button);
     this.button.disabled = !url;
     this.button.ariaLabel = translate("Play");
     this.button.textContent = url ? "" : translate("Recording");
     if (!url) return;
-    const audio = new Audio(addressOfFile(url));
+    const audio = document.createElement("video");
+    audio.src = addressOfFile(url);
     audio.preload = "metadata";
+    audio.onloadedmetadata = () => audio.videoWidth > 0 && this.showFilm(audio);
     audio.ondurationchange = audio.ontimeupdate = () => this.showTime();
-    audio.onplay = audio.onpause = () => this.showState();
+    audio.onplay = audio.onpause = () => this.followState(audio);
     audio.onerror = async () => {
       const isLate = nameOfStoredFile(url) && !(await isFileThere(url)) && (await isFileWithinReach(url));
       if (isLate && this.audio === audio) this.update({ url } as AudioElement);
@@ -45,13 +54,26 @@ export class InlineAudio {
     this.audio = undefined;
   }
 
+  private showFilm(film: HTMLVideoElement): void {
+    film.controls = true;
+    keepVolumeOf(film);
+    this.host.replaceChildren(film);
+  }
+
   private toggle(): void {
     const { audio } = this;
     if (!audio) return;
-    if (playing !== audio) playing?.pause();
-    playing = audio;
     if (audio.paused) void audio.play().catch(() => {});
     else audio.pause();
+  }
+
+  /** A film has buttons of its own. */
+  private followState(audio: HTMLVideoElement): void {
+    if (!audio.paused && playing !== audio) {
+      playing?.pause();
+      playing = audio;
+    }
+    this.showState();
   }
 
   private showState(): void {

@@ -53,6 +53,17 @@ export function useVideoVolumePreference() {
   return { volume: volume.useValue(), muted: muted.useValue(), toggleMute, changeVolume };
 }
 
+/** A film is as loud as the last one was, and the next one as loud as this one. */
+export function keepVolumeOf(film: HTMLVideoElement): void {
+  migrateVideoVolumePreference();
+  film.volume = volume.get();
+  film.muted = muted.get();
+  film.onvolumechange = () => {
+    volume.set(film.volume);
+    muted.set(film.muted);
+  };
+}
+
 function toggleMute(): void {
   const isSilent = volume.get() === 0;
   if (isSilent) volume.set(1);
