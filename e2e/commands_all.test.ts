@@ -83,8 +83,7 @@ const actionsOfComingFeatures: ReadonlySet<string> = new Set<ShortcutActionId>([
   "OpenTestRecorder",
   // In a browser, where tabs are the browser's
   ...(["AddNewTabBrowser", "CloseTabBrowser"] as const),
-  // Sounds, films, pages and files beside the notes
-  "EmbedVideo",
+  // Pages and files beside the notes
   ...(["HighlightReference", "HighlightNote", "CopyAsImageOrPlainText"] as const),
   // Assistants
   ...(["ToggleAiChat", "NewAiChat", "OpenAiTutorFullScreen"] as const),
@@ -95,7 +94,7 @@ const actionsOfComingFeatures: ReadonlySet<string> = new Set<ShortcutActionId>([
   "ToggleDefaultDocument",
   // Drawings
   "ImageOcclusionToggleForceRevealOtherClozes",
-  ...(["CropTool", "PDFTextSelectTool", "PDFAreaSelectTool"] as const),
+  "CropTool",
 ]);
 provideFeatures();
 const presentActions = shortcutActionIds().filter((action) => !actionsOfComingFeatures.has(action));
@@ -131,8 +130,11 @@ test("every action can be called by a key, which the user can choose", async () 
 });
 
 test("every action with a command is offered somewhere, and at a caret the slash finds it by its code", async () => {
-  // Only beside a recording, on a sound, with a backend, and for cards that were made of a source.
-  const elsewhere = ["Play What Was Said", "Turn Sound Into Recording", "Explain Selection", "Show in Source"];
+  // Only beside a recording, on a sound, with a backend, for cards that were made of a source, and with styles of one's own.
+  const elsewhere = [
+    ...["Play What Was Said", "Turn Sound Into Recording", "Explain Selection", "Show in Source"],
+    "Toggle Custom CSS",
+  ];
   const offered = presentActions.filter((action) => !elsewhere.includes(commandOf(action)?.name ?? ""));
   const missing = new Set(offered.flatMap((action) => commandOf(action) ?? []));
   const labels = page.getByRole("option").locator("[data-test=command-name]");
