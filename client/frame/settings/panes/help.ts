@@ -21,6 +21,7 @@ export function helpSettings(): SettingsGroup[] {
           keywords: translate("help debug information log report problem search index"),
           buttons: [
             { settingButtonName: translate("Copy debug information"), action: copyDebugInformation },
+            { settingButtonName: translate("Copy the log to Downloads"), action: copyLog },
             { settingButtonName: translate("Prepare search again"), action: rebuildSearchIndex },
             ...(isSupportOffered()
               ? [
@@ -47,6 +48,10 @@ export function helpSettings(): SettingsGroup[] {
 
 async function copyDebugInformation(): Promise<void> {
   await (await import("../../debug_report/copy_debug_info.ts")).copyDebugInfo();
+}
+
+async function copyLog(): Promise<void> {
+  await (await import("../../debug_report/copy_log.ts")).copyLogToDownloads();
 }
 
 async function openSupportTicket(): Promise<void> {
