@@ -3,8 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
-import { readLocalStorage } from "#libs/shared/local_storage.ts";
-import { installDesktopUpdate } from "./update_check.ts";
+import { installDesktopUpdate, tellHostOfReleaseChannel } from "./update_check.ts";
 
 /** Says whose application this is and from which channel its updates come, and offers each update that is ready. */
 export function followUpdates(): void {
@@ -15,8 +14,7 @@ export function followUpdates(): void {
   // What nobody listens to is kept, and would pass for the answer to the first check that the person asks for.
   for (const outcome of ["ipcListenOnUpdateNotAvailable", "ipcListenOnUpdateError"] as const)
     listenToHost(outcome, () => {});
-  const [betaSwitch, channel] = ["desktopAppBetaChannel", "desktopAppChannel"].map((key) => readLocalStorage(key));
-  sendToHost("applyDesktopAppChannel", betaSwitch ?? undefined, channel ?? undefined, false, _id, createdAt?.getTime());
+  tellHostOfReleaseChannel(false);
 }
 
 /** Nothing is installed unasked: the person may be in the middle of something. */

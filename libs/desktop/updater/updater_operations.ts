@@ -1,6 +1,6 @@
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
-import type { Shell } from "#libs/shell/shell.ts";
+import type { Shell, ShellWindow } from "#libs/shell/shell.ts";
 import type { PageIpc } from "../page_ipc.ts";
 import type { SettingsStore } from "../settings_store.ts";
 import { storeUpdaterUser } from "../signed_in_user.ts";
@@ -24,12 +24,7 @@ const BACKEND_BETA_URL = process.env.KESSARO_BETA_BACKEND || backendBaseUrl;
 export function registerUpdaterOperations(options: UpdaterOperationsOptions): void {
   const { ipc, shell, settings, windows, updater, native } = options;
 
-  ipc.on("requestUpdateCheck", async ({ window }) => {
-    const result = await updater.checkForUpdates();
-    console.log("checkForUpdates result jsUpdater", result);
-    if (result === "none") windows.notify(window, "ipcListenOnUpdateNotAvailable");
-    if (result === "failed") windows.notify(window, "ipcListenOnUpdateError");
-  });
+  ipc.on("requestUpdateCheck", ({ window }) => checkFor(window));
   ipc.on("requestQuitAndInstall", () => updater.quitAndInstall());
   ipc.on("setJsUpdaterEnabled", (_sender, isEnabled) => {
     updater.toggleJSUpdaterUserSetting(isEnabled);
@@ -39,25 +34,34 @@ export function registerUpdaterOperations(options: UpdaterOperationsOptions): vo
   // Only on macOS can a program have been made for another processor than the computer's.
   ipc.on("requestMacArchitectureCheck", ({ window }) => windows.notify(window, "ipcListenOnMacArchitecture", false));
 
-  ipc.on("applyDesktopAppChannel", async (_sender, betaSwitch, channel, isForced, userId, userCreatedAt) => {
+  ipc.on("applyDesktopAppChannel", async ({ window }, betaSwitch, channel, isForced, userId, userCreatedAt) => {
     storeUpdaterUser(settings, userId, userCreatedAt);
     await updater.log.pushPendingUpdateStatus();
-    await setAutoUpdaterChannelAndCheckForUpdates(betaSwitch, channel, isForced);
+    setAutoUpdaterChannel(betaSwitch, channel);
+    if (isForced) await changeVersionFor(window);
+    else if (updater.isOffered) console.log("checkForUpdates result jsUpdater", await updater.checkForUpdates());
   });
 
-  /** Forced when the user has just changed the channel and wants to see it. */
-  async function setAutoUpdaterChannelAndCheckForUpdates(
-    betaSwitch?: string,
-    channel?: string,
-    forceNativeUpdate = false,
-  ) {
+  function setAutoUpdaterChannel(betaSwitch?: string, channel?: string): void {
     const isBeta = !launchFacts.isStaging && (channel === "Beta" || betaSwitch === "true");
     const isAlpha = !launchFacts.isStaging && channel === "Alpha";
     updater.setBackendUrl(isBeta ? BACKEND_BETA_URL : backendBaseUrl);
     native.channel = isAlpha ? "alpha" : isBeta ? "beta" : "latest";
-    if (forceNativeUpdate) {
-      console.log("Changing to the release channel", native.channel);
-      await updater.checkForNativeUpdates(true);
-    } else if (updater.isOffered) console.log("checkForUpdates result jsUpdater", await updater.checkForUpdates());
+  }
+
+  /** The user has just changed the channel and wants to see it. */
+  async function changeVersionFor(window: ShellWindow): Promise<void> {
+    console.log("Changing to the release channel", native.channel);
+    // Where a package manager looks after the application, only the page can change.
+    if (native.isOffered) await updater.checkForNativeUpdates(true);
+    else await checkFor(window);
+  }
+
+  /** Every window hears of an update that is ready; only the one that asked, that there is none. */
+  async function checkFor(window: ShellWindow): Promise<void> {
+    const result = await updater.checkForUpdates();
+    console.log("checkForUpdates result jsUpdater", result);
+    if (result === "none") windows.notify(window, "ipcListenOnUpdateNotAvailable");
+    if (result === "failed") windows.notify(window, "ipcListenOnUpdateError");
   }
 }

@@ -9,11 +9,12 @@ import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { AssistantSettings } from "../../assistant/assistant_settings.tsx";
 import { durationInWords } from "../../language/dates.ts";
 import { knownKnowledgeBases } from "../../startup/open_knowledge_base.ts";
+import { type ReleaseChannel, releaseChannel } from "../../updates/release_channel.ts";
 
 const { daysToKeepNumber, maxDiscBackupFolderSizeInGB, weeksToKeepNumber } = settingsTable;
 
@@ -87,6 +88,21 @@ export function computerSettings(): SettingsGroup[] {
       title: translate("Updates"),
       isShown: () => launchFacts.canUpdate,
       options: [
+        choice<ReleaseChannel>({
+          title: translate("Versions you get"),
+          description: translate(
+            "The next ones come early and may have faults. Kessaro restarts when you change this.",
+          ),
+          keywords: translate("beta alpha release channel early preview"),
+          isShown: () => !launchFacts.isStaging,
+          valueReactive: () => releaseChannel.get(),
+          onChange: async (channel) => (await import("../../updates/update_check.ts")).changeReleaseChannel(channel),
+          values: [
+            { value: "Normal", label: translate("Finished ones") },
+            { value: "Beta", label: translate("Beta") },
+            { value: "Alpha", label: translate("Alpha") },
+          ],
+        }),
         {
           kind: "buttons",
           title: translate("Newer versions"),
