@@ -39,7 +39,8 @@ export function registerUpdaterOperations(options: UpdaterOperationsOptions): vo
     await updater.log.pushPendingUpdateStatus();
     setAutoUpdaterChannel(betaSwitch, channel);
     if (isForced) await changeVersionFor(window);
-    else if (updater.isOffered) console.log("checkForUpdates result jsUpdater", await updater.checkForUpdates());
+    else if (updater.isOffered && updater.shouldEnableJSUpdater())
+      console.log("checkForUpdates result jsUpdater", await updater.checkForUpdates());
   });
 
   function setAutoUpdaterChannel(betaSwitch?: string, channel?: string): void {

@@ -1,7 +1,7 @@
 import { type ReactElement, useState } from "react";
 import { chooseFile } from "#client/learning/choose_file.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ipcOpenCurrentDirectoryDailyBackupsFolder } from "#client/runtime/desktop_host.ts";
+import { ipcOpenCurrentDirectoryDailyBackupsFolder, sendToHost } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -14,6 +14,7 @@ import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { AssistantSettings } from "../../assistant/assistant_settings.tsx";
 import { durationInWords } from "../../language/dates.ts";
 import { knownKnowledgeBases } from "../../startup/open_knowledge_base.ts";
+import { areUpdatesAutomatic } from "../../updates/follow_updates.ts";
 import { type ReleaseChannel, releaseChannel } from "../../updates/release_channel.ts";
 
 const { daysToKeepNumber, maxDiscBackupFolderSizeInGB, weeksToKeepNumber } = settingsTable;
@@ -88,6 +89,17 @@ export function computerSettings(): SettingsGroup[] {
       title: translate("Updates"),
       isShown: () => launchFacts.canUpdate,
       options: [
+        {
+          kind: "switch",
+          title: translate("Look for new versions at each start"),
+          description: translate("They are only installed when you say so. Kessaro restarts when you change this."),
+          keywords: translate("automatic update"),
+          valueReactive: () => areUpdatesAutomatic.get(),
+          onChange: (isOn) => {
+            areUpdatesAutomatic.set(isOn);
+            sendToHost("setJsUpdaterEnabled", isOn);
+          },
+        },
         choice<ReleaseChannel>({
           title: translate("Versions you get"),
           description: translate(
