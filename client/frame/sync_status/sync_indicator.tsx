@@ -6,6 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { type SyncTrouble, syncStatusOf } from "#client/storage/sync/sync_status.ts";
+import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { dateAndTime } from "../language/dates.ts";
@@ -74,6 +75,11 @@ function SyncPanel(): ReactElement {
         {textOf(now)}
       </p>
       <p className="mt-1 zq-clr-content-secondary">{adviceOn(now)}</p>
+      {now === "upgrade" && (
+        <Button size="small" className="mt-2" onClick={checkForUpdates}>
+          {translate("Check for updates")}
+        </Button>
+      )}
       {status?.lastSyncedTime && (
         <p className="mt-2 border-t pt-2 text-sm zq-clr-content-tertiary">
           {translate("Last synced: {{time}}", { time: dateAndTime(status.lastSyncedTime) })}
@@ -81,6 +87,10 @@ function SyncPanel(): ReactElement {
       )}
     </div>
   );
+}
+
+async function checkForUpdates(): Promise<void> {
+  await (await import("../updates/update_check.ts")).checkForDesktopUpdateWithToasts();
 }
 
 function Dot({ color }: { color: string }): ReactElement {
