@@ -94,6 +94,7 @@ export class CollectionSync implements ServerSyncModule {
         const hasAll = !this.syncData.lastServerBatchFull || TabSyncedSession.loggingOut.getNonReactive();
         hasFetched = response.status === "success" && hasAll;
       }
+      if (hasFetched) TabSyncedSession.lastSyncedTime(this.displayId).set(currentTimeMs());
       await this.showWhatIsUnsent();
       this.waitForClockIfBehind();
     });
@@ -311,7 +312,6 @@ export class CollectionSync implements ServerSyncModule {
     const count = await countUnsent(this.collection, this.syncData);
     TabSyncedSession.numUnsyncedChanges(owner, collectionName).set(count);
     TabSyncedSession.haveUnsyncedInformation(this.displayId).set(count > 0);
-    TabSyncedSession.lastSyncedTime(this.displayId).set(currentTimeMs());
     TabSyncedSession.lastServerTime(this.displayId).set(this.syncData.lastServerTime);
     this.setSyncState("");
   }
