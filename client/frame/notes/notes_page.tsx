@@ -3,10 +3,11 @@ import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { knowledgeBaseLoadingState } from "#client/storage/sync/sync_status.ts";
+import { knowledgeBaseLoadingState, syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { useDelayedFlag } from "#client/ui/hooks/use_delayed_flag.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ConceptIcon, FileIcon, PlusIcon, TagIcon } from "#client/ui/icons/icons.ts";
 import { FolderWithCardsIllustration } from "#client/ui/illustrations/folder_with_cards.tsx";
@@ -15,6 +16,7 @@ import { iconOf, startDocument, titleOf } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { editedWhen } from "../language/dates.ts";
 import { router } from "../routes/page_router.ts";
+import { textOf } from "../sync_status/sync_words.ts";
 import { isListed, type NoteSummary, noteSummaries } from "./note_summaries.ts";
 import { NoteRow, RowList } from "./row_list.tsx";
 
@@ -115,16 +117,23 @@ function byLastEdit(one: NoteSummary, other: NoteSummary): number {
   return other.updated_at_estimate - one.updated_at_estimate || other.number_id - one.number_id;
 }
 
-/** On a new device: the notes are on their way. */
+/** The connection takes a moment at each start. */
+const CONNECTS_MS = 4000;
+
+/** On a new device: the notes are on their way, or what keeps them from coming. */
 function FirstFetch(): ReactElement {
+  const trouble = useReactive(() => syncStatusOf()?.trouble, [], "syncTrouble");
+  const isStuck = useDelayedFlag(CONNECTS_MS) && trouble !== undefined;
   return (
     <EmptyState
       className="mt-[8vh]"
-      picture={<Spinner className="zq-clr-content-accent" />}
-      title={translate("Getting your notes")}
+      picture={isStuck ? undefined : <Spinner className="zq-clr-content-accent" />}
+      title={isStuck ? textOf(trouble) : translate("Getting your notes")}
       action={<NewDocumentButton shortcut={useKeyHint("AddDocument")} />}
     >
-      {translate("They appear here as they arrive. You can write meanwhile.")}
+      {isStuck
+        ? translate("Your notes come here once that is settled. You can write meanwhile.")
+        : translate("They appear here as they arrive. You can write meanwhile.")}
     </EmptyState>
   );
 }

@@ -5,13 +5,12 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
-import { type SyncTrouble, syncStatusOf } from "#client/storage/sync/sync_status.ts";
+import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { dateAndTime } from "../language/dates.ts";
-
-type Look = SyncTrouble | "synced" | "syncing";
+import { type Look, textOf } from "./sync_words.ts";
 
 /** Each edit is on its way for some seconds: only what lasts longer shows. */
 const SETTLES_MS = 3000;
@@ -101,29 +100,6 @@ function lookNow(): Look {
   const status = syncStatusOf();
   if (!status) return "synced";
   return status.trouble ?? (status.isSynced ? "synced" : "syncing");
-}
-
-function textOf(current: Look): string {
-  switch (current) {
-    case "synced":
-      return translate("Everything is synced");
-    case "syncing":
-      return translate("Syncing");
-    case "offline":
-      return translate("Not connected");
-    case "throttled":
-    case "error":
-    case "clock":
-      return translate("Syncing has to wait");
-    case "tooLarge":
-      return translate("A note is too large to sync");
-    case "signIn":
-      return translate("Please sign in again");
-    case "noAccess":
-      return translate("No access to this knowledge base");
-    case "upgrade":
-      return translate("Please update Kessaro");
-  }
 }
 
 function adviceOn(current: Look): string {

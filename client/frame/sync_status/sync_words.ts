@@ -1,0 +1,28 @@
+import { translate } from "#client/runtime/translate.ts";
+import type { SyncTrouble } from "#client/storage/sync/sync_status.ts";
+
+export type Look = SyncTrouble | "synced" | "syncing";
+
+/** How it stands, in a few words. */
+export function textOf(current: Look): string {
+  switch (current) {
+    case "synced":
+      return translate("Everything is synced");
+    case "syncing":
+      return translate("Syncing");
+    case "offline":
+      return translate("Not connected");
+    case "throttled":
+    case "error":
+    case "clock":
+      return translate("Syncing has to wait");
+    case "tooLarge":
+      return translate("A note is too large to sync");
+    case "signIn":
+      return translate("Please sign in again");
+    case "noAccess":
+      return translate("No access to this knowledge base");
+    case "upgrade":
+      return translate("Please update Kessaro");
+  }
+}
