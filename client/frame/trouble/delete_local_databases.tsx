@@ -20,23 +20,24 @@ export interface DeleteLocalDatabasesButtonProps {
 
 /** For knowledge bases that the backend has too: begins anew with an empty database, which is then filled from there. */
 export function DeleteLocalDatabasesButton(props: DeleteLocalDatabasesButtonProps): ReactElement {
-  const { disable, setDisable, dueToError } = props;
-  const ask = async () => {
-    if (!dueToError && !(await isSure())) return;
-    setDisable?.(true);
-    const hasUnsent = await mayHaveUnsentChanges();
-    setDisable?.(false);
-    const kbName = knownKnowledgeBases().find(({ _id }) => _id === currentKnowledgeBaseId())?.name ?? "Guest";
-    setPopupContent(<NameQuestion kbName={kbName} hasUnsent={hasUnsent} setBusy={setDisable} />, {
-      title: translate("Delete local databases"),
-      size: "sm",
-    });
-  };
   return (
-    <Button disabled={disable} onClick={ask}>
+    <Button disabled={props.disable} onClick={() => askToDeleteLocalDatabases(props)}>
       {translate("Delete local databases")}
     </Button>
   );
+}
+
+export async function askToDeleteLocalDatabases(options: DeleteLocalDatabasesButtonProps = {}): Promise<void> {
+  const { setDisable, dueToError } = options;
+  if (!dueToError && !(await isSure())) return;
+  setDisable?.(true);
+  const hasUnsent = await mayHaveUnsentChanges();
+  setDisable?.(false);
+  const kbName = knownKnowledgeBases().find(({ _id }) => _id === currentKnowledgeBaseId())?.name ?? "Guest";
+  setPopupContent(<NameQuestion kbName={kbName} hasUnsent={hasUnsent} setBusy={setDisable} />, {
+    title: translate("Delete local databases"),
+    size: "sm",
+  });
 }
 
 function isSure(): Promise<boolean> {

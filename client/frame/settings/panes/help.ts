@@ -6,6 +6,7 @@ import { settingsPage } from "#client/ui/needs.ts";
 import { contactSupport, isSupportOffered } from "#client/ui/popups/contact_support.tsx";
 import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { router } from "../../routes/page_router.ts";
+import { isCurrentKnowledgeBaseSynced } from "../../trouble/repair.ts";
 
 export function helpSettings(): SettingsGroup[] {
   return [
@@ -23,6 +24,9 @@ export function helpSettings(): SettingsGroup[] {
             { settingButtonName: translate("Copy debug information"), action: copyDebugInformation },
             { settingButtonName: translate("Copy the log to Downloads"), action: copyLog },
             { settingButtonName: translate("Prepare search again"), action: rebuildSearchIndex },
+            ...(isCurrentKnowledgeBaseSynced()
+              ? [{ settingButtonName: translate("Delete local databases"), action: deleteLocalDatabases }]
+              : []),
             ...(isSupportOffered()
               ? [
                   { settingButtonName: translate("Contact support"), action: contactSupport },
@@ -52,6 +56,12 @@ async function copyDebugInformation(): Promise<void> {
 
 async function copyLog(): Promise<void> {
   await (await import("../../debug_report/copy_log.ts")).copyLogToDownloads();
+}
+
+/** All notes then come anew from the account. */
+async function deleteLocalDatabases(): Promise<void> {
+  await settingsPage().close();
+  await (await import("../../trouble/delete_local_databases.tsx")).askToDeleteLocalDatabases();
 }
 
 async function openSupportTicket(): Promise<void> {
