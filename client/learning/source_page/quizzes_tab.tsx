@@ -6,12 +6,14 @@ import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
-import { Button } from "#client/ui/controls/button.tsx";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ChevronRightIcon, ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
+import { ChevronRightIcon, ExamPadFilledIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { learningPlace } from "../needs.ts";
 import { isQuestionDone } from "../quizzes/exam/exam_progress.ts";
+import { examStore } from "../quizzes/exam/exam_store.ts";
 import { quizTopicsOf } from "../quizzes/exam/section_topics.ts";
 import { openOneByOneTextPracticeExamPDF } from "../quizzes/open_quiz.ts";
 import { nameOfSourceKind } from "../source_text/source_text.ts";
@@ -53,6 +55,7 @@ function QuizzesOfSource({ source }: { source: ZibObject }): ReactElement {
                 name={exam.examName}
                 state={stateOf(exam, sections)}
                 onOpen={() => openOneByOneTextPracticeExamPDF(examId, source._id)}
+                onDelete={() => void deleteQuiz(source, examId, exam)}
               />
             ))}
             {documents.map((document) => (
@@ -68,6 +71,12 @@ function QuizzesOfSource({ source }: { source: ZibObject }): ReactElement {
 /** Reactive. Quizzes of older versions are documents below their source. */
 export const quizDocumentsOf = (source: ZibObject): ZibObject[] =>
   source.childrenZibAsyncReactive().filter((child) => child.getKeyAsString().startsWith("Quiz"));
+
+async function deleteQuiz(source: ZibObject, examId: string, { examName }: PracticeExam): Promise<void> {
+  const question = translate("Delete “{{name}}” with its answers?", { name: examName });
+  if (!(await confirmUser(question, { buttonKind: "danger", acceptButtonLabel: translate("Delete") }))) return;
+  await examStore.remove(examId, source._id);
+}
 
 function QuizGeneratorList({ source, sections }: { source: ZibObject; sections: readonly LearnPdfSection[] }) {
   // Two presses would write two quizzes.
@@ -102,21 +111,31 @@ interface QuizRowProps {
   name: string;
   state?: string;
   onOpen(): unknown;
+  onDelete?(): void;
 }
 
-function QuizRow({ name, onOpen, state }: QuizRowProps): ReactElement {
+function QuizRow({ name, onDelete, onOpen, state }: QuizRowProps): ReactElement {
   const opening = useAsyncAction(async () => onOpen());
   return (
-    <li>
+    <li className="group -mx-2 flex items-center rounded-sm hover:zq-clr-background-secondary">
       <button
         type="button"
-        className="-mx-2 flex min-h-9 w-[calc(100%+16px)] items-center gap-3 rounded-sm px-2 text-start hover:zq-clr-background-secondary"
+        className="flex min-h-9 min-w-0 flex-1 items-center gap-3 px-2 text-start"
         onClick={() => void opening.run()}
       >
         <span className="min-w-0 flex-1 truncate">{name}</span>
         {state && <span className="shrink-0 text-sm zq-clr-content-secondary">{state}</span>}
         <ChevronRightIcon size={14} className="shrink-0 zq-clr-content-tertiary rtl:-scale-x-100" />
       </button>
+      {onDelete && (
+        <IconButton
+          icon={TrashIcon}
+          size="small"
+          label={translate("Delete")}
+          className="me-1 opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
+          onClick={onDelete}
+        />
+      )}
     </li>
   );
 }

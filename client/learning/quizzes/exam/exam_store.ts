@@ -16,6 +16,7 @@ export interface ExamStore {
    */
   change(examId: string, sourceId: string, change: ExamChange): Promise<void>;
   add(examId: string, exam: PracticeExam): Promise<void>;
+  remove(examId: string, sourceId: string): Promise<void>;
 }
 
 /** `draft` has what is written in the same step: the sections of the source. */
@@ -41,6 +42,9 @@ export const examStore: ExamStore = {
     const source = await findSource(exam.learnPdfZibId);
     if (!source) throw new Error("Missing Learn PDF Zib");
     await source.changeLearningContent(({ exams }) => void exams.set(examId, exam));
+  },
+  async remove(examId, sourceId) {
+    await (await findSource(sourceId))?.changeLearningContent(({ exams }) => void exams.delete(examId));
   },
 };
 
