@@ -4,8 +4,11 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { findLearningSource } from "../../state/source_state.ts";
 import type { ChoiceCard } from "./rounds.ts";
 
 /** A card with both sides, of which one can be chosen among others. */
@@ -16,11 +19,17 @@ export interface LearnMCQCard extends ChoiceCard {
   questionText: string;
 }
 
+/** What a deck was written from. */
+export interface OriginOfDeck {
+  source: ZibObject;
+  section: LearnPdfSection;
+}
+
 /** The cards of a deck that can be asked so. Clozes and lists can't: other answers would not fit them. */
 export async function loadLearnMCQCards(
   deckId: string,
   cardIds?: readonly string[],
-): Promise<{ deckName: string; cards: LearnMCQCard[] } | undefined> {
+): Promise<{ deckName: string; cards: LearnMCQCard[]; origin?: OriginOfDeck } | undefined> {
   const deck = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(deckId);
   if (!deck) return undefined;
   const ids = cardIds ?? (await deck.allCardIdsInDeck({ onlyDueCards: false }));
@@ -34,5 +43,13 @@ export async function loadLearnMCQCards(
     const [questionText, answerText] = [textOf(question), textOf(answer)];
     return questionText && answerText ? [{ id: cardId, zib: q, question, answer, questionText, answerText }] : [];
   });
-  return { deckName: deck.getKeyAsString(), cards };
+  return { deckName: deck.getKeyAsString(), cards, origin: await originOf(deckId, cards) };
+}
+
+async function originOf(deckId: string, [card]: readonly LearnMCQCard[]): Promise<OriginOfDeck | undefined> {
+  const sourceId = card?.zib[ZibFieldKeys.LEARN_PDF_SOURCE_INFO]?.pdfId;
+  const source = sourceId ? await findLearningSource(sourceId) : undefined;
+  const { sections } = (await source?.getLearningContent()) ?? {};
+  const section = [...(sections?.values() ?? [])].find(({ flashcardsDocZibId }) => flashcardsDocZibId === deckId);
+  return source && section && { source, section };
 }

@@ -6,8 +6,9 @@ import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsyncWithLoader } from "#client/ui/hooks/use_async.ts";
 import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
+import { navigateToLearnSummary } from "../../summary/open_summary.ts";
 import { AnswerOption } from "../screen/question_view.tsx";
-import { type LearnMCQCard, loadLearnMCQCards } from "./learn_cards.ts";
+import { type LearnMCQCard, loadLearnMCQCards, type OriginOfDeck } from "./learn_cards.ts";
 import { LearnMCQQuestionCell, LearnMCQRoundSummary } from "./round_summary.tsx";
 import { canChoose, choicesFor, placeFromText, placeToText, roundsOf } from "./rounds.ts";
 
@@ -28,7 +29,9 @@ export function LearnMCQPage({ cardIds, deckId }: LearnMCQPageProps): ReactEleme
       />
     );
   }
-  return <Rounds key={deckId} name={[deckId, ...(cardIds ?? [])].join()} {...state} />;
+  const readSummary = ({ section, source }: OriginOfDeck) =>
+    navigateToLearnSummary(source, section, { afterReadAction: { documentZibId: deckId, cardIds } });
+  return <Rounds key={deckId} name={[deckId, ...(cardIds ?? [])].join()} {...state} onReadSummary={readSummary} />;
 }
 
 interface RoundsProps {
@@ -36,9 +39,12 @@ interface RoundsProps {
   name: string;
   cards: readonly LearnMCQCard[];
   deckName: string;
+  origin?: OriginOfDeck;
+  /** Which leads back here. */
+  onReadSummary(origin: OriginOfDeck): void;
 }
 
-function Rounds({ cards, deckName, name }: RoundsProps): ReactElement {
+function Rounds({ cards, deckName, name, onReadSummary, origin }: RoundsProps): ReactElement {
   const rounds = useMemo(() => roundsOf(cards), [cards]);
   const [kept, keep] = useKeptDraft(`choices.${name}`);
   const { left, round } = placeFromText(kept, rounds);
@@ -72,6 +78,8 @@ function Rounds({ cards, deckName, name }: RoundsProps): ReactElement {
         roundNumber={round + 1}
         isLastRound={round === rounds.length - 1}
         onContinue={() => startRound(round + 1)}
+        source={origin?.source}
+        onReadSummary={() => origin && onReadSummary(origin)}
       />
     );
   }

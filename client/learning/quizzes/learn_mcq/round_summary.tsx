@@ -2,6 +2,7 @@ import { Fragment, type ReactElement, useState } from "react";
 import { openAIChatWithPrompt } from "#client/ai_agent/opening.ts";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -16,14 +17,18 @@ interface LearnMCQRoundSummaryProps {
   onContinue(): void;
   roundNumber: number;
   title: string;
+  /** From which the cards were written. */
+  source?: ZibObject;
+  onReadSummary(): void;
 }
 
 /** Between two rounds: what was asked, and time to think about it. */
 export function LearnMCQRoundSummary(props: LearnMCQRoundSummaryProps): ReactElement {
-  const { cards, deckName, isLastRound, onContinue, roundNumber, title } = props;
+  const { cards, deckName, isLastRound, onContinue, onReadSummary, roundNumber, source, title } = props;
   const [question, setQuestion] = useState("");
   const zibs = cards.map(({ zib }) => zib);
   const hasTutor = useReactive(() => mayUseAi(zibs, AiFeature.AiTutor), [cards], "LearnMCQRoundSummary");
+  const hasSummary = useReactive(() => !!source && mayUseAi([source], AiFeature.LearnPDF), [source], "hasSummary");
   const ask = () => {
     if (!question.trim()) return;
     openAIChatWithPrompt({ prompt: followUpPrompt(deckName, title, cards, question.trim()), submitImmediately: true });
@@ -58,9 +63,16 @@ export function LearnMCQRoundSummary(props: LearnMCQRoundSummaryProps): ReactEle
               </Button>
             </div>
           )}
-          <Button kind="primary" size="large" className="self-start" onClick={onContinue}>
-            {isLastRound ? translate("Finish") : translate("Next round")}
-          </Button>
+          <div className="flex flex-wrap gap-2">
+            <Button kind="primary" size="large" onClick={onContinue}>
+              {isLastRound ? translate("Finish") : translate("Next round")}
+            </Button>
+            {hasSummary && (
+              <Button size="large" onClick={onReadSummary}>
+                {translate("Read Summary")}
+              </Button>
+            )}
+          </div>
         </section>
         <section className="min-w-[300px] flex-[1.4]">
           <h2 className="mb-2 font-semibold text-ui">{translate("Cards Reviewed")}</h2>
