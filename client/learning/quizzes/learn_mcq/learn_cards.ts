@@ -13,6 +13,7 @@ import type { ChoiceCard } from "./rounds.ts";
 
 /** A card with both sides, of which one can be chosen among others. */
 export interface LearnMCQCard extends ChoiceCard {
+  deckId: string;
   zib: ZibObject;
   question: RichText;
   answer: RichText;
@@ -41,7 +42,9 @@ export async function loadLearnMCQCards(
     if (answer.some(isRichTextImageItem)) return [];
     const textOf = (text: RichText) => RichTextStore.toString(text, { knowledgeBaseId: q.owner }).trim();
     const [questionText, answerText] = [textOf(question), textOf(answer)];
-    return questionText && answerText ? [{ id: cardId, zib: q, question, answer, questionText, answerText }] : [];
+    return questionText && answerText
+      ? [{ id: cardId, deckId, zib: q, question, answer, questionText, answerText }]
+      : [];
   });
   return { deckName: deck.getKeyAsString(), cards, origin: await originOf(deckId, cards) };
 }

@@ -99,8 +99,9 @@ export function LearnMCQQuestionCell({ card }: { card: LearnMCQCard }): ReactEle
     [card],
     "LearnMCQQuestionCell",
   );
-  // The document is the deck, as a rule, and has its name on the page.
-  const context = above.slice(1).map((zib) => zib.getKeyAsString());
+  // The deck has its name on the page.
+  const belowDeck = above.slice(above.findIndex(({ _id }) => _id === card.deckId) + 1);
+  const context = belowDeck.map((zib) => zib.getKeyAsString());
   return (
     <>
       {context.map((name, n) => (
