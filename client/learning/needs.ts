@@ -35,6 +35,8 @@ export const sourceReading = service<{
   readHandwriting?(source: ZibObject): Promise<readonly { page: number; text: string }[]>;
   /** Of a recording. */
   readTranscript?(source: ZibObject): Promise<SpokenLine[]>;
+  /** Why there is nothing to learn from a web page. Reactive. */
+  reasonOfProtectedPage?(sourceId: string): string | undefined;
   /** Of a recording or a video. */
   playFrom?(source: ZibObject, timestampMs: number): Promise<void>;
   /** Or at the place with that number, where the source has no pages. `words`: marked for a moment where the page has something like them. */

@@ -5,6 +5,7 @@ import { getLearningContentReactive } from "#client/model/payloads/learning_cont
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { studyPlans } from "#client/reader/needs.ts";
+import { reasonOfProtectedPage } from "#client/reader/web/article_errors.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
@@ -104,6 +105,7 @@ export function provideLearningPlace(): void {
       const names = files.map(({ name }) => name);
       return spokenLinesOf(await readRecordedWords(source, names), files);
     },
+    reasonOfProtectedPage,
     playFrom,
     async openAtPage(source, page, words) {
       const { owner: knowledgeBaseId, _id: sourceZibId } = source;

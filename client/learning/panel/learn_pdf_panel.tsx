@@ -11,7 +11,7 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { InteractiveLearnDesktopReadingAnimation } from "#client/ui/mascot/reading_mascot.tsx";
 import { backendBaseUrl } from "#libs/shared/env.ts";
-import { learningPlace } from "../needs.ts";
+import { learningPlace, sourceReading } from "../needs.ts";
 import { noticeOtherWindow, type PlanRunState, planRunOf, startStudyPlan } from "../pipeline/plan_runs.ts";
 import { nameOfSourceKind } from "../source_text/source_text.ts";
 import {
@@ -30,8 +30,9 @@ export function LearnPdfPanel(): ReactElement | null {
 }
 
 export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
-  const { run, state, content, isPrivate, isAiOn, readId } = useReactive(
+  const { run, state, content, isPrivate, isAiOn, readId, protection } = useReactive(
     () => ({
+      protection: sourceReading().reasonOfProtectedPage?.(source._id),
       readId: sectionBeingRead(source._id),
       run: planRunOf(source._id),
       state: mergeLearnPdfState(source._id, source.reactOnUpdates() ?? source),
@@ -50,6 +51,7 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
   if (beingRead) return <GuidedReading key={readId} source={source} section={beingRead} canUseAi={canUseAi} />;
   if (sections.length > 0)
     return <PlanView {...{ source, state: state!, sections, exams: content.exams, canUseAi, run }} />;
+  if (protection) return <Gate title={translate("We can't read this page")} text={protection} />;
   if (run) {
     return (
       <Gate>

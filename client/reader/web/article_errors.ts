@@ -1,3 +1,4 @@
+import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { translate } from "#client/runtime/translate.ts";
 
 export const articleErrorKinds = [
@@ -26,6 +27,15 @@ export class ArticleError extends Error {
   ) {
     super(`The page could not be read: ${kind}`, options);
   }
+}
+
+/** By the ids of sources that are on screen, or were. */
+export const articleFailures = new ReactiveMap<string, ArticleErrorKind>("articleFailures");
+
+/** What to tell of a page whose site keeps it from us. Reactive. */
+export function reasonOfProtectedPage(sourceId: string): string | undefined {
+  const kind = articleFailures.get(sourceId);
+  return kind === "LoginRequired" || kind === "AccessDenied" ? messageOfFailure(kind) : undefined;
 }
 
 /** The host tells the status of the answer, or the words of the network. */

@@ -14,7 +14,7 @@ import { RefreshIcon, WebsiteIcon } from "#client/ui/icons/icons.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import { hostNameOf } from "../sources/websites.ts";
 import { ArticleBars } from "./article_bars.tsx";
-import { ArticleError, type ArticleErrorKind, messageOfFailure } from "./article_errors.ts";
+import { ArticleError, type ArticleErrorKind, articleFailures, messageOfFailure } from "./article_errors.ts";
 import { ArticleReader } from "./article_reader.ts";
 import { ReadProgress } from "./read_progress.tsx";
 import { renderArticle } from "./render_article.ts";
@@ -50,9 +50,12 @@ function LoadedSource({ paneId, source }: { paneId: string; source: ZibObject })
     setState("loading");
     try {
       setState({ content: await renderArticle(await load(source), source.owner) });
+      articleFailures.delete(source._id);
     } catch (error) {
       console.error("An article could not be read", error);
-      setState({ failure: error instanceof ArticleError ? error.kind : "Incomplete" });
+      const failure = error instanceof ArticleError ? error.kind : "Incomplete";
+      articleFailures.set(source._id, failure);
+      setState({ failure });
     }
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: another source is another component
