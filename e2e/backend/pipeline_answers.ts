@@ -6,7 +6,7 @@ import { runSteps } from "./admin_ai_answers.ts";
 import { writtenFlashcards } from "./ai_answers.ts";
 import { type Answers, refusal } from "./answers.ts";
 import { lessonCalls, lessonSteps, quickOcclusionSteps } from "./lesson_answers.ts";
-import { examStyleSteps } from "./quiz_answers.ts";
+import { appliedQuestions, examStyleSteps } from "./quiz_answers.ts";
 import type { TestBackend } from "./test_backend.ts";
 
 /** What a run does one after the other: changes of its output, or a stop after which it can go on. After a "pause" it keeps its name. */
@@ -109,6 +109,7 @@ export function pipelineAnswers(backend: TestBackend): Answers {
       return { body: { result: backend.replyTo(name, call, lessonCalls[name]?.(call.body.args)) } };
     },
     "/prompt_pipelines/:pipeline/lesson-calls": () => ({ body: { calls: [] } }),
+    "/prompt_pipelines/:pipeline/pdf-quiz-application": ({ body }) => ({ body: { questions: appliedQuestions(body) } }),
   };
 }
 

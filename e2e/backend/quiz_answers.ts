@@ -19,6 +19,16 @@ export function writtenQuestions({ body }: Call): string {
   return JSON.stringify({ questions });
 }
 
+/** In other styles than recall. */
+export function appliedQuestions({ count, outline, styles }: Record<string, any>): object[] {
+  const bullets = [...String(outline).matchAll(/^- \[(\d+)\] (.+)$/gm)].slice(0, count);
+  return bullets.map(([, number, text], n) => ({
+    ...{ type: "multiple_choice", question: `What follows from number ${number}? (${styles[n % styles.length]})` },
+    ...{ correct_answer: text, wrong_answers: [`Not: ${text}`, `Never: ${text}`, `Hardly: ${text}`] },
+    outlineBulletNumbers: [Number(number)],
+  }));
+}
+
 const oralQuestion = { topic: "Ice", stem: "", question: "Why does ice float?", keyPoints: ["Lower density"] };
 
 export const quizTexts: Record<string, unknown> = {

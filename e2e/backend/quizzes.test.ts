@@ -73,6 +73,16 @@ test("a quiz is written from a text, and its answers outlive a kill", async () =
   await page.getByText("1/2").waitFor();
 });
 
+test("a quiz from a text asks in the styles that were picked", async () => {
+  await runCommand("Generate AI Quiz");
+  await page.getByPlaceholder("Paste your text here").fill("# Steam\nSteam burns. It rises. It is a gas.");
+  await button("Generate Quiz").click();
+  await page.getByRole("checkbox", { name: "Comparisons" }).click();
+  await page.getByRole("checkbox", { name: "Recall" }).click();
+  await button("Create Practice Exam").click();
+  await page.getByText("What follows from number 1? (comparison)").waitFor();
+});
+
 /** The open document gets a study plan of one section. No other quiz has its title, by which its own is found on the disk. */
 async function planSection(): Promise<void> {
   await page.evaluate(async () => {

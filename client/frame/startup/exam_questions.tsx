@@ -3,6 +3,7 @@ import type { ExamPlan } from "#client/courses/needs.ts";
 import { sharedText } from "#client/editor/note_views/shared_notes.ts";
 import { createExamFromText } from "#client/learning/quizzes/from_text/text_exam.ts";
 import { PracticeExamQuestionStyleSheet, toQuizOptions } from "#client/learning/quizzes/setup/practice_exam_sheet.tsx";
+import { stylesOfAnyText } from "#client/learning/quizzes/writing/quiz_options.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { QuizGenerationOptions } from "#client/records/practice_exam.ts";
@@ -35,6 +36,7 @@ export function openPracticeExamPopup({ coverageLabel, examZib, materialIds }: E
     <PracticeExamQuestionStyleSheet
       title={nameOfExam(examZib)}
       description={coverageLabel}
+      fittingQuestionStyles={stylesOfAnyText}
       onCancel={() => void closePopup()}
       onCreate={async (options) => {
         try {

@@ -9,6 +9,7 @@ import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { PracticeExamQuestionStyleSheet, toQuizOptions } from "../setup/practice_exam_sheet.tsx";
+import { stylesOfAnyText } from "../writing/quiz_options.ts";
 import { createExamFromText } from "./text_exam.ts";
 
 interface GivenText {
@@ -53,6 +54,7 @@ function TextExamDialog({ given }: { given?: GivenText }): ReactElement {
   if (isTextGiven) {
     return (
       <PracticeExamQuestionStyleSheet
+        fittingQuestionStyles={stylesOfAnyText}
         onCancel={() => setTextGiven(false)}
         onCreate={async (options) => {
           try {

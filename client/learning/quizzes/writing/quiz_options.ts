@@ -15,6 +15,8 @@ export const questionStyles = [
   { id: "calculation", label: () => translate("Calculations") },
   { id: "case", label: () => translate("Cases") },
 ] as const;
+/** Any text has them. Not every one has something to calculate, or a case. */
+export const stylesOfAnyText = ["recall", "application", "definition", "comparison"] as const;
 
 export const questionCounts = [5, 10, 15, 20, 25, 30] as const;
 export const DEFAULT_QUESTION_COUNT = 10;
