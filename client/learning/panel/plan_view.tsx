@@ -7,6 +7,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { Select } from "#client/ui/controls/select.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LearningOverview } from "../overview/learning_overview.tsx";
@@ -149,8 +150,30 @@ type RestProps = Pick<PlanViewProps, "source" | "state" | "sections">;
 /** What no run has come to yet. */
 function RestOfSource({ source, state, sections }: RestProps): ReactElement | null {
   const rest = restOfPlan(state, sections.length);
+  const [chosenIndex, setChosenIndex] = useState<number>();
   if (!rest) return source.isDrawing() ? <WrittenSince source={source} state={state} /> : null;
-  const { nextChapter: next, sectionCount: count } = rest;
+  const { chaptersLeft, sectionCount: count } = rest;
+  const next = chaptersLeft.find(({ chapterIndex }) => chapterIndex === chosenIndex) ?? chaptersLeft[0];
+  if (next && chaptersLeft.length > 1) {
+    return (
+      <div className="mt-2 flex flex-wrap items-center gap-3 border-t pt-3 ps-8 text-ui zq-clr-content-secondary">
+        {translate("Next chapter")}
+        <Select
+          aria-label={translate("Next chapter")}
+          className="min-w-0 flex-1"
+          value={next.chapterIndex}
+          onChange={setChosenIndex}
+          options={chaptersLeft.map(({ chapterIndex, displayTitle, title }) => ({
+            value: chapterIndex,
+            label: displayTitle ?? title,
+          }))}
+        />
+        <Button onClick={() => void startStudyPlan(source, { chapterIndex: next.chapterIndex })}>
+          {translate("Analyze")}
+        </Button>
+      </div>
+    );
+  }
   return (
     <div className="mt-2 flex items-center gap-3 border-t pt-3 ps-8 text-ui zq-clr-content-secondary">
       <p className="min-w-0 flex-1">

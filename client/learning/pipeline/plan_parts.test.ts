@@ -38,6 +38,7 @@ test("each run goes on where the last one ended: chapter by chapter, or so many 
   expect(nextPart(words, chapters, undefined)).toMatchObject({ from: 900, to: 9000 });
   expect(nextPart(words, chapters, { chapterProgress: { 0: 9000 } })).toMatchObject({ from: 18_000, to: 27_000 });
   expect(nextPart(words, chapters, { chapterProgress: { 0: 9000, 2: 27_000 } })).toBeUndefined();
+  expect(nextPart(words, chapters, undefined, 2)).toMatchObject({ from: 18_000, to: 27_000 });
 });
 
 test("sections are whole headings, with their pages, and numbers that go on", () => {

@@ -32,7 +32,7 @@ const isAtWork = (zibId: string) => {
 
 export async function startStudyPlan(
   source: ZibObject,
-  options: Pick<PlanRequest, "replacesOld" | "skipImportanceFilter"> = {},
+  options: Pick<PlanRequest, "chapterIndex" | "replacesOld" | "skipImportanceFilter"> = {},
 ): Promise<void> {
   await runAlone(source, { type: "loading" }, () => {
     return makeStudyPlan({

@@ -49,6 +49,8 @@ export interface PlanRequest {
   /** The old plan gives way to the new one, once that is whole. Else the plan grows by the next part of the source. */
   replacesOld?: boolean;
   skipImportanceFilter?: boolean;
+  /** Instead of the next one. */
+  chapterIndex?: number;
   onStep(step: PlanStep): void;
   /** The source is in another language than AI would write in. Resolves when the person has chosen one. */
   askLanguage(detected: string): Promise<void>;
@@ -115,7 +117,7 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
   const dontReadCache = replacesOld || before?.bypassAiCacheAfterRegeneration === true;
   const old = replacesOld ? undefined : before;
   const chapters = old?.chapters ?? (await chaptersOf(source, text, words, language, dontReadCache));
-  const part = nextPart(words, chapters, old);
+  const part = nextPart(words, chapters, old, request.chapterIndex);
   if (!part) {
     // Nobody wrote anything: strokes were moved, or erased.
     const plan = { sourceDocumentLastGenerationState };
@@ -215,8 +217,10 @@ export function nextPart(
   words: SourceWords,
   chapters: readonly LearnPdfChapter[],
   state: Pick<LearnPdfState, "chapterProgress" | "consumedWordCount"> | undefined,
+  chapterIndex?: number,
 ): PlannedPart | undefined {
   for (const chapter of chapters) {
+    if (chapterIndex !== undefined && chapter.chapterIndex !== chapterIndex) continue;
     const from = state?.chapterProgress?.[chapter.chapterIndex] ?? chapter.startWordOffset;
     if (!chapter.dontWantToLearn && from < chapter.endWordOffset) return { from, to: chapter.endWordOffset, chapter };
   }

@@ -75,7 +75,7 @@ test("a chapter that nobody wants to learn is no rest of the plan", () => {
   const worked = { totalWordCount: 30_000, consumedWordCount: 10_000, chapterProgress: { 0: 10_000 } };
   const restWith = (...chapters: ReturnType<typeof chapter>[]) => {
     const rest = restOfPlan({ ...worked, chapters }, 4);
-    return rest && [rest.nextChapter?.chapterIndex, rest.sectionCount];
+    return rest && [rest.chaptersLeft[0]?.chapterIndex, rest.sectionCount];
   };
   const leftOut = { dontWantToLearn: true };
   expect(restWith()).toEqual([undefined, 8]);

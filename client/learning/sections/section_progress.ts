@@ -97,7 +97,7 @@ export function estimateMoreSections({
 
 export interface RestOfPlan {
   /** Of a source that is worked through by chapters. */
-  nextChapter?: LearnPdfChapter;
+  chaptersLeft: readonly LearnPdfChapter[];
   /** As it is expected. */
   sectionCount: number;
 }
@@ -118,5 +118,6 @@ export function restOfPlan(state: WorkedThrough, existingSectionCount: number): 
     totalWordCount: consumedWordCount + wordsLeft,
     frontMatterWordCount: chapters[0]?.startWordOffset,
   });
-  return sectionCount === 0 ? undefined : { sectionCount, nextChapter: chapters.find((each) => wordsLeftIn(each) > 0) };
+  if (sectionCount === 0) return undefined;
+  return { sectionCount, chaptersLeft: chapters.filter((each) => wordsLeftIn(each) > 0) };
 }

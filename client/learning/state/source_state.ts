@@ -138,9 +138,12 @@ export async function learnPdfPageSetGeneratedContent(zibId: string, made: Gener
     if (made.replacesOld) draft.exams.clear();
     for (const id of draft.sections.keys()) if (!isOld.has(id)) draft.sections.delete(id);
     for (const section of made.sections) draft.sections.set(section.sectionId, withCarriedMastery(section, carried));
+    // A later chapter may have come first.
+    const chapterOf = (id: string) => draft.sections.get(id)?.chapterIndex ?? 0;
+    const ids = [...isOld, ...made.sections.map(({ sectionId }) => sectionId)];
     writeGeneration(draft, made.replacesOld ? undefined : state, {
       ...made.plan,
-      sectionOrder: [...isOld, ...made.sections.map(({ sectionId }) => sectionId)],
+      sectionOrder: ids.sort((one, other) => chapterOf(one) - chapterOf(other)),
     });
     writeUserState(draft, source, state, carried.length > 0 ? { carriedBulletMastery: carried } : {});
   });
