@@ -1,5 +1,6 @@
 import { lessonsOnText } from "#client/drawing/needs.ts";
 import { learningPlace, type ReadablePdf, sourceReading } from "#client/learning/needs.ts";
+import { quizDocumentsOf } from "#client/learning/source_page/quiz_documents.ts";
 import { sourceOnScreen } from "#client/learning/source_summary/needs.ts";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -51,7 +52,8 @@ export function provideLearningPlace(): void {
     title: () => translate("Quizzes"),
     isListed() {
       const source = currentSource();
-      return source !== undefined && getLearningContentReactive(source).exams.size > 0;
+      if (!source) return false;
+      return getLearningContentReactive(source).exams.size > 0 || quizDocumentsOf(source).length > 0;
     },
     View: lazyComponent(
       async () => (await import("#client/learning/source_page/quizzes_tab.tsx")).LearningPageQuizzesTab,

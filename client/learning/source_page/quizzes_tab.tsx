@@ -18,6 +18,7 @@ import { quizTopicsOf } from "../quizzes/exam/section_topics.ts";
 import { openOneByOneTextPracticeExamPDF } from "../quizzes/open_quiz.ts";
 import { nameOfSourceKind } from "../source_text/source_text.ts";
 import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../state/source_state.ts";
+import { quizDocumentsOf } from "./quiz_documents.ts";
 
 const runSourceQuiz = () => import("../quizzes/writing/source_quiz.ts");
 
@@ -67,10 +68,6 @@ function QuizzesOfSource({ source }: { source: ZibObject }): ReactElement {
     </div>
   );
 }
-
-/** Reactive. Quizzes of older versions are documents below their source. */
-export const quizDocumentsOf = (source: ZibObject): ZibObject[] =>
-  source.childrenZibAsyncReactive().filter((child) => child.getKeyAsString().startsWith("Quiz"));
 
 async function deleteQuiz(source: ZibObject, examId: string, { examName }: PracticeExam): Promise<void> {
   const question = translate("Delete “{{name}}” with its answers?", { name: examName });
