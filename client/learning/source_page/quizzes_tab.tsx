@@ -129,7 +129,7 @@ function QuizRow({ name, onDelete, onOpen, state }: QuizRowProps): ReactElement 
           icon={TrashIcon}
           size="small"
           label={translate("Delete")}
-          className="me-1 opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
+          className="me-1 opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100"
           onClick={onDelete}
         />
       )}
