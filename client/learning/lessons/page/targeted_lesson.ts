@@ -1,6 +1,7 @@
 import { learnPdfPageGetSectionById } from "#client/learning/state/sections.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { openLessonSection } from "../open_lesson.ts";
 import { InteractiveLearnLessonStorage } from "../saved/lesson_storage.ts";
 import { linesBesides, linesOfTopics } from "./lesson_topics.ts";
@@ -19,4 +20,7 @@ export async function openTargetedLesson(
   if (!hasLesson) planLesson(storage, { skippedLines: linesBesides(section, topicPaths) });
   await storage.close();
   await openLessonSection(source, section, hasLesson ? linesOfTopics(section, topicPaths) : undefined);
+  // One that is there already says so itself.
+  const text = "Writing the lesson for this section. It will show only the slides on the topics you missed.";
+  if (!hasLesson) toast.info(translate(text));
 }
