@@ -46,6 +46,11 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
   useEffect(() => void noticeOtherWindow(source._id), [source._id]);
 
   const canUseAi = isAiOn && !isPrivate;
+  const isPlanned = run !== undefined;
+  useEffect(() => {
+    // A plan begins with it.
+    if (canUseAi && !isPlanned && source.hasPowerup(BuiltInPowerupCode.UploadedFile)) void classify(source);
+  }, [source, canUseAi, isPlanned]);
   const sections = getLearnPdfSectionsInDocumentOrder(state, content.sections);
   const beingRead = sections.find(({ sectionId }) => sectionId === readId);
   if (beingRead) return <GuidedReading key={readId} source={source} section={beingRead} canUseAi={canUseAi} />;
@@ -82,6 +87,11 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
       </Button>
     </Gate>
   );
+}
+
+async function classify(pdf: ZibObject): Promise<void> {
+  const { classifyLearnSourceOnOpen } = await import("../pipeline/source_profile.ts");
+  await classifyLearnSourceOnOpen(pdf).catch((error) => console.warn("A PDF could not be classified", pdf._id, error));
 }
 
 const isTextRead = ({ type }: PlanRunState) =>

@@ -14,6 +14,9 @@ import { AiFeature } from "#client/settings/ai_features.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { getUploadedPdfTextAndPageCount } from "../source_text/source_text.ts";
+import { sourceRevisionOf } from "../state/source_revision.ts";
+import { learnPdfPageGetState, learnPdfPageSetClassification } from "../state/source_state.ts";
 import { runLearningPrompt } from "./learning_prompt.ts";
 
 /** What kind of text a source is, and in which language. */
@@ -53,24 +56,10 @@ const MOST_SIGNS_SENT = 59_999;
 export async function classifyLearnPdfSourceText(
   source: ZibObject,
   text: string,
-  { recordFirstPdfClassification = true } = {},
 ): Promise<LearnPdfSourceClassification | undefined> {
-  const words = text.match(/\S+/g);
-  if (!words) return "NONSENSE";
   try {
-    const { answers } = await runAIDecisionCallAsync({
-      promptName: "learn_pdf_source_profile",
-      feature: AiFeature.LearnPDF,
-      args: {
-        topicTitle: "",
-        sourceText: words.slice(0, WORDS_SENT).join(" ").slice(0, MOST_SIGNS_SENT),
-        languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
-      },
-      about: [source],
-    });
-    const choice = answers.document_type?.choice ?? "";
-    const classification = Object.hasOwn(classificationsByChoice, choice) ? classificationsByChoice[choice] : undefined;
-    if (classification && recordFirstPdfClassification && !onboardingFirstPdfClassification.getNonReactive()) {
+    const classification = await askForKind(source, text);
+    if (classification && !onboardingFirstPdfClassification.getNonReactive()) {
       await onboardingFirstPdfClassification.set(classification, NOT_FOR_UNDO);
     }
     return classification;
@@ -79,6 +68,38 @@ export async function classifyLearnPdfSourceText(
     toast.error(messageOf(error));
     return "UNCLEAR";
   }
+}
+
+const PAGES_READ = Array.from({ length: 20 }, (_, index) => index + 1);
+
+/** Quizzes follow the past exams of their course, also those of which nobody wants a plan. Nobody has asked for it: it may fail. */
+export async function classifyLearnSourceOnOpen(pdf: ZibObject): Promise<void> {
+  const revision = sourceRevisionOf(pdf);
+  const before = await learnPdfPageGetState(pdf._id);
+  if (before?.classification && before.classificationSourceRevision === revision) return;
+  const { text } = await getUploadedPdfTextAndPageCount(pdf, { pagesToInclude: PAGES_READ });
+  const classification = text && (await askForKind(pdf, text));
+  // Meanwhile its pages may have been recognised.
+  if (classification && sourceRevisionOf(pdf) === revision) {
+    await learnPdfPageSetClassification(pdf._id, classification, revision);
+  }
+}
+
+async function askForKind(source: ZibObject, text: string): Promise<LearnPdfSourceClassification | undefined> {
+  const words = text.match(/\S+/g);
+  if (!words) return "NONSENSE";
+  const { answers } = await runAIDecisionCallAsync({
+    promptName: "learn_pdf_source_profile",
+    feature: AiFeature.LearnPDF,
+    args: {
+      topicTitle: "",
+      sourceText: words.slice(0, WORDS_SENT).join(" ").slice(0, MOST_SIGNS_SENT),
+      languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
+    },
+    about: [source],
+  });
+  const choice = answers.document_type?.choice ?? "";
+  return Object.hasOwn(classificationsByChoice, choice) ? classificationsByChoice[choice] : undefined;
 }
 
 /** A code of `AiLanguages`. Nothing where no language can be told. */
