@@ -13,6 +13,8 @@ export const courseTools = service<{
   readPdfPages(file: Blob, mostPages: number): Promise<string[]>;
   /** The lesson that was left in the middle. */
   findBegunLesson?(): Promise<{ title: string; open(): void } | undefined>;
+  /** How much of a file's study plan is learned. Its children take its place where there is none. */
+  FileProgress?: ComponentType<{ file: ZibObject; children: ReactNode }>;
   /** What needs attention in the exams. */
   ExamWarnings?: ComponentType;
   /** What has a day, in one course. */

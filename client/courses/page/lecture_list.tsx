@@ -146,6 +146,15 @@ function FileRow({ course, file, lecture, lectures }: FileRowProps): ReactElemen
     [file],
     "courseFile",
   );
+  const { FileProgress } = courseTools();
+  const practiced = learnt !== undefined && (
+    <ProgressBar
+      percentage={learnt}
+      color={learnt === 100 ? "success" : "accent"}
+      aria-label={translate("Practiced")}
+      className="!w-14 shrink-0"
+    />
+  );
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the menu beside it does the same
     <div
@@ -167,14 +176,7 @@ function FileRow({ course, file, lecture, lectures }: FileRowProps): ReactElemen
           className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100 aria-expanded:opacity-100 pointer-coarse:opacity-100"
         />
       </Menu>
-      {learnt !== undefined && (
-        <ProgressBar
-          percentage={learnt}
-          color={learnt === 100 ? "success" : "accent"}
-          aria-label={translate("Practiced")}
-          className="!w-14 shrink-0"
-        />
-      )}
+      {FileProgress ? <FileProgress file={file}>{practiced}</FileProgress> : practiced}
     </div>
   );
 }

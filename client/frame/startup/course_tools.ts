@@ -42,6 +42,10 @@ export function provideCourseTools(): void {
     openCourse: (course) => void tryOpenZibOverride(course),
     readPdfPages: async (...file) => (await import("#client/reader/raster/read_pages.ts")).readPdfPages(...file),
     findBegunLesson: async () => (await import("#client/learning/lessons/saved/begun_lesson.ts")).findBegunLesson(),
+    FileProgress: lazyComponent(
+      async () => (await import("#client/learning/overview/file_progress.tsx")).FileProgress,
+      null,
+    ),
     ExamWarnings: lazyComponent(
       async () => (await import("#client/exams/warnings/study_warnings.tsx")).StudyWarnings,
       null,
