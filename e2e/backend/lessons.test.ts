@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { lessonWithCards } from "#client/records/lessons/test_lesson.ts";
 import type { Application } from "../application.ts";
+import { withMicrophone } from "../microphone.ts";
 import { reload } from "../reload.ts";
 import { dropPdf, writtenPdf } from "../written_pdf.ts";
 import type { Call } from "./answers.ts";
@@ -15,7 +16,7 @@ let page: Page;
 
 beforeAll(async () => {
   backend = await TestBackend.start();
-  ({ application, page } = await startSignedInApplication(backend));
+  ({ application, page } = await startSignedInApplication(backend, backend.url, withMicrophone().env));
 });
 afterAll(async () => {
   await application?.stop();
@@ -106,6 +107,13 @@ test("the tutor of a lesson turns to a slide, and writes on its board", async ()
   backend.agent.says({ lesson_navigate: { slide: 5 } }, "Here it ends.");
   await ask("Take me to the end");
   await page.getByText("Here it ends.").waitFor();
+
+  // Folded away, it doesn't listen.
+  await page.getByRole("button", { name: "Talk to Zibby" }).click();
+  await page.getByRole("button", { name: "Stop talking" }).waitFor();
+  await page.getByRole("button", { name: "Hide the tutor" }).click();
+  await page.getByRole("button", { name: "Ask Zibby" }).click();
+  await page.getByRole("button", { name: "Talk to Zibby" }).waitFor({ timeout: 5000 });
   await page.getByRole("button", { name: "Ask Zibby" }).click();
   await page.getByRole("button", { name: "Read", exact: true }).click();
   expect(application.pageErrors).toEqual([]);

@@ -88,7 +88,7 @@ export function useLessonTutor(parts: LessonTutorParts) {
     return opened;
   };
   const close = () => {
-    tutor?.silence();
+    tutor?.stopVoice();
     if (paused.current === clockInUse()) paused.current.play();
     setOpen(false);
   };

@@ -59,6 +59,10 @@ export function SessionQuizTutor(props: SessionQuizTutorProps): ReactElement | n
     };
   }, [examId, latest]);
   if (!tutor) return null;
+  const fold = () => {
+    tutor.stopVoice();
+    setOpen(false);
+  };
   const help = () => {
     setOpen(true);
     void helpWithQuestion(tutor, question);
@@ -83,12 +87,12 @@ export function SessionQuizTutor(props: SessionQuizTutorProps): ReactElement | n
     <TutorConversationView
       tutor={tutor}
       placeholder={translate("Ask Zibby about this question")}
-      onCollapse={Env.mobile.mode.isPhone ? undefined : () => setOpen(false)}
+      onCollapse={Env.mobile.mode.isPhone ? undefined : fold}
     />
   );
   if (Env.mobile.mode.isPhone) {
     return (
-      <PhoneSheet tutor={tutor} isAsked={isOpen} onAsk={setOpen}>
+      <PhoneSheet tutor={tutor} isAsked={isOpen} onAsk={() => setOpen(true)} onFold={fold}>
         {view}
         {buttons}
       </PhoneSheet>
@@ -126,12 +130,13 @@ function helpWithQuestion(tutor: TutorConversation, question: LessonTutorQuestio
 interface PhoneSheetProps {
   tutor: TutorConversation;
   isAsked: boolean;
-  onAsk(isAsked: boolean): void;
+  onAsk(): void;
+  onFold(): void;
   children: ReactElement[];
 }
 
 /** It also comes by itself when the tutor talks, unless it was closed since. */
-function PhoneSheet({ tutor, isAsked, onAsk, children }: PhoneSheetProps): ReactElement {
+function PhoneSheet({ tutor, isAsked, onAsk, onFold, children }: PhoneSheetProps): ReactElement {
   const isTalking = useReactive(
     () => tutor.isTalking() || tutor.quickReplies.get() > 0 || tutor.chat.state.get().isStreaming,
     [tutor],
@@ -143,11 +148,11 @@ function PhoneSheet({ tutor, isAsked, onAsk, children }: PhoneSheetProps): React
   }, [isTalking]);
   return (
     <div className="sticky bottom-3 z-10 flex justify-center">
-      <LessonPhoneAskButton emphasized={isTalking} onClick={() => onAsk(true)} />
+      <LessonPhoneAskButton emphasized={isTalking} onClick={onAsk} />
       <BottomSheet
         open={isAsked || (isTalking && !isDismissed)}
         onClose={() => {
-          onAsk(false);
+          onFold();
           setDismissed(true);
         }}
       >
