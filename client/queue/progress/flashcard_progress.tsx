@@ -11,11 +11,13 @@ import { getLearnedByExam, getLearnNewItem, progressOf } from "#client/cards/lea
 import { getCurrentStreakDays, isStreakCreditedOn } from "#client/cards/streaks/streak_credit.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CheckIcon, ChevronDownIcon, ChevronRightIcon, InfoIcon } from "#client/ui/icons/icons.ts";
+import { CheckIcon, ChevronDownIcon, ChevronRightIcon, CloseIcon, InfoIcon } from "#client/ui/icons/icons.ts";
+import { Env } from "#libs/shared/env.ts";
 import type { GoalSegment } from "../goal/goal_display.ts";
 import { getQueueGoalDisplay, getTodaysGoalSegments } from "../goal/queue_goal.ts";
 import { Segment } from "../home/todays_goal.tsx";
@@ -23,12 +25,41 @@ import { readQueueCount } from "../queue_count.ts";
 import type { Practice } from "../screen/practice.ts";
 import { type GoalLadderRow, globalLadder, learnNewLadder, localLadder } from "./ladder_rows.ts";
 
+interface FlashcardProgressProps {
+  practice: Practice;
+  close(): void;
+}
+
 /** How far the user has come today: in what is practised now, and in the day as a whole. */
-export function FlashcardProgressContent({ practice }: { practice: Practice }): ReactElement {
+export function FlashcardProgressContent({ practice, close }: FlashcardProgressProps): ReactElement {
   const { examId } = practice.props;
+  const { isPhone } = Env.mobile.mode;
   return (
     <div className="w-[390px] max-w-full p-3 text-ui">
+      {isPhone && (
+        <header className="mb-2 flex items-center justify-between ps-2 font-semibold text-base">
+          {translate("Flashcard Progress")}
+          <IconButton
+            icon={CloseIcon}
+            size="large"
+            label={translate("Close")}
+            data-test="Queue Progress Close Button"
+            onClick={close}
+          />
+        </header>
+      )}
       {examId ? <LearnNewStatus practice={practice} examId={examId} /> : <GoalStatus practice={practice} />}
+      {isPhone && (
+        <Button
+          size="large"
+          startEnhancer={CheckIcon}
+          className="mt-3 w-full"
+          data-test="Queue Progress Got It Button"
+          onClick={close}
+        >
+          {translate("Got it")}
+        </Button>
+      )}
     </div>
   );
 }

@@ -142,7 +142,10 @@ function Progress({ practice }: { practice: Practice }): ReactElement | null {
   if (total === 0 || isAtEnd) return null;
   const ofWhat = goalKind === "due" ? "of {{total, number}}" : "of {{total, number}} today";
   return (
-    <PopupWithTrigger placement="bottom-end" renderContent={() => <FlashcardProgress practice={practice} />}>
+    <PopupWithTrigger
+      placement="bottom-end"
+      renderContent={({ close }) => <FlashcardProgress practice={practice} close={close} />}
+    >
       <button
         type="button"
         data-test="queue-progress"
