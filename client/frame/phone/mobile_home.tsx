@@ -2,6 +2,7 @@ import type { ReactElement } from "react";
 import { DocumentList } from "../sidebar/document_list.tsx";
 import { KnowledgeBaseButton } from "../sidebar/knowledge_base_button.tsx";
 import { SidebarLinks } from "../sidebar/sidebar_links.tsx";
+import { SyncDot } from "../sync_status/sync_dot.tsx";
 
 /** What the sidebar of a computer has. */
 export function MobileHome(): ReactElement {
@@ -9,6 +10,7 @@ export function MobileHome(): ReactElement {
     <div className="flex h-full flex-col gap-2 overflow-y-auto px-3 py-2">
       <div className="flex h-10 items-center px-4 font-semibold">
         <KnowledgeBaseButton />
+        <SyncDot />
       </div>
       <SidebarLinks />
       <DocumentList />

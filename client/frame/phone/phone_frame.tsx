@@ -12,6 +12,7 @@ import { learning } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
 import { screenOf } from "../routes/screens.ts";
 import { ErrorBoundary } from "../screen/error_boundary.tsx";
+import { SyncDot } from "../sync_status/sync_dot.tsx";
 import { panes } from "../tabs/window_tabs.ts";
 import { RefusedWritesNotice } from "../trouble/refused_writes_notice.tsx";
 import { DayHeader, DayStrip } from "./day_strip.tsx";
@@ -30,7 +31,7 @@ export interface PhoneFrameProps {
 
 /** A header that says where one is, the screen, and the ways around. */
 export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
-  const { dayText, isHome, sourceToLearn, title, visit } = useReactive(readPlace, [], "PhoneFrame");
+  const { dayText, hasSyncDot, isHome, sourceToLearn, title, visit } = useReactive(readPlace, [], "PhoneFrame");
   const [month, setMonth] = useState<Date>();
   const day = parseDayText(dayText);
   return (
@@ -50,6 +51,7 @@ export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
           ) : (
             <span className="min-w-0 flex-1 truncate font-semibold text-base">{title}</span>
           )}
+          {hasSyncDot && <SyncDot />}
           {sourceToLearn && (
             <IconButton
               icon={BookFilledIcon}
@@ -77,6 +79,7 @@ function readPlace() {
   return {
     visit,
     isHome: name === "MobileHome",
+    hasSyncDot: document && !document.isDrawing(),
     sourceToLearn: document && !panes.focusedPane?.prefix && learning().canTeachThis() ? document._id : undefined,
     title: document ? titleOf(document) : screenOf(path).title,
     dayText: document ? dayOfDailyDocument(document) : undefined,

@@ -9,6 +9,7 @@ import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
+import { Env } from "#libs/shared/env.ts";
 import { dateAndTime } from "../language/dates.ts";
 import { type Look, textOf } from "./sync_words.ts";
 
@@ -46,7 +47,7 @@ export function DocumentSidebarConnectionIndicatorDot(): ReactElement {
         type="button"
         aria-label={textOf(current)}
         aria-expanded={isOpen}
-        className="grid size-6 shrink-0 place-items-center rounded-sm hover:zq-clr-background-tertiary"
+        className={`grid ${Env.mobile.mode.isPhone ? "-mx-2 size-10" : "size-6"} shrink-0 place-items-center rounded-sm hover:zq-clr-background-tertiary`}
         data-test="sync-indicator"
         onClick={() => setOpen(!isOpen)}
       >
