@@ -10,7 +10,9 @@ import { pictureAt, placeOfPicture } from "#client/model/payloads/pictures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
 import type { DrawingElement } from "#client/records/rich_text.ts";
-import { PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import { PopupHostId, type PopupOptions, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { DrawingCanvasController } from "../canvas/controller.ts";
 import { readItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
@@ -32,28 +34,29 @@ export async function editLinkedDrawing(zib: ZibObject, clicked: DrawingElement)
 }
 
 /** A popup that is nothing but a canvas, as large as that. A press beside it closes it. */
-export const canvasPopup = {
-  allowClickOutsideToCancel: true,
-  allowCloseButtonToCancel: false,
-  forcePopup: true,
-  overrideDimensions: true,
-  noRadius: true,
-  contentClassName: "",
-} as const;
+export function openCanvasPopup(canvas: ReactElement, options?: PopupOptions): void {
+  setPopupContent(
+    canvas,
+    {
+      allowClickOutsideToCancel: true,
+      allowCloseButtonToCancel: false,
+      forcePopup: true,
+      overrideDimensions: true,
+      noRadius: true,
+      contentClassName: "",
+      ...options,
+    },
+    PopupHostId.INLINE_DRAWING_POPUP,
+  );
+  void recordUsage(Trackables.OpenDrawingEditor);
+}
 
 /** A drawing of a line, large enough to be drawn on. A press beside it closes it. */
 export function openDrawingPopup(zib: ZibObject, drawing: DrawingElement, onClose?: () => void): void {
   const stored = drawingOf(drawing).bounds;
   const size = { width: drawing.width ?? DEFAULT_SIZE, height: drawing.height ?? DEFAULT_SIZE };
   const bounds: PopupCanvasProps["bounds"] = stored?.type === "fixed" ? stored : { type: "fixed", ...size };
-  setPopupContent(
-    <PopupEditorDrawingCanvas zib={zib} drawing={drawing} bounds={bounds} />,
-    {
-      ...canvasPopup,
-      onClose,
-    },
-    PopupHostId.INLINE_DRAWING_POPUP,
-  );
+  openCanvasPopup(<PopupEditorDrawingCanvas zib={zib} drawing={drawing} bounds={bounds} />, { onClose });
 }
 
 function PopupEditorDrawingCanvas({ zib, drawing, bounds }: PopupCanvasProps): ReactElement {

@@ -15,7 +15,7 @@ import { Select } from "#client/ui/controls/select.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CardsIcon } from "#client/ui/icons/icons.ts";
-import { dismissPopup, PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { dismissPopup } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DrawingCanvasController } from "../canvas/controller.ts";
 import { CanvasFrame, type OpenedCanvas } from "../hosts/canvas_frame.tsx";
@@ -25,7 +25,7 @@ import { areasOfImage, boundsOfImage, measuredDrawing } from "./areas.ts";
 import { CoverControls, ZoomButtons } from "./cover_controls.tsx";
 import { CoverWordsButton } from "./cover_words.tsx";
 import "./occlusion.css";
-import { canvasPopup } from "../hosts/popup_canvas.tsx";
+import { openCanvasPopup } from "../hosts/popup_canvas.tsx";
 
 type Order = "random" | "sequence";
 const LARGEST_SIDE = 1600;
@@ -51,14 +51,9 @@ export async function openImagePopup(
   const stored = pictureAt(zib, place) as ImageElement;
   // The covers of a copy are new ones.
   if (stored.practiceInOrder) await setOrder(zib, stored.imgId!, "sequence");
-  setPopupContent(
-    <OcclusionEditor zib={zib} image={stored} tool={tool} bounds={boundsOfImage(stored)} />,
-    {
-      ...canvasPopup,
-      "aria-label": tool === "pen" ? translate("Draw on Image") : translate("Make Image Occlusion Flashcards"),
-    },
-    PopupHostId.INLINE_DRAWING_POPUP,
-  );
+  openCanvasPopup(<OcclusionEditor zib={zib} image={stored} tool={tool} bounds={boundsOfImage(stored)} />, {
+    "aria-label": tool === "pen" ? translate("Draw on Image") : translate("Make Image Occlusion Flashcards"),
+  });
 }
 
 interface OcclusionEditorProps {

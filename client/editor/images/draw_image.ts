@@ -1,7 +1,11 @@
 import { addressOfFile } from "#client/model/files/stored_files.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
+import { isTaskCompleted } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import { Env } from "#libs/shared/env.ts";
 import type { DrawItem } from "../line/needs.ts";
 import { cropOf, displayedImageSize } from "./image_element.ts";
 import { pictureEditors } from "./needs.ts";
@@ -74,6 +78,12 @@ export const drawImage: DrawItem<ImageElement> = (host, element) => {
   const measure = () =>
     host.classList.toggle("is-small", host.offsetWidth < SMALL_SIDE || host.offsetHeight < SMALL_SIDE);
   host.addEventListener("pointerenter", measure, { signal });
+  const offerCovers = () => {
+    measure();
+    const isFirst = host === document.querySelector(".outline-text .line-image");
+    if (isFirst && !Env.mobile.mode.isPhone) markUntilDrawnOn(host, signal);
+  };
+  image.addEventListener("load", offerCovers, { once: true, signal });
   host.classList.add("line-image", PRINT_MODE_IMAGE_NODE_LOCATOR);
   show(element);
   return { update: show, remove: () => gone.abort() };
@@ -92,6 +102,15 @@ function drawSize(host: HTMLElement, image: HTMLImageElement, element: ImageElem
     (length, index) => `${(100 * length) / (index % 2 ? crop!.bounds.height : crop!.bounds.width)}%`,
   );
   image.style.setProperty("object-view-box", parts ? `xywh(${parts.join(" ")})` : "");
+}
+
+/** Who has never drawn on an image sees on the first one, without pointing at it, that this can be done. */
+function markUntilDrawnOn(host: HTMLElement, gone: AbortSignal): void {
+  const marking = Tracker.autorun(
+    () => host.classList.toggle("offers-covers", !isTaskCompleted(Trackables.OpenDrawingEditor)),
+    "showImageOcclusionTooltip",
+  );
+  gone.addEventListener("abort", () => marking.stop());
 }
 
 function makeButton(className: string, label: string): HTMLElement {

@@ -15,6 +15,7 @@ export const Trackables = {
   FlashcardsPage: "FlashcardsPage",
   LinkYoutubeVideo: "Link YouTube Video",
   MultiLineCardOutdent: "MultiLineCardOutdent",
+  OpenDrawingEditor: "OpenDrawingEditor",
   OpenedDocumentFlashcardPage: "OpenedDocumentFlashcardPage",
   OpenedFlashcardHome: "OpenedFlashcardHome",
   OutlinerFeatureUsed: "Outliner Feature Used",
