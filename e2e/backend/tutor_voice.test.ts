@@ -78,7 +78,8 @@ test("in a study session the tutor fills in what a practice exam is to be like, 
   backend.agent.hears("Ten questions, some of them open");
   await sheet.getByText("10 questions").waitFor();
   await page.getByText("Press the button.").waitFor();
-  expect(await sheet.getByRole("checkbox", { checked: true }).allTextContents()).toHaveLength(2);
+  const chosen = await sheet.getByRole("checkbox", { checked: true }).allTextContents();
+  expect(chosen).toEqual(expect.arrayContaining(["Multiple Choice", "Free Response"]));
   const { context } = backend.calls("/ai_agent/voice_reply").at(-1)!.body;
   expect(context).toContain("SCREEN: Practice exam settings");
 });
