@@ -46,8 +46,10 @@ interface StartOptions {
 
 /** An empty document, on screen with the caret in its title. */
 export async function startDocument({ inNewPane, ...options }: StartOptions = {}): Promise<void> {
-  keepTypedKeys();
+  let isMade = false;
+  keepTypedKeys(() => isMade);
   const zib = await createDocument(CURRENT_KNOWLEDGE_BASE, options);
+  isMade = true;
   const paneId = openDocument(zib, { inNewPane });
   if (paneId) focusLine(paneId, zib._id, zib._id, 0);
   // So that the sidebar shows where it is.

@@ -11,9 +11,10 @@ function hasCaret(element: EventTarget | null): boolean {
 
 /**
  * Keeps what is pressed and pasted from now on until a text has the caret, and does it there: who calls for a new document
- * goes on at once, while that is still on its way to the screen.
+ * goes on at once, while that is still on its way to the screen. Until `isThere`, the caret is in a text that is not meant: a popup may
+ * have given it back.
  */
-export function keepTypedKeys(): void {
+export function keepTypedKeys(isThere: () => boolean = () => true): void {
   if (isKeeping) return;
   isKeeping = true;
   const pressed: (() => void)[] = [];
@@ -25,7 +26,7 @@ export function keepTypedKeys(): void {
     listening.abort();
   };
   const write = () => {
-    if (listening.signal.aborted || !hasCaret(document.activeElement)) return;
+    if (listening.signal.aborted || !isThere() || !hasCaret(document.activeElement)) return;
     stop();
     repeatInTurn(pressed);
   };
