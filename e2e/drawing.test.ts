@@ -26,7 +26,9 @@ afterAll(async () => {
 
 /** As a pen reports it: samples with pressure, sent without waiting for the page. */
 async function draw(target: Page, points: readonly (readonly [x: number, y: number])[]): Promise<void> {
-  const { x, y } = (await target.locator(".drawing-canvas").boundingBox())!;
+  const canvas = target.locator(".drawing-canvas");
+  await canvas.waitFor();
+  const { x, y } = (await canvas.boundingBox())!;
   const session = await target.context().newCDPSession(target);
   const send = (type: "mousePressed" | "mouseMoved" | "mouseReleased", [px, py]: readonly [number, number]) =>
     session.send("Input.dispatchMouseEvent", {
