@@ -16,7 +16,7 @@ import { iconOf, startDocument, titleOf } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { editedWhen } from "../language/dates.ts";
 import { router } from "../routes/page_router.ts";
-import { textOf } from "../sync_status/sync_words.ts";
+import { textOfSync } from "../sync_status/sync_words.ts";
 import { isListed, type NoteSummary, noteSummaries } from "./note_summaries.ts";
 import { NoteRow, RowList } from "./row_list.tsx";
 
@@ -128,7 +128,7 @@ function FirstFetch(): ReactElement {
     <EmptyState
       className="mt-[8vh]"
       picture={isStuck ? undefined : <Spinner className="zq-clr-content-accent" />}
-      title={isStuck ? textOf(trouble) : translate("Getting your notes")}
+      title={isStuck ? textOfSync(trouble) : translate("Getting your notes")}
       action={<NewDocumentButton shortcut={useKeyHint("AddDocument")} />}
     >
       {isStuck

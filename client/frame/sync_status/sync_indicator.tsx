@@ -11,12 +11,12 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { Env } from "#libs/shared/env.ts";
 import { dateAndTime } from "../language/dates.ts";
-import { type Look, textOf } from "./sync_words.ts";
+import { type SyncLook, textOfSync } from "./sync_words.ts";
 
 /** Each edit is on its way for some seconds: only what lasts longer shows. */
 const SETTLES_MS = 3000;
 
-const colors: Record<Look, string> = {
+const colors: Record<SyncLook, string> = {
   synced: "var(--success)",
   syncing: "var(--content-accent)",
   offline: "var(--hue-gray)",
@@ -29,7 +29,7 @@ const colors: Record<Look, string> = {
   upgrade: "var(--danger)",
 };
 
-const latestLook = new ReactiveVar<Look>("synced", undefined, "latestSyncLook");
+const latestLook = new ReactiveVar<SyncLook>("synced", undefined, "latestSyncLook");
 Tracker.autorun(() => latestLook.set(lookNow()), "latestSyncLook");
 const look = delayReactiveValue(latestLook, SETTLES_MS, "syncIndicator");
 
@@ -45,7 +45,7 @@ export function DocumentSidebarConnectionIndicatorDot(): ReactElement {
       <button
         ref={button}
         type="button"
-        aria-label={textOf(current)}
+        aria-label={textOfSync(current)}
         aria-expanded={isOpen}
         className={`grid ${Env.mobile.mode.isPhone ? "-mx-2 size-10" : "size-6"} shrink-0 place-items-center rounded-sm hover:zq-clr-background-tertiary`}
         data-test="sync-indicator"
@@ -72,7 +72,7 @@ function SyncPanel(): ReactElement {
     <div className="w-[360px] max-w-[92vw] p-3 text-ui" role="status">
       <p className="flex items-center gap-2 font-semibold">
         <Dot color={colors[now]} />
-        {textOf(now)}
+        {textOfSync(now)}
       </p>
       <p className="mt-1 zq-clr-content-secondary">{adviceOn(now)}</p>
       {now === "upgrade" && (
@@ -97,13 +97,13 @@ function Dot({ color }: { color: string }): ReactElement {
   return <span aria-hidden className="size-2 shrink-0 rounded-full" style={{ backgroundColor: color }} />;
 }
 
-function lookNow(): Look {
+function lookNow(): SyncLook {
   const status = syncStatusOf();
   if (!status) return "synced";
   return status.trouble ?? (status.isSynced ? "synced" : "syncing");
 }
 
-function adviceOn(current: Look): string {
+function adviceOn(current: SyncLook): string {
   switch (current) {
     case "synced":
       return translate("Your other devices have the same notes.");

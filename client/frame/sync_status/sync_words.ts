@@ -1,10 +1,10 @@
 import { translate } from "#client/runtime/translate.ts";
 import type { SyncTrouble } from "#client/storage/sync/sync_status.ts";
 
-export type Look = SyncTrouble | "synced" | "syncing";
+export type SyncLook = SyncTrouble | "synced" | "syncing";
 
 /** How it stands, in a few words. */
-export function textOf(current: Look): string {
+export function textOfSync(current: SyncLook): string {
   switch (current) {
     case "synced":
       return translate("Everything is synced");
