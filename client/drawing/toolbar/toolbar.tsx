@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
+import { type MouseEvent, type ReactElement, type ReactNode, useRef } from "react";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { ToolbarPosition } from "#client/settings/toolbar_positions.ts";
@@ -28,7 +28,8 @@ import { keysOfTools, type ToolName } from "../tools/canvas_tool.ts";
 import { canvasMenuEntries } from "./canvas_menus.ts";
 import { EraserPrompt } from "./eraser_prompt.tsx";
 import { useIsInkDark } from "./ink_theme.ts";
-import { hasToolSettings, ToolSettingsPanel } from "./tool_panels.tsx";
+import { ToolSettingsPanel } from "./tool_panels.tsx";
+import { useToolChoice } from "./use_tool_choice.ts";
 
 interface ToolLook {
   name: ToolName;
@@ -96,28 +97,13 @@ interface CanvasToolbarProps {
   position: ToolbarPosition;
 }
 
-/** The strip of tools. A press on the chosen one opens its settings; the first stroke closes them. */
+/** The strip of tools. */
 export function CanvasToolbar({ controller, position }: CanvasToolbarProps): ReactElement {
   const layout = layouts[position];
-  const mode = useReactive(() => controller.getCurrentMode(), [controller], "drawingMode");
+  const { choose, isPanelOpen, mode, openPanel } = useToolChoice(controller);
   const canUndo = controller.undoRedo.canUndo.useHook();
   const canRedo = controller.undoRedo.canRedo.useHook();
-  const [isPanelOpen, setPanelOpen] = useState(false);
   const strip = useRef<HTMLDivElement>(null);
-
-  useEffect(() => {
-    const close = () => setPanelOpen(false);
-    controller.element.addEventListener("pointerdown", close);
-    return () => controller.element.removeEventListener("pointerdown", close);
-  }, [controller]);
-
-  const choose = (name: ToolName) => {
-    if (name === mode) setPanelOpen((wasOpen) => !wasOpen && hasToolSettings(name));
-    else {
-      setPanelOpen(false);
-      controller.setMode(name);
-    }
-  };
 
   return (
     <div className={`canvas-toolbar relative z-10 shrink-0 ${layout.frame}`}>
@@ -175,9 +161,7 @@ export function CanvasToolbar({ controller, position }: CanvasToolbarProps): Rea
         />
       </div>
       <div className={`absolute ${layout.panel}`}>
-        {mode === "erase" && !isPanelOpen && (
-          <EraserPrompt controller={controller} openFilters={() => setPanelOpen(true)} />
-        )}
+        {mode === "erase" && !isPanelOpen && <EraserPrompt controller={controller} openFilters={openPanel} />}
         {isPanelOpen && (
           <div className="w-48 animate-appear rounded-md p-3 shadow-50 zq-clr-background-elevated has-[[data-color]]:w-56">
             <ToolSettingsPanel controller={controller} tool={mode} />

@@ -21,8 +21,8 @@ import { ChevronUpDownIcon, FlashcardsPlusIcon, VideoIcon } from "#client/ui/ico
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { recordMcatContentViewed } from "../mcat/curriculum_widgets.tsx";
-import { GuidedAnswerQuestion } from "../summary/questions/guided_answer_question.tsx";
-import { type GuidedAnswer, type GuidedQuestion, nextUnfinishedIndex } from "../summary/questions/guided_questions.ts";
+import { GuidedQuestionList } from "../summary/questions/guided_question_list.tsx";
+import type { GuidedAnswer, GuidedQuestion } from "../summary/questions/guided_questions.ts";
 import { enterVideo, takeStartOfVideo } from "./open_videos.ts";
 import type { AutoPauseFrequency, SectionRange, VideoSection } from "./sections.ts";
 import { type SentenceNumber, startOfSentence, type VideoText } from "./sentences.ts";
@@ -278,7 +278,6 @@ function Pause({ controller, range }: { controller: VideoLearningPageController;
   const questions = useAsync(() => controller.questionsOf(range), [controller, range]);
   const cards = useAsync(() => controller.getCramItems(), [controller, range]) ?? [];
   const [answers, setAnswers] = useState(() => controller.getAnswers());
-  const next = nextUnfinishedIndex(questions ?? [], answers);
   const show = ({ question }: GuidedQuestion, answer: GuidedAnswer) =>
     setAnswers((before) => new Map(before).set(question, answer));
   const submit = (question: GuidedQuestion, answer: GuidedAnswer) => {
@@ -290,20 +289,13 @@ function Pause({ controller, range }: { controller: VideoLearningPageController;
       <p className="text-ui zq-clr-content-secondary">{range.sections.map(({ title }) => title).join(" · ")}</p>
       {questions === undefined && <CenteredSpinner label={translate("Writing questions…")} />}
       {questions && questions.length > 0 && (
-        <ol className="mt-4">
-          {questions.map((question, index) => (
-            <GuidedAnswerQuestion
-              key={question.question}
-              questionInfo={question}
-              index={index}
-              isActive={index === next}
-              storedAnswer={answers.get(question.question)}
-              source={controller.source}
-              onAnswerSubmitted={submit}
-              onExplainRequested={show}
-            />
-          ))}
-        </ol>
+        <GuidedQuestionList
+          className="mt-4"
+          {...{ questions, answers }}
+          source={controller.source}
+          onAnswerSubmitted={submit}
+          onExplainRequested={show}
+        />
       )}
       {questions?.length === 0 && (
         <p className="my-4 font-semibold text-lg">{translate("What do you remember of this part?")}</p>

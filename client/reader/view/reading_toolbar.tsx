@@ -1,12 +1,12 @@
-import { type ReactElement, useEffect, useState } from "react";
+import type { ReactElement } from "react";
 import type { DrawingCanvasController } from "#client/drawing/canvas/controller.ts";
-import { hasToolSettings, ToolSettingsPanel } from "#client/drawing/toolbar/tool_panels.tsx";
+import { ToolSettingsPanel } from "#client/drawing/toolbar/tool_panels.tsx";
+import { useToolChoice } from "#client/drawing/toolbar/use_tool_choice.ts";
 import { keysOfTools, type ToolName } from "#client/drawing/tools/canvas_tool.ts";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { floatingToolbarPosition, type ToolbarPosition } from "#client/settings/toolbar_positions.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
-import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   DrawingOcclusionBoxIcon,
   DrawingPenIcon,
@@ -59,16 +59,10 @@ const layouts: Record<ToolbarPosition, Layout> = {
   },
 };
 
-/** At the foot of the page, if the user has not put it elsewhere. A press on the chosen tool opens its settings. */
+/** At the foot of the page, if the user has not put it elsewhere. */
 export function ReadingToolbar({ controller }: { controller: DrawingCanvasController }): ReactElement {
-  const mode = useReactive(() => controller.getCurrentMode(), [controller], "readingTool");
-  const [isPanelOpen, setPanelOpen] = useState(false);
+  const { choose, isPanelOpen, mode } = useToolChoice(controller);
   const layout = layouts[floatingToolbarPosition.useHook()];
-  useEffect(() => {
-    const close = () => setPanelOpen(false);
-    controller.element.addEventListener("pointerdown", close);
-    return () => controller.element.removeEventListener("pointerdown", close);
-  }, [controller]);
   return (
     <div className={`absolute z-10 ${layout.frame}`}>
       {isPanelOpen && (
@@ -92,10 +86,7 @@ export function ReadingToolbar({ controller }: { controller: DrawingCanvasContro
             isActive={name === mode}
             tooltipPlacement={layout.tooltip}
             data-test={`Reading Tool: ${name}`}
-            onClick={() => {
-              setPanelOpen(name === mode && !isPanelOpen && hasToolSettings(name));
-              controller.setMode(name);
-            }}
+            onClick={() => choose(name)}
           />
         ))}
         <IconButton

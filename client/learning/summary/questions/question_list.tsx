@@ -4,8 +4,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { learnSummaryTutorSidebarState, type SummaryTutor } from "../summary_states.ts";
-import { GuidedAnswerQuestion } from "./guided_answer_question.tsx";
-import { nextUnfinishedIndex } from "./guided_questions.ts";
+import { GuidedQuestionList } from "./guided_question_list.tsx";
 
 /** In the right sidebar: all questions about the summary on screen. */
 export function TestYourKnowledge(): ReactElement | null {
@@ -13,22 +12,12 @@ export function TestYourKnowledge(): ReactElement | null {
   if (!tutor) return null;
   const { inputQuestions: questions, storedAnswersByQuestion: answers, source } = tutor;
   if (!questions?.length) return <NoQuestions tutor={tutor} />;
-  const next = nextUnfinishedIndex(questions, answers);
+  const { onAnswerSubmitted, onExplainRequested } = tutor;
   return (
-    <ol className="h-full overflow-auto p-6">
-      {questions.map((question, index) => (
-        <GuidedAnswerQuestion
-          key={question.question}
-          questionInfo={question}
-          index={index}
-          isActive={index === next}
-          storedAnswer={answers.get(question.question)}
-          source={source}
-          onAnswerSubmitted={tutor.onAnswerSubmitted}
-          onExplainRequested={tutor.onExplainRequested}
-        />
-      ))}
-    </ol>
+    <GuidedQuestionList
+      className="h-full overflow-auto p-6"
+      {...{ questions, answers, source, onAnswerSubmitted, onExplainRequested }}
+    />
   );
 }
 
