@@ -4,7 +4,7 @@ import { Application } from "./application.ts";
 import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
-import { writeDocument } from "./written_notes.ts";
+import { indentedLines, withNotes, writeDocument } from "./written_notes.ts";
 
 let application: Application;
 let page: Page;
@@ -179,4 +179,40 @@ test("options are chosen and made by typing, rows are sorted, and all of it is t
   page = await application.window();
   await page.locator(".outline-table").getByText("dune").waitFor();
   await expect.poll(async () => (await cells()).slice(1, 3)).toEqual(sorted);
+});
+
+test("values are chosen where their note stands, and stand there as their column says", async () => {
+  await writeDocument(page, "Books", "/t");
+  await page.getByText("Table", { exact: true }).first().waitFor();
+  await press(page, "Enter");
+  await expect.poll(async () => (await cells())[1]).toBe("*||");
+  await press(page, "middlemarch", "Escape");
+  const chooseForColumn = async (column: number, ...path: string[]) => {
+    await page.locator(".outline-table-header-cell").nth(column).click({ button: "right" });
+    await choose(...path);
+  };
+  await chooseForColumn(1, "Type", "Single select");
+  await chooseForColumn(2, "Show in notes", "Beside the note");
+
+  await writeDocument(page, "Reading", "nostromo");
+  await withNotes(page, ["middlemarch", "nostromo"], async (book, line) => {
+    const [tag] = await book!.typeParentZibAsync();
+    await line!.addTypeParent(tag);
+    const [status, place] = await tag!.slotsOfThisTagAsync();
+    await line!.setSlotValue(status!._id, ["begun"]);
+    await line!.setSlotValue(place!._id, ["on the desk"]);
+  });
+  const values = page.locator("[data-test='Property Value']");
+  await expect.poll(() => values.allTextContents()).toEqual(["Column 2on the desk", "begun"]);
+  await expect.poll(() => indentedLines(page)).toEqual(["nostromo", "  Column 1→begun"]);
+  await values.nth(1).click();
+  await page.getByPlaceholder("Find or create an option").waitFor();
+  await press(page, "read", "Enter");
+  await expect.poll(() => values.allTextContents()).toEqual(["Column 2on the desk", "read"]);
+
+  await page.locator("aside [data-row]", { hasText: "Books" }).click();
+  await expect.poll(async () => (await cells()).at(-1)).toBe("nostromo|read|on the desk");
+  await chooseForColumn(1, "Show in notes", "Only in tables");
+  await page.locator("aside [data-row]", { hasText: "Reading" }).click();
+  await expect.poll(() => indentedLines(page)).toEqual(["nostromo"]);
 });

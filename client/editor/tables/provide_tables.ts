@@ -1,6 +1,6 @@
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
-import { outlineBlocks, pastedTables } from "#client/editor/outline/needs.ts";
+import { outlineAdditions, outlineBlocks, pastedTables } from "#client/editor/outline/needs.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -9,6 +9,7 @@ import { placeOfKey } from "./cell_places.ts";
 
 export function provideTables(): void {
   provide(outlineBlocks, { draw: async (place) => (await import("./table_block.ts")).drawTable(place) });
+  outlineAdditions.add(async (outline) => new (await import("./note_properties.ts")).NoteProperties(outline));
   const load = () => import("./new_table.ts");
   provide(pastedTables, {
     // No cell holds another table.

@@ -2,7 +2,7 @@ import { dequal } from "dequal";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { FieldLocation, FieldType, type SelectSourceType } from "#client/records/stored_codes.ts";
+import { FieldType, type SelectSourceType } from "#client/records/stored_codes.ts";
 import { type TableSortEntry, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { inSlices } from "#client/runtime/time_slices.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
@@ -10,6 +10,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getOrCreateDailyDocument } from "../daily/daily_documents.ts";
 import { copySubtree } from "../moves/duplication.ts";
 import { keysForOrder } from "../order_keys.ts";
+import { placeOfProperty } from "../properties/property_places.ts";
 import { isNoteProperty, isSelectProperty, selectTagIdOf } from "../properties/property_writing.ts";
 import { removeZibs } from "../removal/removal.ts";
 import { clozeIdentifiersInText } from "../rich_text/clozes.ts";
@@ -231,8 +232,8 @@ export function setColumnType(
 ): Promise<void> {
   return writeGuarantee(`setColumnType.${column._id}`, async () => {
     const wasText = isText(column);
-    const { FIELD_LOCATION } = ZibFieldKeys;
-    await column.update({ [FIELD_TYPE]: type, [FIELD_LOCATION]: FieldLocation.BELOW, [SELECT_SOURCE_TYPE]: source });
+    const place = placeOfProperty(column);
+    await column.update({ [FIELD_TYPE]: type, [ZibFieldKeys.FIELD_LOCATION]: place, [SELECT_SOURCE_TYPE]: source });
     // Without any value it would be no property any more.
     const tagText = tag ? RichTextStore.createRichTextWithSingleReference(tag) : [];
     if (tag || column.getPowerupPropertyReferencedZibId(Slot, SelectTag))

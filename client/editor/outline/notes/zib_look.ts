@@ -1,5 +1,6 @@
 import { cardDelimiters } from "#client/model/lines/card_delimiters.ts";
 import { powerupHideTagByDefault, powerupNamesByCode } from "#client/model/powerups/registry.ts";
+import { isListedBelow } from "#client/model/properties/property_places.ts";
 import { taskOfZib } from "#client/model/todos/tasks.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -18,7 +19,7 @@ const MOST_LOOKED_AT = 200;
 export function lookOfZib(zib: PortalView): LineLook {
   return {
     ...formatOfZib(zib),
-    hasChildren: zib.anyChildrenThatAreVisibleInEditor(),
+    hasChildren: zib.anyChildrenThatAreVisibleInEditor() && !hasOnlyPropertiesElsewhere(zib),
     isCollapsed: zib.getIsCollapsed(),
     hiddenChildren: hiddenChildrenIn(zib).length || undefined,
     hasNoBullet: zib.renderAsNoBullet() || zib.getIsIndividualNoBullet(),
@@ -94,6 +95,14 @@ function lookOfCode(zib: ZibObject): Partial<LineLook> {
   return { isCode: true, codeLanguage: language, isUnwrapped: dontWrap, isBound: !dontBoundHeight };
 }
 
+/** Nothing would open below it. */
+function hasOnlyPropertiesElsewhere(zib: PortalView): boolean {
+  if (zib.typeParentIds().length === 0 || zib.numChildren() > MOST_LOOKED_AT) return false;
+  const children = zib.childrenZibLazy();
+  const isOutOfSight = (child: ZibObject) => !!child[IS_NOT_SHOWN_IN_EDITOR] || !isListedBelow(child, false);
+  return children.length === zib.numChildren() && children.every(isOutOfSight);
+}
+
 /** The graph index hears of changes later, and is asked only where looking at each line would take long. */
 function hasAnswersBelow(zib: ZibObject): boolean {
   if (zib.numChildren() > MOST_LOOKED_AT) return zib.anyChildHasPowerup(MultiLineCard);
@@ -161,6 +170,7 @@ const {
   APPLIED_POWERUPS,
   DISABLE_FORWARD_CARD,
   ENABLE_BACK_SR,
+  FIELD_LOCATION,
   FORGET,
   HIDDEN_EXPLICTLY_INCLUDED_STATE,
   IS_COLLAPSED,
@@ -196,6 +206,7 @@ const changeByField: Readonly<Record<string, Omit<NoteChange, "zibId">>> = {
   [LEGACY_NO_BULLET]: { look: true },
   [MULTIPLE_CHOICE_CORRECT_ANSWER]: { look: true },
   [SHOW_BULLET]: { look: true },
+  [FIELD_LOCATION]: { all: true },
   [LazyCacheFields.CHILDREN_LAZY_CACHE]: { children: true },
 };
 

@@ -1,5 +1,7 @@
 import { isSearchPortal } from "#client/model/documents/where_shown.ts";
 import { isUnmergeableByTags } from "#client/model/merging/duplicates.ts";
+import { isListedBelow } from "#client/model/properties/property_places.ts";
+import { namedByKey } from "#client/model/properties/property_reading.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
 import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
@@ -171,12 +173,23 @@ export class ZibNotes implements NotesPort {
 
   /** What a portal shows belongs to the portal. */
   private async loadPortalsAmong(lines: readonly ZibObject[], reading: Reading): Promise<void> {
+    await this.loadPropertiesOf(lines);
     const portals = lines.filter((line) => line.type === ZibType.PORTAL);
     // A table may have thousands of rows, and reads those that are in sight.
     const listed = portals.filter((portal) => !portal.isTableView());
     const read = reading.left ? listed.filter((portal) => !isSearchPortal(portal)) : listed;
     reading.left?.push(...listed.filter(isSearchPortal));
     await Promise.all(read.map((portal) => this.load(portal._id, portal._id, reading)));
+  }
+
+  /** They say where notes show their values. */
+  private async loadPropertiesOf(lines: readonly ZibObject[]): Promise<void> {
+    const named = lines.flatMap((line) => {
+      const slotId = namedByKey(line);
+      // Most lines that name a note alone are no properties.
+      return slotId && this.find(line.parent ?? undefined)?.typeParentIds().length ? [slotId] : [];
+    });
+    if (named.length > 0) await this.collection.findManyAsync([...new Set(named)]);
   }
 
   exists(zibId: string): boolean {
@@ -260,7 +273,9 @@ export class ZibNotes implements NotesPort {
     const children = view?.visibleChildrenZib() ?? [];
     const table = zibId === portalId ? tableOnPageOf(this.find(zibId)) : undefined;
     if (table) return [table, ...children.filter((child) => isWrittenBesideTable(child, zibId))].map(({ _id }) => _id);
-    return this.finishedTodos.shownOf(children).map((zib) => zib._id);
+    const isOwn = (zib: ZibObject) => zib.parent === zibId;
+    const listed = children.filter((zib) => !isOwn(zib) || isListedBelow(zib, zibId === portalId));
+    return this.finishedTodos.shownOf(listed).map((zib) => zib._id);
   }
 
   allChildren(zibId: string) {
@@ -673,7 +688,7 @@ export class ZibNotes implements NotesPort {
     return getZibCollection(this.knowledgeBaseId);
   }
 
-  private find(zibId: string): ZibObject | undefined {
+  private find(zibId: string | undefined): ZibObject | undefined {
     return this.collection.findOne(zibId, { reactive: false });
   }
 

@@ -3,7 +3,6 @@ import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts
 import { selectTagIdOf } from "#client/model/properties/property_writing.ts";
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
-import { writeCells } from "#client/model/tables/row_writing.ts";
 import { createOption, moveOption, optionsBelow } from "#client/model/tables/table_options.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
@@ -31,19 +30,18 @@ interface Level {
  * The options of a column, or the notes with the tag of its values. Typed words leave those that fit, and the last entry makes a new
  * one of them.
  */
-export function OptionPicker({ block, places, anchor, typed, onClose }: PickerProps): ReactElement {
-  const { notes } = block;
+export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerProps): ReactElement {
   const [place] = places;
-  const column = notes.find(place!.columnId)!;
-  const isMulti = notes.typeOf(place!) === FieldType.MULTI_SELECT;
+  const column = cells.find(place!.columnId)!;
+  const isMulti = cells.typeOf(place!) === FieldType.MULTI_SELECT;
   const [query, setQuery] = useState(typed);
   const [active, setActive] = useState(0);
   const [levels, setLevels] = useState<readonly Level[]>([]);
-  const [chosen, setChosen] = useState(() => (places.length > 1 ? [] : getZibIdsFromRichText(notes.textOf(place!))));
+  const [chosen, setChosen] = useState(() => (places.length > 1 ? [] : getZibIdsFromRichText(cells.textOf(place!))));
   const [, redraw] = useState(0);
   const list = useRef<HTMLDivElement>(null);
   const parent = levels.at(-1)?.parent ?? column;
-  const tag = notes.find(selectTagIdOf(column));
+  const tag = cells.find(selectTagIdOf(column));
   const tagged = useReactive(() => tag?.typeChildrenZibAsyncReactive(), [tag], "notesForCells");
   const choices = choicesFor(tagged ?? optionsBelow(parent), query);
 
@@ -53,12 +51,9 @@ export function OptionPicker({ block, places, anchor, typed, onClose }: PickerPr
   }, [active]);
 
   const write = (next: (before: RichText) => Promise<RichText>) =>
-    block.edits.write("chooseOption", async (table) => {
-      const text = await next(places.length > 1 ? toReferences(chosen) : notes.textOf(place!));
-      await writeCells(
-        table,
-        places.map((each) => ({ ...each, text })),
-      );
+    cells.change("chooseOption", async () => {
+      const text = await next(places.length > 1 ? toReferences(chosen) : cells.textOf(place!));
+      await cells.write(places.map((each) => ({ ...each, text })));
       return getZibIdsFromRichText(text);
     });
   const choose = async (choice: Choice | undefined) => {
@@ -94,7 +89,7 @@ export function OptionPicker({ block, places, anchor, typed, onClose }: PickerPr
     else if (!isBack && !tag && choice && "option" in choice && choice.option.hasChildren()) goIn(choice.option);
     else {
       onClose();
-      block.keys.goOn(place!, isBack ? -1 : 1);
+      cells.goOn?.(place!, isBack ? -1 : 1);
     }
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -114,12 +109,12 @@ export function OptionPicker({ block, places, anchor, typed, onClose }: PickerPr
   };
   const drag = (event: PointerEvent, option: ZibObject) =>
     dragOption(event.nativeEvent, list.current!, (targetId) => {
-      const target = notes.find(targetId);
+      const target = cells.find(targetId);
       if (!target || target === option) return;
-      void block.edits.write("moveOption", () => moveOption(option, target)).then(() => redraw((count) => count + 1));
+      void cells.change("moveOption", () => moveOption(option, target)).then(() => redraw((count) => count + 1));
     });
   const showMenuOf = (option: ZibObject, button: Element) =>
-    showOptionMenu(block, option, button, () => redraw((count) => count + 1));
+    showOptionMenu(cells, option, button, () => redraw((count) => count + 1));
 
   return (
     <Popup anchor={anchor} onClose={onClose} aria-label={translate("Options")} className="max-h-[350px]">
@@ -151,7 +146,7 @@ export function OptionPicker({ block, places, anchor, typed, onClose }: PickerPr
               isChosen={"option" in choice && chosen.includes(choice.option._id)}
               onActivate={() => setActive(index)}
               onChoose={() => void choose(choice)}
-              onDrag={query === "" && !tag && !block.readOnly ? drag : undefined}
+              onDrag={query === "" && !tag && !cells.readOnly ? drag : undefined}
               onMenu={tag ? undefined : showMenuOf}
             />
           ))}

@@ -16,6 +16,7 @@ import { type CellPlace, fillSelection, isSamePlace, placesIn } from "../cell_pl
 import type { TableBlock } from "../table_block.ts";
 import { isComputed } from "../view/cell_drawing.ts";
 import { parseTabSeparatedRows, textOfCells } from "./cell_text.ts";
+import { cellsOfTable } from "./chosen_cells.ts";
 
 /** The whole cells, for other tables of this application. */
 const CELLS_TYPE = "application/x-kessaro-cells";
@@ -73,7 +74,7 @@ export class TableClipboard {
     const type = notes.typeOf(focus.place);
     if (type !== FieldType.IMAGE && type !== FieldType.TEXT) return;
     const { addImageFiles } = await import("./cell_pickers.tsx");
-    await addImageFiles(this.block, focus.place, files);
+    await addImageFiles(cellsOfTable(this.block), focus.place, files);
   }
 
   /** Answers whether there are cells in it: everything else is a text to go on with. */

@@ -18,6 +18,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { type CellPlace, placesIn } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isComputed, isTicked, isTyped } from "../view/cell_drawing.ts";
+import { cellsOfTable } from "./chosen_cells.ts";
 
 const markOfLetter: Readonly<Record<string, "b" | "l" | "u">> = {
   b: RichTextMark.BOLD,
@@ -222,7 +223,7 @@ export class TableEdits {
       const anchor = block.view.cellAt(place);
       const load = () => import("./cell_pickers.tsx");
       // The next keys are meant for what opens.
-      if (anchor) void holdingKeys(async () => (await load()).openPicker(block, [place], anchor, typed));
+      if (anchor) void holdingKeys(async () => (await load()).openPicker(cellsOfTable(block), [place], anchor, typed));
     }
   }
 }

@@ -1,3 +1,4 @@
+import { placeOfProperty } from "#client/model/properties/property_places.ts";
 import { isNoteProperty } from "#client/model/properties/property_writing.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
 import {
@@ -9,7 +10,14 @@ import {
 import { autofillOptionBudget } from "#client/model/tables/table_options.ts";
 import { tableAutofill } from "#client/model/tags/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { FieldType, GenerateCards, HideColumn, SelectSourceType, SortDirection } from "#client/records/stored_codes.ts";
+import {
+  FieldLocation,
+  FieldType,
+  GenerateCards,
+  HideColumn,
+  SelectSourceType,
+  SortDirection,
+} from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -55,6 +63,7 @@ export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[]
       label: translate("Flashcards"),
       options: [...cardEntriesOfColumn(block, column), ...shownWithCards(block, column)],
     },
+    { label: translate("Show in notes"), options: placesInNotes(block, column) },
     ...fillingByAi(block, column),
     "divider",
   ];
@@ -84,6 +93,24 @@ export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[]
           { label: translate("Delete column"), isDangerous: true, action: () => void removeColumn(block, column) },
         ] satisfies MenuEntry[])),
   ];
+}
+
+/** Where the outlines of the rows have the values of the column. */
+function placesInNotes({ edits }: TableBlock, column: ZibObject): MenuEntry[] {
+  const labels: [FieldLocation, string][] = [
+    [FieldLocation.BELOW, translate("Below the note")],
+    [FieldLocation.RIGHT, translate("Beside the note")],
+    [FieldLocation.ONLY_DOCUMENT, translate("On the note's own page")],
+    [FieldLocation.ONLY_IN_TABLE, translate("Only in tables")],
+  ];
+  const allowed = column.allowedPropertyLocationsForZib();
+  return labels
+    .filter(([place]) => allowed.includes(place))
+    .map(([place, label]) => ({
+      label,
+      isSelected: place === placeOfProperty(column),
+      action: () => void edits.write("setPropertyLocation", () => column.setPropertyLocation(place)),
+    }));
 }
 
 /** Each new row gets its value by itself, and those that are there with the first press. */

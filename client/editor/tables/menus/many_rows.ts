@@ -4,6 +4,7 @@ import { FieldType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { CellPlace } from "../cell_places.ts";
+import { cellsOfTable } from "../editing/chosen_cells.ts";
 import { chooseNote } from "../note_question.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isComputed, isTyped } from "../view/cell_drawing.ts";
@@ -40,7 +41,7 @@ async function askForValue(block: TableBlock, places: CellPlace[], label: string
     return;
   }
   const { openPicker } = await import("../editing/cell_pickers.tsx");
-  openPicker(block, places, anchor, "");
+  openPicker(cellsOfTable(block), places, anchor);
 }
 
 function writeAll(block: TableBlock, places: readonly CellPlace[], text: string): Promise<void> {

@@ -6,13 +6,12 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
-import type { TableBlock } from "../table_block.ts";
+import type { ChosenCells } from "../editing/chosen_cells.ts";
 import { colorEntries } from "./color_entries.ts";
 
 /** What is changed here holds in all cells that name the option. */
-export function showOptionMenu(block: TableBlock, option: ZibObject, anchor: Element, changed: () => void): void {
-  const { edits } = block;
-  const write = (name: string, body: () => Promise<unknown>) => void edits.write(name, body).then(changed);
+export function showOptionMenu(cells: ChosenCells, option: ZibObject, anchor: Element, changed: () => void): void {
+  const write = (name: string, body: () => Promise<unknown>) => void cells.change(name, body).then(changed);
   const rename = async () => {
     const before = option.getKeyAsString();
     const name = await askForText({ anchor: anchor.getBoundingClientRect(), label: translate("Name"), before });
