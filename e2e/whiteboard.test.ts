@@ -137,3 +137,56 @@ test("A sketch is read even as models write it down in a hurry", async () => {
   expect(sketch).not.toMatch(/a\.example|style|image/);
   expect(await clean("no drawing")).toBe("no drawing");
 });
+
+/** Two boards, with the tutor at the second one. Answers where the surface lies after each drag, and whether it still follows. */
+const dragOnBoard = (drags: readonly { on: string; pointerType: string }[]) =>
+  page.evaluate((given) => {
+    document.getElementById("drawings")!.innerHTML = `
+      <div style="position: relative; width: 600px; height: 400px; overflow: clip">
+        <div style="position: absolute; display: flex; gap: 100px; transform-origin: 0 0">
+          <div data-board-key="first" style="width: 400px; height: 300px">a</div>
+          <div data-board-key="second" style="width: 400px">
+            <p>b</p>
+            <div data-whiteboard-card><i>c</i><textarea></textarea>
+              <pre style="height: 20px; overflow: auto">d<br><br><br><br></pre></div>
+          </div>
+        </div>
+      </div>`;
+    const viewport = document.querySelector<HTMLElement>("#drawings > div")!;
+    const surface = viewport.firstElementChild as HTMLElement;
+    // Only a pointer of the system can be captured.
+    viewport.setPointerCapture = () => {};
+    return given.map(({ on, pointerType }) => {
+      let isFollowing = true;
+      const camera = new window.tools.WhiteboardCamera(viewport, surface, (follows) => (isFollowing = follows));
+      camera.comeTo("second", true);
+      const before = new DOMMatrix(surface.style.transform).e;
+      const act = (type: string, clientX: number) =>
+        surface
+          .querySelector(`[data-board-key=second] ${on}`)!
+          .dispatchEvent(new PointerEvent(type, { bubbles: true, pointerId: 7, pointerType, clientX, clientY: 9 }));
+      act("pointerdown", 100);
+      act("pointermove", 130);
+      const moved = new DOMMatrix(surface.style.transform).e - before;
+      act("pointerup", 130);
+      camera.fitAgain();
+      const stays = new DOMMatrix(surface.style.transform).e - before === moved;
+      camera.dispose();
+      return { on, pointerType, moved, isFollowing, stays };
+    });
+  }, drags);
+
+test("A hand takes the board over, except where it presses something else, and then nothing moves it back", async () => {
+  const cases = [
+    ["p", "mouse", 30],
+    ["i", "mouse", 0],
+    ["i", "touch", 30],
+    ["textarea", "touch", 0],
+    ["pre", "touch", 0],
+  ] as const;
+  const expected = cases.map(([on, pointerType, moved]) => ({
+    ...{ on, pointerType, moved, isFollowing: moved === 0 },
+    stays: true,
+  }));
+  expect(await dragOnBoard(cases.map(([on, pointerType]) => ({ on, pointerType })))).toEqual(expected);
+});

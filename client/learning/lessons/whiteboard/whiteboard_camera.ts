@@ -20,6 +20,8 @@ const TAKES_OVER_PX = 8;
 const PRESS_PX = 4;
 const AT_REST_MS = 150;
 const SWIPE_ENDS_MS = 250;
+/** A press on one of them is for itself. A mouse also selects the text of a card; a finger moves the board there, as everywhere. */
+const CONTROLS = "button, a, label, input, textarea, select, [role=slider], [contenteditable]";
 
 interface Pointer {
   x: number;
@@ -45,6 +47,7 @@ export class WhiteboardCamera {
   /** The board at which the tutor is, and what was drawn there last. */
   private latestKey?: string;
   private last?: { item: Rect; blocks: readonly Rect[]; isForStudent: boolean };
+  private speed = 1;
 
   constructor(
     private readonly viewport: HTMLElement,
@@ -83,6 +86,18 @@ export class WhiteboardCamera {
     if (!isForStudent && this.last?.isForStudent) return;
     this.last = { item, blocks, isForStudent };
     if (this.state.isFollowing) this.panToTutor(FOLLOW_MS);
+  }
+
+  /** The tutor's: who listens faster has what is said in sight as soon. */
+  setSpeed(speed: number): void {
+    this.speed = speed > 0 ? speed : 1;
+  }
+
+  /** The boards have other sizes, and lie elsewhere. */
+  fitAgain(): void {
+    const shown = this.boardOf(this.state.shownKey);
+    if (this.state.isFollowing) this.panToTutor(0);
+    else if (shown) this.moveTo(this.framingOf(shown), 0);
   }
 
   follow(): void {
@@ -164,7 +179,7 @@ export class WhiteboardCamera {
     }
     const startedAt = performance.now();
     const step = () => {
-      const part = Math.min(1, (performance.now() - startedAt) / durationMs);
+      const part = Math.min(1, ((performance.now() - startedAt) * this.speed) / durationMs);
       this.show(between(from, target, part));
       if (part < 1) this.frame = requestAnimationFrame(step);
     };
@@ -226,12 +241,14 @@ export class WhiteboardCamera {
 
   private press(event: PointerEvent): void {
     const target = event.target as Element;
-    const isUsed = target.closest("[data-whiteboard-card], button, a, input, textarea");
-    if (event.button !== 0 || isUsed) return;
+    const isTouch = event.pointerType === "touch";
+    const isUsed = target.closest(isTouch ? CONTROLS : `[data-whiteboard-card], ${CONTROLS}`);
+    if (event.button !== 0 || isUsed || (isTouch && scrollsItself(target, this.viewport))) return;
     cancelAnimationFrame(this.frame);
     this.pointers.set(event.pointerId, { x: event.clientX, y: event.clientY });
     this.pressed = { target, motion: 0 };
-    this.viewport.setPointerCapture(event.pointerId);
+    // A finger stays with what it has touched, so that a tap there still counts.
+    if (!isTouch) this.viewport.setPointerCapture(event.pointerId);
   }
 
   private letGo(pointerId: number): void {
@@ -241,6 +258,8 @@ export class WhiteboardCamera {
     const key = target.closest<HTMLElement>("[data-board-key]")?.dataset.boardKey;
     if (motion > PRESS_PX) this.endSwipe(this.shownKey);
     else if (key && key !== this.shownKey) this.tell({ type: "show", key });
+    // The press has stopped it on its way.
+    else if (this.state.isFollowing) this.panToTutor(FOLLOW_MS);
   }
 
   private drag({ pointerId, clientX: x, clientY: y }: PointerEvent): void {
@@ -264,7 +283,7 @@ export class WhiteboardCamera {
   }
 }
 
-/** Whether the wheel moves a card's own text. */
+/** Whether the wheel, or a finger, moves a card's own text. */
 function scrollsItself(target: Element, viewport: Element): boolean {
   for (let element: Element | null = target; element && element !== viewport; element = element.parentElement) {
     const { overflowY } = getComputedStyle(element);

@@ -104,11 +104,14 @@ export function LessonWhiteboardView({
     };
   }, [boardInUse, columns, lesson]);
   const isFirst = useRef(true);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the camera moves when there is another board, or another width
+  const activeKey = getLessonSlideKey(slides[stops[place].index]);
   useEffect(() => {
-    camera.current!.comeTo(active.current!.dataset.boardKey!, isFirst.current);
+    camera.current!.comeTo(activeKey, isFirst.current);
     isFirst.current = false;
-  }, [place, isNarrow, boardWidth]);
+  }, [activeKey]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with them the boards change
+  useEffect(() => camera.current!.fitAgain(), [isNarrow, boardWidth]);
+  useEffect(() => camera.current!.setSpeed(speed), [speed]);
 
   return (
     <div
