@@ -26,7 +26,7 @@ const actionTags = [
 const ownTags = new Set([
   ...actionTags.map((tag) => tag.replaceAll("_", "-")),
   ...["inline-latex", "fillinblank", "zib-pin", "zib_pin", "zib", "steps", "step", "alt_steps", "remember", "concept"],
-  ...["key_concept", "citation", "selection", "check_understanding"],
+  ...["key_concept", "citation", "selection", "check_understanding", "quantity"],
 ]);
 
 /**

@@ -83,6 +83,7 @@ const Specialist = z.discriminatedUnion("kind", [
   z.object({
     kind: z.literal("worked_solution"),
     lines: lenientListOf(WorkedLine),
+    /** Texts of the lines name them as `<quantity id="…">`, parts of the drawing by their places, in `data-figure-item`. */
     quantities: lenientListOf(z.object({ id: z.string(), name: z.string() })),
   }),
   z.object({

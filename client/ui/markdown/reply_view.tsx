@@ -21,14 +21,15 @@ interface ReplyViewProps {
   inputImageUrls?: readonly string[];
   /** Allows further images. */
   isImageUrlAllowed?(url: string): boolean;
-  /** What the caller has written into the text as elements of its own, by their names in lower case. They have no attributes. */
-  elements?: Readonly<Record<string, ComponentType<{ children?: ReactNode }>>>;
+  /** What the caller has written into the text as elements of its own, by their names in lower case. Only a quantity has an attribute, its id. */
+  elements?: Readonly<Record<string, ComponentType<{ children?: ReactNode; id?: string }>>>;
   /** Where it stands, for texts whose words people can have explained. */
   explained?: ExplainedText;
   className?: string;
 }
 
 const ownTags = { "inline-latex": [], fillinblank: ["hint"] };
+const attributesOf = (tag: string) => (tag === "quantity" ? ["id"] : []);
 const storedFile = new RegExp(`${LOCAL_FILE_PLACEHOLDER}[\\w.-]+`, "g");
 
 /** What a model has written, as the page shows it: with its formulas, and nothing in it that could do harm. */
@@ -53,7 +54,10 @@ export function ReplyView({
       <SanitizedMarkdownView
         className={className}
         isImageUrlAllowed={(url) => isAllowedImageUrl(url, givenUrls) || isImageUrlAllowed?.(url) === true}
-        customTags={{ ...ownTags, ...Object.fromEntries(Object.keys(elements ?? {}).map((tag) => [tag, []])) }}
+        customTags={{
+          ...ownTags,
+          ...Object.fromEntries(Object.keys(elements ?? {}).map((tag) => [tag, attributesOf(tag)])),
+        }}
         options={{
           forceInline: inline,
           optimizeForStreaming: isGrowing,

@@ -94,7 +94,7 @@ export function describeYourTurnActivity({
       return `YOUR TURN: the student weighs new evidence.\nNew evidence: ${evidence}\nQuestion: ${question}`;
     }
     case "estimate_first":
-      return `YOUR TURN: before hearing the answer, the student estimates it on a scale.\nQuestion: ${specialist.question} (in ${specialist.unit})`;
+      return `YOUR TURN: before hearing the answer, the student estimates it on a scale.\nQuestion: ${specialist.question}${specialist.unit && ` (in ${specialist.unit})`}`;
     case "analogy_bridge":
       return "YOUR TURN: the student thinks about where the analogy breaks, then sees the answer.";
   }

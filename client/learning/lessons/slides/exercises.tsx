@@ -7,6 +7,7 @@ import type {
 } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { SafeSvgView } from "#client/ui/safe_svg/safe_svg_view.tsx";
 import { useActivity } from "../player/lesson_in_play.tsx";
@@ -14,6 +15,7 @@ import { fieldsOfCard } from "./card_fields.ts";
 import { Comparison } from "./comparison.tsx";
 import { colourOf } from "./item_colours.ts";
 import { LessonText } from "./lesson_text.tsx";
+import { WorkedSolution } from "./worked_solution.tsx";
 
 interface ExerciseProps<Content> {
   content: Content;
@@ -142,7 +144,11 @@ ${points.map(({ idea, text }) => `- ${idea ? `${idea}: ` : ""}${text}`).join("\n
 function SpecialistActivity({ content, ...given }: ExerciseProps<SpecialistContent>): ReactElement {
   switch (content.kind) {
     case "worked_solution":
-      return <WorkedSolution content={content} {...given} />;
+      return (
+        <Card>
+          <WorkedSolution content={content} {...given} />
+        </Card>
+      );
     case "estimate_first":
       return <EstimateFirst content={content} {...given} />;
     case "two_perspectives":
@@ -153,59 +159,6 @@ function SpecialistActivity({ content, ...given }: ExerciseProps<SpecialistConte
 }
 
 type Kind<Name extends SpecialistContent["kind"]> = Extract<SpecialistContent, { kind: Name }>;
-
-/** Line by line, at the student's pace. */
-function WorkedSolution({ content, slideKey, onComplete }: ExerciseProps<Kind<"worked_solution">>): ReactElement {
-  const { lines, quantities } = content;
-  const [shown, setShown] = useActivity(`worked:${slideKey}`, 1);
-  return (
-    <Card>
-      <ol className="-mx-3">
-        {lines.slice(0, shown).map(({ action, expression, reason, quantityId }, i) => {
-          const quantity = quantities.findIndex(({ id }) => id === quantityId);
-          return (
-            <li
-              // biome-ignore lint/suspicious/noArrayIndexKey: lines keep their places
-              key={i}
-              data-test="Interactive Learn Worked Line"
-              data-current={i === shown - 1 || undefined}
-              className="grid grid-cols-[minmax(0,1fr)_minmax(0,2fr)] gap-4 border-transparent border-s-2 px-3 py-2 data-current:zq-clr-border-accent data-current:zq-clr-background-accent"
-            >
-              <span className="text-ui tabular-nums zq-clr-content-secondary">
-                {i + 1} · <LessonText inline>{action}</LessonText>
-              </span>
-              <span>
-                {expression.trim() && (
-                  <span
-                    className="font-semibold"
-                    data-test={quantity < 0 ? undefined : "Interactive Learn Worked Quantity"}
-                    style={quantity < 0 ? undefined : { color: colourOf(quantity).ink }}
-                  >
-                    <LessonText inline>{`$${expression}$`}</LessonText>
-                  </span>
-                )}
-                <span className="block text-ui zq-clr-content-secondary">
-                  <LessonText inline>{reason}</LessonText>
-                </span>
-              </span>
-            </li>
-          );
-        })}
-      </ol>
-      {shown < lines.length && (
-        <Button
-          className="mt-3"
-          onClick={() => {
-            setShown(shown + 1);
-            if (shown + 1 === lines.length) onComplete();
-          }}
-        >
-          {translate("Next step")}
-        </Button>
-      )}
-    </Card>
-  );
-}
 
 function EstimateFirst({ content, slideKey, onComplete }: ExerciseProps<Kind<"estimate_first">>): ReactElement {
   const { question, unit, lowest, highest, answer, explanation = "" } = content;
@@ -319,10 +272,10 @@ function AnalogyBridgeActivity({ content, slideKey, onComplete }: ExerciseProps<
       ) : (
         <Button
           data-test="Interactive Learn Analogy Limits"
-          onClick={() => {
+          onClick={trackClick("activity", "AnalogyBridge", "Interactive Learn Analogy Limits", () => {
             setCompleted(true);
             onComplete();
-          }}
+          })}
         >
           {translate("Where does the analogy break?")}
         </Button>
@@ -332,13 +285,15 @@ function AnalogyBridgeActivity({ content, slideKey, onComplete }: ExerciseProps<
 }
 
 /** Two things that are easily taken for each other. */
-export function ConfusionAnswer({ data }: { data: ConfusionData }): ReactElement {
-  const { mixUp, answer, example, takeaway } = data;
+export function ConfusionAnswer({ data, slideText }: { data: ConfusionData; slideText: string }): ReactElement {
+  const { mixUp, answer, example, takeaway, terms } = data;
   const main = [mixUp.replaceAll("**", ""), answer].filter((part) => part.trim()).join(" ");
   const text = [main, example].filter((part) => part.trim()).join("\n\n");
   return (
     <div data-test="Interactive Learn Confusion Answer" className="text-base">
-      <LessonText>{text}</LessonText>
+      <LessonText terms={terms} contextText={`${slideText}\n\n${text}`.trim()}>
+        {text}
+      </LessonText>
       {takeaway && (
         <div className="mt-3 rounded-md bg-(--success-soft) px-4 py-3">
           <p className="font-semibold text-(--success) text-ui">{translate("Remember")}</p>

@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import type { ComponentProps, ReactElement } from "react";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 
@@ -8,14 +8,23 @@ interface LessonTextProps {
   inline?: boolean;
   isGrowing?: boolean;
   className?: string;
+  /** Terms to be underlined in place of those that are known everywhere. */
+  terms?: readonly string[];
+  /** Says more than the text itself what it is about. */
+  contextText?: string;
+  /** Elements of its own in the text. The same object each time. */
+  elements?: ComponentProps<typeof ReplyView>["elements"];
 }
 
 /** Text of the lesson. Terms in it can be explained. */
-export function LessonText({ children, ...options }: LessonTextProps): ReactElement | null {
+export function LessonText({ children, terms, contextText, ...options }: LessonTextProps): ReactElement | null {
   const { source } = useLessonInPlay();
   if (!children.trim()) return null;
   return (
-    <ReplyView explained={{ surface: "ai-explanation", zib: source.zib }} {...options}>
+    <ReplyView
+      explained={{ surface: "ai-explanation", zib: source.zib, conceptNames: terms, contextText }}
+      {...options}
+    >
       {children}
     </ReplyView>
   );

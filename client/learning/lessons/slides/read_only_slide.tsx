@@ -17,7 +17,7 @@ export function LessonSlideReadOnlyView({ slide }: { slide: LessonSlide }): Reac
       <LessonText className="text-base">{markdown}</LessonText>
       <SlideFigure slide={slide} />
       {inlineCardData && <InlineCardContent data={inlineCardData} test={{ phase: "reading", resultsByFieldId: {} }} />}
-      {confusionData && <ConfusionAnswer data={confusionData} />}
+      {confusionData && <ConfusionAnswer data={confusionData} slideText={markdown} />}
       <SourcePages pages={sourcePageNumbers} />
     </article>
   );

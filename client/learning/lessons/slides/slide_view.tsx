@@ -142,7 +142,7 @@ function InlineCard({ slide, isActive, asksAtOnce }: SlideProps & { asksAtOnce?:
   return (
     <>
       <InlineCardContent data={data} test={test} />
-      {slide.confusionData && <ConfusionAnswer data={slide.confusionData} />}
+      {slide.confusionData && <ConfusionAnswer data={slide.confusionData} slideText={slide.markdown} />}
       {hasExercise(slide) && (
         <SlideExercise slide={slide} isActive={isActive} onComplete={() => test.fields.length === 0 && complete()} />
       )}
