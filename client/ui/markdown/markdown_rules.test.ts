@@ -1,5 +1,9 @@
-import { expect, test } from "vitest";
-import { isAllowedImageUrl } from "./content_links.ts";
+import { expect, test, vi } from "vitest";
+import { isAllowedImageUrl } from "./markdown_rules.ts";
+
+vi.mock("#client/storage/backend/backend_request.ts", () => ({
+  isUserFileUrl: (url: string) => url.startsWith("user-file"),
+}));
 
 test.each([
   ["DATA:IMAGE/png;base64,AA", true],
@@ -9,6 +13,5 @@ test.each([
   ["data:text/html,<script>", false],
   ["user-file-1", true],
 ])("a picture that a stranger's text names is shown only from known places: %s", (url, isAllowed) => {
-  const isUserFile = (each: string) => each.startsWith("user-file");
-  expect(isAllowedImageUrl(url, ["https://known.example/a.png"], isUserFile)).toBe(isAllowed);
+  expect(isAllowedImageUrl(url, ["https://known.example/a.png"])).toBe(isAllowed);
 });
