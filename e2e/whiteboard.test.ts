@@ -39,6 +39,7 @@ test("A drawing of a model asks no host for anything, runs nothing and stays in 
     `<filter id="f"><feImage href="${outside(18)}"/></filter><rect filter="url(#f)" width="9" height="9"/>`,
     `<script>ran = true</script><a href="javascript:ran = true"><rect onclick="ran = true" width="9" height="9"/></a>`,
     `<rect id="a" width="9" height="9"><set attributeName="href" to="${outside(19)}"/></rect>`,
+    `<rect mask="image-set('${outside(21)}' 1x)" width="9" height="9"/>`,
   ];
   const covering = `class="fixed inset-0" style="position:fixed;inset:0;background:url(${outside(20)});width:99vw"`;
   const [html] = await draw(root(shapes.join(""), covering));
@@ -60,6 +61,23 @@ test.each(['overflow="visible"', 'transform="scale(99)"', 'style="transform: sca
     expect(isCovered).toBe(false);
   },
 );
+
+test("Copies of copies don't hold up the window, and simple ones stay", async () => {
+  const tenfold = (level: number) => `<g id="g${level}">${`<use href="#g${level - 1}"/>`.repeat(10)}</g>`;
+  const copies = (levels: number) =>
+    root(`<g id="g0"><path/></g>${Array.from({ length: levels }, (_, i) => tenfold(i + 1)).join("")}`);
+  const drawn = await draw(copies(2), copies(9), root('<g id="a"><use href="#a"/></g>'));
+  expect(drawn.map((html) => html.split("<use").length - 1)).toEqual([20, 0, 0]);
+});
+
+test("A drawing stays one drawing with words of a page in it, leads nowhere, and can be shown smaller", async () => {
+  const [html] = await draw(
+    '<svg xmlns="http://www.w3.org/2000/svg" width="600px" height="400"><text>H<sub>2</sub>O</text><a href="#a"><path/></a></svg>',
+  );
+  expect(html).toBe(
+    '<svg xmlns="http://www.w3.org/2000/svg" width="600px" height="400" viewBox="0 0 600 400"><text>H2O</text><a><path></path></a></svg>',
+  );
+});
 
 test("Drawings with the same names in them keep their own colours", async () => {
   const coloured = (colour: string) =>

@@ -42,10 +42,14 @@ function clean(markup: string, { hasNumberedParts, onError }: SafeSvgOptions): s
   const svg = parseSvg(markup, onError);
   if (!svg) return undefined;
   scrubSvgTree(svg);
+  if (hasTooManyCopies(svg)) for (const copy of svg.querySelectorAll("use")) copy.remove();
   for (const name of leavesPlace) {
     svg.removeAttribute(name);
     svg.style.removeProperty(name);
   }
+  const [width, height] = ["width", "height"].map((name) => Number(svg.getAttribute(name)?.replace(/px$/, "")));
+  // Else it is cut off where it is shown smaller.
+  if (!svg.hasAttribute("viewBox") && width > 0 && height > 0) svg.setAttribute("viewBox", `0 0 ${width} ${height}`);
   if (hasNumberedParts) numberFigureParts(svg);
   const cleaned = sanitizeSvgMarkup(new XMLSerializer().serializeToString(svg));
   // Of a root with a name of its own nothing stays.
@@ -54,6 +58,22 @@ function clean(markup: string, { hasNumberedParts, onError }: SafeSvgOptions): s
 
 /** With these on its root, a drawing paints over the page around it, and takes the presses that were meant for that. */
 const leavesPlace = ["overflow", "transform", "filter"];
+
+const MOST_COPIED = 5000;
+
+/** Copies of copies multiply: a few lines of them would hold up the window for good. */
+function hasTooManyCopies(svg: SVGSVGElement): boolean {
+  const copies = [...svg.querySelectorAll("use")];
+  let copied = 0;
+  for (let copy = copies.pop(); copy; copy = copies.pop()) {
+    const original = svg.getElementById(copy.href.baseVal.slice(1));
+    const parts = original ? [original, ...original.querySelectorAll("*")] : [];
+    copied += parts.length;
+    if (copied > MOST_COPIED) return true;
+    copies.push(...parts.filter((part) => part instanceof SVGUseElement));
+  }
+  return false;
+}
 
 /** A strict reading, as an inert document. */
 export function parseSvg(markup: string, onError?: SafeSvgOptions["onError"]): SVGSVGElement | undefined {
@@ -83,13 +103,17 @@ export function scrubSvgTree(svg: SVGSVGElement): void {
   for (let node = nodes.nextNode(); node; node = nodes.nextNode()) (node as ChildNode).remove();
   for (const element of [svg, ...svg.querySelectorAll("*")]) {
     if (isForbidden.has(element.localName.toLowerCase())) element.remove();
+    else if (isUnknown(element)) element.replaceWith(...element.childNodes);
     else scrubAttributes(element);
   }
 }
 
+/** With a "sub" or "b" in its texts the drawing would end there for the page, and the rest stand beside it as words. */
+const isUnknown = (element: Element) => !(element instanceof SVGElement) || element.constructor === SVGElement;
+
 function scrubAttributes(element: Element): void {
   for (const { name, localName, value } of [...element.attributes]) {
-    const kept = localName === "style" ? keptStyle(element) : keptValue(localName.toLowerCase(), value);
+    const kept = localName === "style" ? keptStyle(element) : keptValue(element, localName.toLowerCase(), value);
     if (kept === undefined) element.removeAttribute(name);
     else if (kept !== value) element.setAttribute(name, kept);
   }
@@ -98,13 +122,15 @@ function scrubAttributes(element: Element): void {
 /** Its classes would be those of the page: one of them covers the window. */
 const refused = new Set(["class", "tabindex", "autofocus"]);
 
-function keptValue(name: string, value: string): string | undefined {
+function keptValue(element: Element, name: string, value: string): string | undefined {
   if (refused.has(name) || name.startsWith("on") || value.includes("\\")) return undefined;
   if (name === "id") return ID_PREFIX + value;
   if (name === "aria-labelledby" || name === "aria-describedby") {
     return value.replace(/\S+/g, (id) => ID_PREFIX + id);
   }
   if (name !== "href") return withOwnUrls(value);
+  // A press on it would lead the window elsewhere.
+  if (element.localName === "a") return undefined;
   const address = value.trim();
   if (address.startsWith("#")) return `#${ID_PREFIX}${address.slice(1)}`;
   return /^(data:image\/|blob:)/i.test(address) ? value : undefined;
@@ -112,7 +138,7 @@ function keptValue(name: string, value: string): string | undefined {
 
 /** With references to parts of the drawing only, or nothing. */
 function withOwnUrls(value: string): string | undefined {
-  const isOutside = /url\((?!#)/i.test(value.replace(/["'\s]/g, ""));
+  const isOutside = /url\((?!#)|(image-set|src)\(/i.test(value.replace(/["'\s]/g, ""));
   return isOutside
     ? undefined
     : value.replace(/url\(\s*["']?\s*#\s*([^"')\s]+)\s*["']?\s*\)/gi, `url(#${ID_PREFIX}$1)`);
@@ -126,7 +152,7 @@ function keptStyle(element: Element): string | undefined {
   const { style } = element as SVGElement;
   const kept = [...style].flatMap((property) => {
     const value = withOwnUrls(style.getPropertyValue(property));
-    const isKept = keptProperties.test(property) && value !== undefined && !/image-set/i.test(value);
+    const isKept = keptProperties.test(property) && value !== undefined;
     return isKept ? [`${property}: ${value}`] : [];
   });
   return kept.length > 0 ? kept.join("; ") : undefined;
