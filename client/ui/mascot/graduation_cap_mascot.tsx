@@ -211,10 +211,12 @@ function followPointer(face: SVGSVGElement): () => void {
   const { signal } = end;
   const isStill = matchMedia("(prefers-reduced-motion: reduce)");
   let frame = 0;
-  const aim = (x: number, y: number) => {
+  /** Without a place, straight ahead. */
+  const aim = (x?: number, y?: number) => {
     cancelAnimationFrame(frame);
     frame = requestAnimationFrame(() => {
-      const offset = pupilOffset(face.querySelector("[data-eyes]")!.getBoundingClientRect(), x, y);
+      const eyes = face.querySelector("[data-eyes]")!.getBoundingClientRect();
+      const offset = x === undefined || y === undefined ? { x: 0, y: 0 } : pupilOffset(eyes, x, y);
       face.style.setProperty("--pupil-x", `${(offset.x * REACH).toFixed(3)}px`);
       face.style.setProperty("--pupil-y", `${(offset.y * REACH).toFixed(3)}px`);
     });
@@ -226,6 +228,10 @@ function followPointer(face: SVGSVGElement): () => void {
     },
     { signal, passive: true },
   );
+  const lookAhead = () => aim();
+  addEventListener("blur", lookAhead, { signal });
+  document.documentElement.addEventListener("pointerleave", lookAhead, { signal });
+  isStill.addEventListener("change", lookAhead, { signal });
   signal.addEventListener("abort", () => cancelAnimationFrame(frame));
   return () => end.abort();
 }
