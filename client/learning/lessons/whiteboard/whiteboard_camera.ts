@@ -33,6 +33,8 @@ interface Pointer {
  * presses on an earlier board, and again after `follow`. Boards are the elements of the surface with a `data-board-key`.
  */
 export class WhiteboardCamera {
+  /** That of the tutor: it has to be there before something is drawn. */
+  speed = 1;
   private view: WhiteboardCameraView = { x: 0, y: 0, zoom: 1 };
   private state: WhiteboardCameraState = { isFollowing: true };
   private readonly listening = new AbortController();

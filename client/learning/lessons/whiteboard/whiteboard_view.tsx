@@ -69,6 +69,9 @@ export function LessonWhiteboardView({
     camera.current = new WhiteboardCamera(viewport.current!, surface.current!, setFollowing);
     return () => camera.current?.dispose();
   }, []);
+  useEffect(() => {
+    camera.current!.speed = speed;
+  }, [speed]);
   const drawn = useRef<DrawnSlide>(undefined);
   const boardInUse = usePlayer()?.board;
   const columns = useLatestRef({
