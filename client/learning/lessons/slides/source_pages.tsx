@@ -1,8 +1,10 @@
 import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import { sourceReading } from "#client/learning/needs.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { Dialog } from "#client/ui/popups/dialog.tsx";
 import { getSourceLocationLabel, jumpToSourceLocation, locateSection } from "../page/source_location.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
@@ -10,12 +12,20 @@ import type { LessonSource } from "../run/lesson_source.ts";
 
 /** From which pages of the source the slide teaches. */
 export function SourcePages({ pages }: { pages: readonly number[] }): ReactElement | null {
+  const { isPartOfTour } = useLessonInPlay();
+  const [failure, setFailure] = useState<string>();
   if (pages.length === 0) return null;
   return (
     <div className="flex flex-wrap gap-3" data-test="Interactive Learn Source Pages">
       {pages.map((page) => (
-        <PageTile key={page} page={page} />
+        <PageTile key={page} page={page} onFailure={(error) => setFailure(messageOf(error))} />
       ))}
+      {failure !== undefined && !isPartOfTour && (
+        <div role="alert" className="rounded-md border px-3 py-2 text-ui zq-clr-background-elevated">
+          <p className="font-semibold">{translate("Could not open the source PDF")}</p>
+          <p className="zq-clr-content-secondary">{failure}</p>
+        </div>
+      )}
     </div>
   );
 }
@@ -28,11 +38,13 @@ interface PageTileProps {
   label?: string;
   /** Over its picture, also when that is large. */
   overlay?: ReactNode;
+  onFailure?(error: unknown): void;
 }
 
 /** A page as a small picture. A press shows it large. */
-export function PageTile({ page, isLarge, ringColor, label, overlay }: PageTileProps): ReactElement | null {
-  const [tile, picture] = usePagePicture(page, "thumbnail");
+export function PageTile(props: PageTileProps): ReactElement | null {
+  const { page, isLarge, ringColor, label, overlay, onFailure } = props;
+  const [tile, picture] = usePagePicture(page, "thumbnail", onFailure);
   const [isOpen, setOpen] = useState(false);
   // A source without pages.
   if (picture === "none") return null;
@@ -101,8 +113,9 @@ function PageZoom({
 }
 
 /** Drawn once its place comes near the window. "none" where there is no such page. */
-function usePagePicture(page: number, size: "thumbnail" | "page") {
+function usePagePicture(page: number, size: "thumbnail" | "page", onFailure?: PageTileProps["onFailure"]) {
   const { pages } = useLessonInPlay();
+  const fail = useLatestRef(onFailure);
   const place = useRef<any>(null);
   const [picture, setPicture] = useState<string>();
   useEffect(() => {
@@ -113,7 +126,11 @@ function usePagePicture(page: number, size: "thumbnail" | "page") {
         observer.disconnect();
         pages.pictureOf(page, size).then(
           (address) => isLatest && setPicture(address ?? "none"),
-          () => isLatest && setPicture("none"),
+          (error) => {
+            if (!isLatest) return;
+            setPicture("none");
+            fail.current?.(error);
+          },
         );
       },
       { rootMargin: "200px" },
@@ -123,7 +140,7 @@ function usePagePicture(page: number, size: "thumbnail" | "page") {
       isLatest = false;
       observer.disconnect();
     };
-  }, [pages, page, size]);
+  }, [pages, page, size, fail]);
   return [place, picture] as const;
 }
 
