@@ -6,11 +6,13 @@ import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
 import { TutorCursorArrow } from "#client/ui/mascot/tutor_cursor.tsx";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { SourcePages } from "../slides/source_pages.tsx";
 import { boardOptionsOf, DrawnSlide } from "./drawn_slide.ts";
 import type { LessonWhiteboard } from "./lesson_whiteboard.ts";
 import { scheduleActions } from "./narration.ts";
 import type { NarrationClock } from "./narration_clock.ts";
 import { joined, type Rect, rectWithin } from "./rectangles.ts";
+import { ReplayButton } from "./replay_button.tsx";
 import { useTutorPen } from "./tutor_pen.ts";
 
 interface BoardColumnProps {
@@ -107,12 +109,17 @@ export function BoardColumn(props: BoardColumnProps): ReactElement {
         )}
       </div>
       <div
-        ref={card}
-        data-whiteboard-card
-        className={`flex flex-col gap-6 ${isNarrow ? "" : "mt-16 shrink-0"}`}
+        className={`flex flex-col gap-6 ${isNarrow ? "-mt-7" : "shrink-0"}`}
         style={{ width: isNarrow ? width : 360 }}
       >
-        {children}
+        {/* It has its place from the beginning: nothing moves away from a hand. */}
+        <div className="flex h-10 items-end">{clock && <ReplayButton clock={clock} />}</div>
+        <div ref={card} data-whiteboard-card className="flex flex-col gap-6 empty:hidden">
+          {children}
+        </div>
+        <div data-whiteboard-card>
+          <SourcePages pages={slide.sourcePageNumbers ?? []} />
+        </div>
       </div>
     </div>
   );
