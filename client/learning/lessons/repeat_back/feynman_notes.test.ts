@@ -21,6 +21,7 @@ test("A second save replaces the first, and leaves what somebody has written the
   expect(textsBelow(source)).toEqual(["The cell", "Nucleus", "It holds the wall", "It is round"]);
 
   const [own] = source.childrenZibLazy();
+  expect(own.getFontSize()).toBe("H2");
   await createChildZib(own, { [ZibFieldKeys.KEY]: ["My own line"] });
   await own
     .childrenZibLazy()[0]

@@ -51,6 +51,7 @@ export async function saveFeynmanNotes(
       for (const child of await before.childrenZibAsync()) await removeUntouched(child, outline.notes!.texts);
     }
     const notes = before ?? (await createChildZib(source, { [ZibFieldKeys.KEY]: [title] }));
+    if (!before) await notes.setFontSize("H2");
     const texts: Record<string, string> = {};
     const write = async (parent: ZibObject, lines: readonly Line[]) => {
       for (const [position, { text, children }] of lines.entries()) {
