@@ -75,6 +75,31 @@ test("After it the student answers, asks back, or goes on; only answers become l
   expect(onGoOn).toHaveBeenCalledOnce();
 });
 
+test("What the student skips is not asked for, until they take that back", () => {
+  const { walk, state, outline } = begin(
+    applyGrades(said, { marks: [{ id: "b1", mark: "wrong", explanation: "It is oval." }], covered: [] }, 2),
+  );
+  expect(state()).toMatchObject({ step: "q2", line: "It is oval. Say this part again, correctly." });
+  walk.leaveOut("b1", true);
+  expect(state()).toMatchObject({ step: "q3", line: "What does it hold?" });
+  walk.leaveOut("q3", true);
+  expect(state().step).toBe("q4");
+  walk.leaveOut("b1", false);
+  walk.leaveOut("q4", true);
+  expect(state().step).toBe("q2");
+  expect(outline().nodes[0]).toMatchObject({ id: "b1", hidden: false });
+});
+
+test("A question that nobody could answer says so, whatever was answered before", async () => {
+  const { walk, state, tutor, answer } = begin(applyGrades(said, { marks: [], covered: [] }, 2));
+  const asking = walk.say("What is a nucleus?");
+  answer("The middle of a cell.");
+  await asking;
+  tutor.ask.mockRejectedValueOnce(new Error("offline"));
+  await walk.say("How large is it?");
+  expect(state()).toMatchObject({ answer: undefined, line: expect.stringContaining("could not answer") });
+});
+
 test.each([
   ["(waits for the student)", true],
   ["[no response]", true],

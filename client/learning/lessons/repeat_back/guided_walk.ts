@@ -14,6 +14,7 @@ import {
   applyOutlineEdits,
   type FeynmanOutline,
   type FeynmanOutlineNode,
+  isBelowSkipped,
   isOpenQuestion,
   isQuestion,
   isVisibleBullet,
@@ -124,9 +125,10 @@ export class GuidedWalk {
     if (this.turn !== turn || isExplaining) {
       if (this.turn === turn) this.update({ answer: undefined });
       await this.explain(text, step);
+      // More may have been said meanwhile.
+      if (this.turn !== turn) return;
       if (step === "next") this.goOn();
-      else if (this.turn === turn && hasBackend())
-        await this.check().catch((error) => failures().report(error, "Repeat-back check"));
+      else if (hasBackend()) await this.check().catch((error) => failures().report(error, "Repeat-back check"));
       return;
     }
     await this.ask(text);
@@ -147,6 +149,19 @@ export class GuidedWalk {
     this.turn++;
     this.passed.delete(id);
     this.update({ step: id, line: this.lineFor(question), answer: undefined });
+  }
+
+  /** A point of the outline or a question is not to be asked for any more. */
+  leaveOut(id: string, isLeftOut: boolean): void {
+    const change = (node: FeynmanOutlineNode): FeynmanOutlineNode =>
+      isQuestion(node) ? { ...node, answered: isLeftOut } : { ...node, hidden: isLeftOut };
+    this.parts.change((outline) => ({
+      ...outline,
+      nodes: outline.nodes.map((node) => (node.id === id ? change(node) : node)),
+    }));
+    const { step } = this.state.getNonReactive();
+    if (step && step !== "next" && !this.openQuestions().some((question) => question.id === step))
+      this.askNextQuestion();
   }
 
   /** The student can say better what was almost right. */
@@ -173,14 +188,21 @@ export class GuidedWalk {
     this.askNextQuestion();
   }
 
+  private openQuestions(): FeynmanOutlineNode[] {
+    const { nodes } = this.parts.read();
+    return nodes.filter((node) => isOpenQuestion(node) && !isBelowSkipped(node, nodes));
+  }
+
   private askNextQuestion(): void {
-    const open = this.parts.read().nodes.filter((node) => isOpenQuestion(node) && !this.passed.has(node.id));
+    const open = this.openQuestions().filter(({ id }) => !this.passed.has(id));
     const { step: before } = this.state.getNonReactive();
     const question = open.find(({ id }) => id === before) ?? open[0];
     this.turn++;
     this.update({
       step: question?.id ?? "next",
-      line: question?.text ?? translate("That is all I wanted to hear. Say “continue” to go on, or ask me a question."),
+      line: question
+        ? this.lineFor(question)
+        : translate("That is all I wanted to hear. Say “continue” to go on, or ask me a question."),
       answer: undefined,
     });
   }
@@ -256,7 +278,7 @@ export class GuidedWalk {
     } catch (error) {
       failures().report(error, "Feynman tutor question failed");
       const line = translate("I could not answer that just now. Ask again, or say “continue”.");
-      if (this.turn === turn) this.update({ line });
+      if (this.turn === turn) this.update({ line, answer: undefined });
     }
   }
 

@@ -79,6 +79,11 @@ export const isBullet = (node: FeynmanOutlineNode): node is OutlineBullet => nod
 export const isQuestion = (node: FeynmanOutlineNode): node is OutlineQuestion => node.kind === "question";
 export const isOpenQuestion = (node: FeynmanOutlineNode): node is OutlineQuestion => isQuestion(node) && !node.answered;
 export const isVisibleBullet = (node: FeynmanOutlineNode): node is OutlineBullet => isBullet(node) && !node.hidden;
+/** A point that is skipped takes with it all that hangs below it. */
+export function isBelowSkipped({ parent }: FeynmanOutlineNode, nodes: readonly FeynmanOutlineNode[]): boolean {
+  const above = nodes.find(({ id }) => id === parent);
+  return !!above && ((isBullet(above) && above.hidden === true) || isBelowSkipped(above, nodes));
+}
 const tidy = (text: string) => text.replace(/\s+/g, " ").trim();
 
 export function addTurn(outline: FeynmanOutline, text: string): FeynmanOutline {

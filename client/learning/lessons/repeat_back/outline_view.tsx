@@ -22,7 +22,8 @@ export interface OutlineViewProps {
   source: LessonSource;
   /** The question that is being asked. */
   askedId?: string;
-  change(next: (outline: FeynmanOutline) => FeynmanOutline): void;
+  /** Or, after all, not. */
+  onLeaveOut(id: string, isLeftOut: boolean): void;
   onAsk(questionId: string): void;
   onSayAgain(bulletId: string): void;
 }
@@ -89,7 +90,7 @@ function Bullet({
   outline,
   source,
   askedId,
-  change,
+  onLeaveOut,
   onSayAgain,
 }: OutlineViewProps & { bullet: OutlineBullet }): ReactElement {
   const { id, mark, retry } = bullet;
@@ -98,16 +99,12 @@ function Bullet({
   const isOpen = isOpened ?? isAsked;
   const place = outline.nodes.filter(isVisibleBullet).indexOf(bullet);
   const skip = () => {
-    const setHidden = (hidden: boolean) =>
-      change((before) => ({
-        ...before,
-        nodes: before.nodes.map((node) => (node.id === id ? { ...node, hidden } : node)),
-      }));
-    setHidden(true);
-    const action = { label: translate("Undo"), run: () => setHidden(false) };
+    onLeaveOut(id, true);
+    const action = { label: translate("Undo"), run: () => onLeaveOut(id, false) };
     toast.info(translate("Point skipped"), { autoClose: 6000, action });
   };
-  const hasMore = mark === "wrong" || mark === "almost";
+  // What was said of a mistake stays when it is said anew, until that has a mark.
+  const hasMore = mark === "wrong" || mark === "almost" || (!mark && !!(bullet.fix || bullet.explanation));
   return (
     <div className="group flex gap-3 text-base">
       <FeynmanBulletMark bullet={bullet} delayMs={Math.min(place, MOST_DELAYS) * POP_DELAY_MS} />
@@ -257,16 +254,11 @@ function FeynmanPageChip({
 function Question({
   question,
   askedId,
-  change,
+  onLeaveOut,
   onAsk,
 }: OutlineViewProps & { question: OutlineQuestion }): ReactElement {
   const { id, text, hint, point } = question;
   const isAsked = id === askedId;
-  const skip = () =>
-    change((before) => ({
-      ...before,
-      nodes: before.nodes.map((node) => (node.id === id ? { ...node, answered: true } : node)),
-    }));
   return (
     <div
       className={`flex items-start gap-3 rounded-md px-3 py-2 text-base ${isAsked ? "zq-clr-background-accent" : ""}`}
@@ -285,7 +277,7 @@ function Question({
       </div>
       {isAsked && point && <LookItUp point={point} />}
       {isAsked && (
-        <Button kind="quiet" size="small" onClick={skip}>
+        <Button kind="quiet" size="small" onClick={() => onLeaveOut(id, true)}>
           {translate("Skip")}
         </Button>
       )}

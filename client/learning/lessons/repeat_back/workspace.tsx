@@ -112,7 +112,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
         outline={outline}
         source={source}
         askedId={state.step}
-        change={change}
+        onLeaveOut={(id, isLeftOut) => walk.leaveOut(id, isLeftOut)}
         onAsk={(questionId) => walk.askQuestion(questionId)}
         onSayAgain={(bulletId) => walk.sayAgain(bulletId)}
       />
