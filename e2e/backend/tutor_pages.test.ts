@@ -58,3 +58,23 @@ test("in a study session the tutor goes along, and writes down only what one sav
   await page.getByRole("main").getByText("Cells have a nucleus").waitFor();
   expect(application.pageErrors).toEqual([]);
 });
+
+test("a section is explained in one's own words, and what one skips is not asked for", async () => {
+  await dropPdf(page, "Nucleus.pdf", await writtenPdf(["The nucleus holds the DNA."]));
+  await page.getByRole("button", { name: "Learn This" }).click();
+  await page.getByRole("button", { name: "It is new to me" }).click();
+  await page.getByRole("button", { name: "Choose which topics are included in this section" }).click();
+  await page.getByText("Explain It Yourself").click();
+  await page.getByRole("button", { name: "Type", exact: true }).click();
+  const field = page.getByRole("textbox", { name: "Your explanation" });
+  await field.fill("It is round");
+  await field.press("Enter");
+  await page.getByRole("button", { name: "Check it" }).click();
+  const tutorLine = page.locator('[data-test="Interactive Learn Tutor Line"]');
+  await tutorLine.getByText("What does it hold?").waitFor();
+  await page.getByRole("button", { name: "Skip" }).last().click();
+  await tutorLine.getByText("That is all I wanted to hear.").waitFor();
+  await page.getByRole("button", { name: "Next", exact: true }).click();
+  await page.getByRole("button", { name: "Interactive Learn" }).waitFor();
+  expect(application.pageErrors).toEqual([]);
+});

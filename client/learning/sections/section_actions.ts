@@ -1,4 +1,5 @@
 import { Cards } from "#client/cards/card/card_collection.ts";
+import { pages } from "#client/model/decks/needs.ts";
 import { openFilteredQueue } from "#client/model/decks/practice.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -56,6 +57,12 @@ export class SectionActions {
 
   openLesson = () =>
     this.run("LearnPDFPageClickedInteractiveLearn", () => openLessonSection(this.source, this.section));
+
+  explainInOwnWords = () =>
+    this.run(undefined, async () => {
+      const { sectionId } = this.section;
+      pages().open("Next.feynmanSection", {}, { zibId: this.source._id, sectionId });
+    });
 
   practise = () =>
     this.run("LearnPDFPageClickedFlashcards", async () => {

@@ -4,6 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { isInteractiveLearnOn } from "#client/settings/experiments/feature_switches.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
@@ -94,6 +95,7 @@ function OpenSection({ source, section, number, quiz, canUseAi, onToggle }: Sect
     if (counts?.total) void updateFlashcardMastery(source, section);
   }, [counts]);
   const hasFlashcardFeatures = useReactive(() => UserDataStore.enableFlashcardFeatures.get(), [], "flashcardFeatures");
+  const canExplain = useReactive(() => enableAIFeatures(AiFeature.FeynmanMode), [], "canExplainSection");
   const progress = progressOfSection(section, { quiz, dueCount: counts?.due, hasFlashcardFeatures });
   const { recommended, isLeftOut, areFlashcardsDone, isQuizFinished } = progress;
   const row = { source, section, actions, progress, canUseAi };
@@ -139,6 +141,9 @@ function OpenSection({ source, section, number, quiz, canUseAi, onToggle }: Sect
           placement="bottom-end"
           options={[
             { label: translate("Choose Topics"), action: () => openTopicChooser(source, section) },
+            ...(canUseAi && canExplain && source.hasPowerup(BuiltInPowerupCode.UploadedFile)
+              ? [{ label: translate("Explain It Yourself"), action: () => void actions.explainInOwnWords() }]
+              : []),
             ...(section.flashcardsDocZibId && getNextPrunedCategory(section.storedPrunedFlashcards)
               ? [{ label: translate("Add More Flashcards"), action: () => void actions.addExtraCards() }]
               : []),

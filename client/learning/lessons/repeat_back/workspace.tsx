@@ -127,7 +127,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
       )}
       {props.children}
       <FeynmanTutorLine state={state} />
-      <InWordsPlace>
+      <InWordsPlace onNext={state.step === undefined ? undefined : () => walk.goOn()}>
         <SpeechBar
           typed={outline.typed}
           onTyped={(typed) => change((before) => ({ ...before, typed }))}
@@ -142,10 +142,15 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
 }
 
 /** In a lesson the words stand in its bar, in the place of the tutor's. */
-function InWordsPlace({ children }: { children: ReactElement }): ReactElement | null {
+function InWordsPlace({ children, onNext }: { children: ReactElement; onNext?(): void }): ReactElement | null {
   const place = usePlayer()?.wordsPlace;
-  if (place === undefined) return <div className="sticky bottom-0 py-3 zq-clr-background-primary">{children}</div>;
-  return place && createPortal(children, place);
+  if (place !== undefined) return place && createPortal(children, place);
+  return (
+    <div className="sticky bottom-0 flex items-center gap-3 py-3 zq-clr-background-primary">
+      {children}
+      {onNext && <Button onClick={onNext}>{translate("Next")}</Button>}
+    </div>
+  );
 }
 
 /** Zibby says one thing at a time. Its answers to questions stand there too. */
