@@ -10,9 +10,23 @@ import { isDoneOrSkipped } from "../player/lesson_flow.ts";
 import { fieldsOfCard } from "../slides/card_fields.ts";
 import { plainWords } from "../slides/grade_answer.ts";
 
-/** Whether the questions of a slide become cards: as the lesson has it, unless the student has chosen. */
-export function isKept(slide: LessonSlide, { makeCardsByIdeaId }: Pick<LessonProgress, "makeCardsByIdeaId">): boolean {
-  return makeCardsByIdeaId[getLessonSlideIdeaId(slide)] ?? slide.inlineCardData?.makeCards === true;
+/** Whether the questions of a slide become cards once it is learnt: as the lesson has it, unless the student has chosen. */
+function becomesCard(slide: LessonSlide, { makeCardsByIdeaId, skippedSlideIds }: LessonProgress): boolean {
+  const isKept = makeCardsByIdeaId[getLessonSlideIdeaId(slide)] ?? slide.inlineCardData?.makeCards === true;
+  return slide.kind === "inline-card" && isKept && !skippedSlideIds.includes(getLessonSlideKey(slide));
+}
+
+/** The cards of the part that a slide asks to explain. Nothing before somebody has begun to write them. */
+export function knowledgeCardsOf(
+  { blockId = "" }: LessonSlide,
+  lesson: InteractiveLearnLesson,
+  progress: LessonProgress,
+) {
+  const written = lesson.requestedKnowledgeCardsByKey[blockId] ?? lesson.knowledgeCardsByKey[blockId];
+  if (!written) return undefined;
+  const isWanted = (cluster: LessonCardCluster) =>
+    lesson.slides.some((slide) => slide.blockId === cluster.blockId && becomesCard(slide, progress));
+  return { ...written, clusters: written.clusters.filter(isWanted) };
 }
 
 /** The cards of what was learnt so far. At the end of the lesson these are all that were not skipped. */
@@ -21,8 +35,7 @@ export function clustersToKeep(lesson: InteractiveLearnLesson, progress: LessonP
     .flatMap((collections) => Object.values(collections))
     .flatMap((collection) => collection?.clusters ?? []);
   return lesson.slides
-    .filter((slide) => slide.kind === "inline-card" && isKept(slide, progress))
-    .filter((slide) => !progress.skippedSlideIds.includes(getLessonSlideKey(slide)))
+    .filter((slide) => becomesCard(slide, progress))
     .filter((slide) => progress.ended || isDoneOrSkipped(slide, progress))
     .flatMap((slide) => {
       const { blockId, title, inlineCardData } = slide;
