@@ -104,7 +104,15 @@ test("the tutor of a lesson turns to a slide, and writes on its board", async ()
   await page.locator(".interactive-learn-whiteboard-note", { hasText: "Like a safe" }).waitFor();
   const [lastCall] = backend.calls("/ai_agent/run_turn").slice(-1);
   expect(JSON.stringify(lastCall!.body.toolResults)).toContain("Nothing on the board has this id.");
-  backend.agent.says({ lesson_navigate: { slide: 5 } }, "Here it ends.");
+  const extra = { title: "A safe", text: "Only the cell has the key." };
+  backend.agent.says({ lesson_insert_slide: extra }, "I have made you a page.");
+  await ask("Say more about the safe");
+  await page.locator('[data-test="Interactive Learn Place"]').getByText("3", { exact: true }).waitFor();
+  await page.getByText("Only the cell has the key.").first().waitFor();
+  await reload(page);
+  await page.getByText("Only the cell has the key.").first().waitFor();
+  await page.getByRole("button", { name: "Ask Zibby" }).click();
+  backend.agent.says({ lesson_navigate: { slide: 6 } }, "Here it ends.");
   await ask("Take me to the end");
   await page.getByText("Here it ends.").waitFor();
 

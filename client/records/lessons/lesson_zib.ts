@@ -18,12 +18,23 @@ export interface LessonProgressEntry {
   g?: string;
 }
 
+/** A slide that the tutor has made for this student. */
+export interface AddedLessonSlide {
+  id: string;
+  /** The key of the slide behind which it stands. */
+  behind: string;
+  title: string;
+  markdown: string;
+  madeAt: number;
+}
+
 /** How far a student is in one generation of a lesson. */
 export interface LessonProgress {
   ended: boolean;
   /** See `getCompletionKey` and `getReadSlideKey`. */
   completedSlideKeys: readonly string[];
   skippedSlideIds: readonly string[];
+  addedSlides: readonly AddedLessonSlide[];
   /** The slide that was shown last. */
   position?: { slideId: string };
   /** Whether the cards of an idea are kept, where somebody has chosen. */
@@ -36,6 +47,7 @@ export const noLessonProgress: LessonProgress = {
   ended: false,
   completedSlideKeys: [],
   skippedSlideIds: [],
+  addedSlides: [],
   makeCardsByIdeaId: {},
   activityByKey: {},
 };

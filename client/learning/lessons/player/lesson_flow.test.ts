@@ -6,7 +6,9 @@ import {
   findLessonResumePoint,
   getLessonSlideVisualStatus,
   insertPdfCoverageSlides,
+  makeAddedSlide,
   nextIndex,
+  withAddedSlides,
   withSkipped,
 } from "./lesson_flow.ts";
 
@@ -122,4 +124,27 @@ test.each<[string, Partial<LessonSlide>, object, string]>([
   ["a time line", { inlineCardData: { idea: { id: "i", kind: "timeline" } } }, {}, "ready"],
 ])("What %s waits for", (_, given, options, status) => {
   expect(getLessonSlideVisualStatus({ ...slide("inline-card", "a"), ...given }, {}, options)).toBe(status);
+});
+
+describe("a slide that the tutor adds", () => {
+  const recap = slide("pdf-coverage", "recap");
+  const shown = [...slides.slice(0, -1), recap, slides.at(-1)!];
+  test.each([
+    ["where the student is", 1, 2],
+    ["on a recap of the pages", 5, 5],
+    ["at the end", 6, 5],
+  ])("stands behind what was taught: asked for %s", (_, place, index) => {
+    const content = { title: "New", markdown: "More", madeAt: 1 };
+    const first = makeAddedSlide(shown, place, { id: "first", ...content });
+    expect(first.index).toBe(index);
+    const withFirst = withAddedSlides(slides, [first.added]);
+    const second = makeAddedSlide(withFirst, index, { id: "second", ...content });
+    const later = makeAddedSlide(withFirst, index - 1, { id: "later", ...content, madeAt: 2 });
+    const all = withAddedSlides(
+      slides,
+      [first, second, later].map(({ added }) => added),
+    );
+    expect(all.slice(index, index + 3).map(({ blockId }) => blockId)).toEqual(["later", "first", "second"]);
+    expect(getLessonSlideKey(all[index + 1])).toBe(first.key);
+  });
 });

@@ -1,5 +1,5 @@
 import type { InteractiveLearnLesson, LessonSlide } from "#client/records/lessons/lesson.ts";
-import type { LessonProgress } from "#client/records/lessons/lesson_zib.ts";
+import type { AddedLessonSlide, LessonProgress } from "#client/records/lessons/lesson_zib.ts";
 import {
   getCompletionKey,
   getLessonSlideKey,
@@ -7,6 +7,41 @@ import {
   isPracticeSlide,
 } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
+
+const slideOf = ({ id: blockId, title, markdown }: AddedLessonSlide): LessonSlide => ({
+  kind: "inline-card",
+  blockId,
+  title,
+  markdown,
+});
+
+/** With what the tutor has added. Of several behind one slide the last comes first. */
+export function withAddedSlides(
+  slides: readonly LessonSlide[],
+  added: readonly AddedLessonSlide[],
+): readonly LessonSlide[] {
+  if (added.length === 0) return slides;
+  const lastFirst = added.toSorted((a, b) => b.madeAt - a.madeAt);
+  const withFollowing = (slide: LessonSlide): LessonSlide[] => {
+    const following = lastFirst.filter(({ behind }) => behind === getLessonSlideKey(slide));
+    return [slide, ...following.flatMap((each) => withFollowing({ ...slideOf(each), section: slide.section }))];
+  };
+  return slides.flatMap(withFollowing);
+}
+
+/** A slide to add behind that place, and where it will stand: the end stays the end, and a recap comes after all that was taught. */
+export function makeAddedSlide(
+  slides: readonly LessonSlide[],
+  place: number,
+  content: Pick<AddedLessonSlide, "id" | "title" | "markdown" | "madeAt">,
+): { added: AddedLessonSlide; key: string; index: number } {
+  const last = slides.findLastIndex(
+    ({ kind }, i) => i <= place && kind !== "lesson-complete" && kind !== "pdf-coverage",
+  );
+  const before = Math.max(0, last);
+  const added = { ...content, behind: getLessonSlideKey(slides[before]) };
+  return { added, key: getLessonSlideKey(slideOf(added)), index: before + 1 };
+}
 
 /** The slides in their order. What somebody skips is not asked for in their own words either. */
 export function buildLessonSlides(

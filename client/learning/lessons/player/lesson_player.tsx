@@ -4,9 +4,12 @@ import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey, getPracticeSlideKey, getReadSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
 import { Banner } from "#client/ui/controls/banner.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -34,7 +37,9 @@ import {
   findLessonResumePoint,
   insertPdfCoverageSlides,
   isLessonSlideSkippable,
+  makeAddedSlide,
   nextIndex,
+  withAddedSlides,
   withSkipped,
 } from "./lesson_flow.ts";
 import {
@@ -47,6 +52,7 @@ import {
 } from "./lesson_in_play.tsx";
 import { type LessonFormat, lessonPreferences } from "./lesson_settings.ts";
 import { playLessonSound } from "./lesson_sounds.ts";
+import type { LessonAtHand } from "./lesson_tools.ts";
 import { LessonPhoneDots } from "./phone_dots.tsx";
 import { issueReportOptions } from "./report_content.ts";
 import { useLessonContextForTutor } from "./use_lesson_context.ts";
@@ -70,8 +76,12 @@ interface LessonPlayerProps {
 /** Leads through the slides of a lesson. Where the student is, and what they have done, is there again the next time. */
 export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }: LessonPlayerProps): ReactElement {
   const inPlay = useLessonInPlay();
-  const { lesson, progress, setProgress, noteActivity, isFinished } = inPlay;
-  const { skippedSlideIds } = progress;
+  const { progress, setProgress, noteActivity, isFinished } = inPlay;
+  const { addedSlides, skippedSlideIds } = progress;
+  const lesson = useMemo(
+    () => ({ slides: withAddedSlides(inPlay.lesson.slides, addedSlides) }),
+    [inPlay.lesson, addedSlides],
+  );
   const hasPages = inPlay.source.zib.hasPowerup(BuiltInPowerupCode.UploadedFile);
   const focus = useReactive(() => lessonFocus.get(), [], "lessonFocus");
   const points = focus?.sectionId === inPlay.source.section.sectionId ? focus.points : undefined;
@@ -117,6 +127,19 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     if (isWhole) setProgress((before) => ({ ...before, position: { slideId: key } }));
     page.current?.scrollTo({ top: 0 });
   };
+  const insert: LessonAtHand["insert"] = (content, place) => {
+    const made = makeAddedSlide(slides, place, { ...content, id: generateId(), madeAt: currentTimeMs() });
+    const { added, key } = made;
+    const position = place === index ? { slideId: key } : progress.position;
+    setProgress((before) => ({ ...before, position, addedSlides: [...before.addedSlides, added] }));
+    if (place === index) {
+      // It has to be among the slides before it can be turned to.
+      Tracker.flush();
+      lessonFocus.set(undefined);
+      setShownKey(key);
+    }
+    return made.index;
+  };
   /** Around the slide on screen. */
   const showWhole = () => {
     setShownKey(slide && getLessonSlideKey(slide));
@@ -160,7 +183,10 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     lessonPreferences.set("format", chosen);
   };
 
-  const tutoring = { slides, index, select, skip, showBeside: setBeside, clockInUse, answerField, board, onGoOn: next };
+  const tutoring = {
+    ...{ slides, index, select, skip, insert, showBeside: setBeside },
+    ...{ clockInUse, answerField, board, onGoOn: next },
+  };
   const { ask, tutor, toggle: toggleTutor } = useLessonTutor(tutoring);
   const askTutor = hasTutor ? ask : undefined;
   const tutorField = useRef<HTMLTextAreaElement>(null);

@@ -21,6 +21,8 @@ export interface LessonAtHand {
   select(index: number): void;
   skip(index: number): void;
   showBeside(slide: LessonSlide): void;
+  /** Adds a slide behind that place, and turns to it where it is the next one. Answers its own place. */
+  insert(content: { title: string; markdown: string }, place: number): number;
   clock: NarrationClock;
   answerField?: AnswerFieldInUse;
   /** Only in the format of the whiteboard. */
@@ -28,16 +30,18 @@ export interface LessonAtHand {
 }
 
 const slideNumber = z.int().min(1);
+const words = z.string().trim().min(1);
 const nothing = z.object({});
 
 /** What the tutor of a lesson can do in it. The student could do each of it too. */
 export function lessonTools(lesson: () => LessonAtHand): Readonly<Record<string, AIAgentToolHandler>> {
   const withSlide = (number: number, use: (index: number, lesson: LessonAtHand) => void): AIAgentToolOutcome => {
     const { slides } = lesson();
-    if (number > slides.length) return makeToolErrorResult(`The lesson has ${slides.length} slides.`);
+    if (number > slides.length) return noSuchSlide();
     use(number - 1, lesson());
     return { result: { ok: true, slide: number, title: slides[number - 1].title } };
   };
+  const noSuchSlide = () => makeToolErrorResult(`The lesson has ${lesson().slides.length} slides.`);
   const next = () => Math.min(lesson().index + 2, lesson().slides.length);
   /** `use` answers false when something is missing. */
   const onBoard = async (use: (board: BoardInUse) => unknown, missing = ""): Promise<AIAgentToolOutcome> => {
@@ -69,7 +73,7 @@ export function lessonTools(lesson: () => LessonAtHand): Readonly<Record<string,
         const { slides } = lesson();
         const found = numbers.filter((number) => number <= slides.length);
         const texts = found.map((number) => describeSlidesForTutor([slides[number - 1]], number));
-        if (texts.length === 0) return makeToolErrorResult(`The lesson has ${slides.length} slides.`);
+        if (texts.length === 0) return noSuchSlide();
         return { result: { ok: true, slides: texts.join("\n\n") } };
       },
       sourceTexts: ({ slides }) => [slides],
@@ -80,7 +84,7 @@ export function lessonTools(lesson: () => LessonAtHand): Readonly<Record<string,
       sourceTexts: ({ text_on_screen }) => [text_on_screen],
     },
     lesson_submit_answer: {
-      args: z.object({ answer: z.string().trim().min(1) }),
+      args: z.object({ answer: words }),
       async execute({ answer }) {
         const { answerField: field } = lesson();
         if (!field || field.busy) return makeToolErrorResult("No question waits for a written answer now.");
@@ -104,6 +108,14 @@ export function lessonTools(lesson: () => LessonAtHand): Readonly<Record<string,
     lesson_restart_from_beginning: {
       args: nothing,
       execute: async () => withSlide(1, (index, { select }) => select(index)),
+    },
+    lesson_insert_slide: {
+      args: z.object({ title: words, text: words, after_slide: slideNumber.optional() }),
+      async execute({ title, text, after_slide = lesson().index + 1 }) {
+        const { insert, slides } = lesson();
+        if (after_slide > slides.length) return noSuchSlide();
+        return { result: { ok: true, slide: insert({ title, markdown: text }, after_slide - 1) + 1, title } };
+      },
     },
     lesson_reexplain_slide: {
       args: z.object({ slide: slideNumber.optional() }),
@@ -131,7 +143,7 @@ export function lessonTools(lesson: () => LessonAtHand): Readonly<Record<string,
       args: z.object({ column: slideNumber.optional() }),
       execute: ({ column }) => onBoard((board) => board.lookAt(column), `There is no column ${column} on the board.`),
     },
-    lesson_whiteboard_write: drawing(z.object({ text: z.string().trim().min(1) }), ({ text }) => ({
+    lesson_whiteboard_write: drawing(z.object({ text: words }), ({ text }) => ({
       type: "write",
       text,
     })),
@@ -140,7 +152,7 @@ export function lessonTools(lesson: () => LessonAtHand): Readonly<Record<string,
       ({ svg, size }) => ({ type: "sketch", markup: svg, size }),
     ),
     lesson_whiteboard_add_picture: drawing(
-      z.object({ name: z.string().trim().min(1) }),
+      z.object({ name: words }),
       ({ name }) => ({ type: "picture", name }),
       "The pages of this lesson have no such picture.",
     ),

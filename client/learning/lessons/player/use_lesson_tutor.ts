@@ -18,7 +18,7 @@ import { type PlayerAround, useLessonInPlay } from "./lesson_in_play.tsx";
 import { type LessonAtHand, lessonTools } from "./lesson_tools.ts";
 
 interface LessonTutorParts
-  extends Pick<LessonAtHand, "slides" | "index" | "select" | "skip" | "showBeside">,
+  extends Pick<LessonAtHand, "slides" | "index" | "select" | "skip" | "showBeside" | "insert">,
     Pick<PlayerAround, "answerField" | "board"> {
   /** What is being said. */
   clockInUse(): NarrationClock;

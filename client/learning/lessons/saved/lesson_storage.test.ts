@@ -70,6 +70,7 @@ test("Progress is written fact by fact, and comes back the same", () => {
     ended: true,
     completedSlideKeys: ["check:a::b", "practice:c.d"],
     skippedSlideIds: [],
+    addedSlides: [{ id: "new", behind: "c.d", title: "Again", markdown: "In short.", madeAt: 1 }],
     position: { slideId: "c.d" },
     makeCardsByIdeaId: { i1: false },
     activityByKey: { "review:b2": { f1: { isRight: true } } },

@@ -1,4 +1,4 @@
-import type { LessonProgress, LessonProgressEntry } from "#client/records/lessons/lesson_zib.ts";
+import type { AddedLessonSlide, LessonProgress, LessonProgressEntry } from "#client/records/lessons/lesson_zib.ts";
 import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
 
 /*
@@ -23,6 +23,7 @@ export function readProgress(entries: ProgressEntries, generationId: string): Le
     ended: all("ended").length > 0,
     completedSlideKeys: all("done") as string[],
     skippedSlideIds: all("skipped") as string[],
+    addedSlides: all("added") as AddedLessonSlide[],
     ...(typeof position === "string" && { position: { slideId: position } }),
     makeCardsByIdeaId: Object.fromEntries(all("cards") as [string, boolean][]),
     activityByKey: Object.fromEntries(all("activity") as [string, unknown][]),
@@ -52,6 +53,7 @@ function toFacts(progress: LessonProgress): Map<string, string> {
     ...(progress.position ? [["position", JSON.stringify(progress.position.slideId)] as const] : []),
     ...progress.completedSlideKeys.map((key) => named("done", key, key)),
     ...progress.skippedSlideIds.map((key) => named("skipped", key, key)),
+    ...progress.addedSlides.map((slide) => named("added", slide.id, slide)),
     ...Object.entries(progress.makeCardsByIdeaId).map((entry) => named("cards", entry[0], entry)),
     ...Object.entries(progress.activityByKey).map((entry) => named("activity", entry[0], entry)),
   ]);
