@@ -76,6 +76,8 @@ export const queueTutor = service<{
   takesTypedAnswers(zib: ZibObject): boolean;
   /** Of several queues the one that published last counts. Nothing takes back what the same owner has published. */
   publish(owner: object, card: TutorCard | undefined): void;
+  /** The same for what stands in place of a card. */
+  publishSlide(id: string, text: string | undefined): void;
   /** Reactive. */
   canListen(zib: ZibObject): boolean;
   answerByVoice(item: CardItem): void;
@@ -83,6 +85,7 @@ export const queueTutor = service<{
 }>("queueTutor", {
   takesTypedAnswers: () => false,
   publish() {},
+  publishSlide() {},
   canListen: () => false,
   answerByVoice() {},
   playSound() {},

@@ -105,6 +105,8 @@ export interface LeechItem {
 /** The user has known the question of a lesson, and is asked it in another way. */
 export interface LessonCheckItem {
   QueueType: "LessonCheck";
+  /** The card that was known. */
+  card: CardItem;
   check: LessonExtraCheck;
 }
 

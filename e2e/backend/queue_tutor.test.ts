@@ -1,4 +1,4 @@
-import { afterEach, test } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { withMicrophone } from "../microphone.ts";
 import { paste } from "../paste.ts";
@@ -48,6 +48,15 @@ test("the tutor below a card answers questions, and takes what is an answer to t
   await page.getByRole("textbox", { name: "Ask Zibby about this card", exact: true }).waitFor();
   await page.keyboard.press("3");
   await page.locator(".queue-card").waitFor({ state: "detached" });
+
+  // Where practice shows no card it is there, too.
+  const atTheEnd = page.getByRole("textbox", { name: "Ask Zibby", exact: true });
+  backend.agent.says("Well done.");
+  await atTheEnd.fill("How was I?");
+  await atTheEnd.press("Enter");
+  await page.getByRole("log", { name: "Chat" }).getByText("Well done.").waitFor();
+  const [asked] = backend.calls("/ai_agent/run_turn").slice(-1);
+  expect(JSON.stringify(asked!.body)).toContain("Done: one card");
 });
 
 test("a card is practised by voice", async () => {
@@ -57,4 +66,9 @@ test("a card is practised by voice", async () => {
   await page.getByRole("textbox", { name: "Ask Zibby about this card", exact: true }).waitFor();
   backend.agent.hears("go on");
   await page.locator(".queue-card").waitFor({ state: "detached" });
+  const end = page.getByText("Done: one card");
+  await end.waitFor();
+  await page.getByRole("button", { name: "Stop talking" }).waitFor();
+  backend.agent.hears("go on");
+  await end.waitFor({ state: "detached" });
 });

@@ -45,6 +45,13 @@ export interface PublishedCard extends QueueTutorCard {
   owner: object;
 }
 
+/** What stands in place of a card. */
+export interface QueueTutorSlide {
+  /** One for as long as it is on screen. */
+  id: string;
+  text: string;
+}
+
 /** Functions are made anew at each render, and change nothing that is to be seen. */
 const seenFields = [
   "zib",
@@ -60,6 +67,7 @@ const seenFields = [
 ] as const;
 
 const publishedCard = new ReactiveVar<PublishedCard | undefined>(undefined, Object.is, "queueTutorCard");
+const publishedSlide = new ReactiveVar<QueueTutorSlide | undefined>(undefined, Object.is, "queueTutorSlide");
 const activeOwner = new ReactiveVar<object | undefined>(undefined, Object.is, "queueTutorOwner");
 const isVisible = new ReactiveVar<boolean>(false, Object.is, "queueTutorVisible");
 const isFooterCollapsed = new ReactiveVar<boolean>(false, Object.is, "queueTutorFooterCollapsed");
@@ -90,6 +98,15 @@ export function publishQueueTutorCard(owner: object, card: QueueTutorCard | unde
   // Who has the card calls its newest functions all the same.
   if (isSame) Object.assign(present, card);
   else publishedCard.set({ ...card, owner });
+}
+
+export const getQueueTutorSlide = (): QueueTutorSlide | undefined =>
+  isComputerQueueTutorShown() ? publishedSlide.get() : undefined;
+
+/** Without a text it is taken back, unless another one has come meanwhile. */
+export function publishQueueTutorSlide(id: string, text: string | undefined): void {
+  if (text) publishedSlide.set({ id, text });
+  else if (publishedSlide.getNonReactive()?.id === id) publishedSlide.set(undefined);
 }
 
 export const getActiveQueueTutorOwner = (): object | undefined => activeOwner.get();

@@ -199,7 +199,7 @@ function reportMalformed({ category, detail }: { category: string; detail: strin
 }
 
 interface SpokenCall {
-  contextZib: ZibObject;
+  contextZib?: ZibObject;
   bucket?: AiPromptBucket;
   signal?: AbortSignal;
 }
@@ -234,14 +234,14 @@ export async function decideQueueAnswerOrQuestion(
 /** What somebody wants who speaks while the answer is shown: "next", "question", a grade, or "other". */
 export async function classifyBackOfCardSpeech(
   args: { question: string; referenceAnswer: string; speech: string },
-  call: SpokenCall,
+  call: SpokenCall = {},
 ): Promise<string> {
   return (await decide("queue_back_of_card_speech", args, call)).answers.intent?.choice ?? "other";
 }
 
 function decide(promptName: string, args: Record<string, unknown>, { contextZib, bucket, signal }: SpokenCall) {
   const feature = AiFeature.FlashcardGrading;
-  return runAIDecisionCallAsync({ promptName, feature, args, about: [contextZib], bucket, signal });
+  return runAIDecisionCallAsync({ promptName, feature, args, about: contextZib ? [contextZib] : [], bucket, signal });
 }
 
 const NOTICE_PAUSE_MS = 300_000;

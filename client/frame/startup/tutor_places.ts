@@ -3,6 +3,7 @@ import {
   isComputerQueueTutorShown,
   isQueueTutorFooterCollapsed,
   publishQueueTutorCard,
+  publishQueueTutorSlide,
   setQueueTutorVoiceOn,
 } from "#client/ai/queue_tutor/queue_tutor.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
@@ -33,6 +34,7 @@ export function provideTutorPlaces(): void {
     ),
     takesTypedAnswers: (zib) => isComputerQueueTutorShown() && !isAnyPrivate([zib]),
     publish: publishQueueTutorCard,
+    publishSlide: publishQueueTutorSlide,
     // While it is small, the field for the answer has a microphone of its own.
     canListen: (zib) => isComputerQueueTutorShown() && !isQueueTutorFooterCollapsed() && !isAnyPrivate([zib]),
     answerByVoice: () => setQueueTutorVoiceOn(true),

@@ -24,7 +24,7 @@ export function extraCheckWatcher(queue: Pick<QueueController, "showBeforeNextCa
     onLeaveCard({ countAsPracticedCard, currentCard, extraBackData }) {
       const check = ready?.cardId === currentCard.cardId ? ready.check : undefined;
       if (!check || !countAsPracticedCard || !isPassingScore(extraBackData.score)) return;
-      queue.showBeforeNextCard({ QueueType: "LessonCheck", check });
+      queue.showBeforeNextCard({ QueueType: "LessonCheck", card: currentCard, check });
     },
   };
 }

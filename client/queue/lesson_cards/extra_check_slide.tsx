@@ -1,5 +1,7 @@
 import { type ReactElement, useState } from "react";
+import { isShared } from "#client/editor/note_views/shared_notes.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import type { LessonCheckItem } from "../queue_items.ts";
 import type { Practice } from "../screen/practice.ts";
@@ -11,9 +13,12 @@ export function ExtraCheckSlide({ item, practice }: { item: LessonCheckItem; pra
   const [chosen, setChosen] = useState<number>();
   const isAnswered = chosen !== undefined;
   const goOn = () => practice.queue.leaveSlide();
+  const { q } = item.card;
+  const textForTutor = useReactive(() => (isShared(q) ? [question, ...options].join("\n") : ""), [item], "extraCheck");
   return (
     <QueueSlide
       title={question}
+      textForTutor={textForTutor}
       onContinue={isAnswered ? { label: translate("Continue"), run: goOn } : undefined}
       onStop={isAnswered ? undefined : { label: translate("Skip"), run: goOn }}
     >

@@ -1,4 +1,5 @@
 import type { ReactElement } from "react";
+import { isShared, sharedName, sharedText } from "#client/editor/note_views/shared_notes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { settingsPage } from "#client/ui/needs.ts";
@@ -21,9 +22,16 @@ export function LeechSlide({ item: { card }, practice }: { item: LeechItem; prac
     queue.leaveSlide();
     void toggleCurrentCardPractice(card, queue);
   };
+  const title = translate("You keep forgetting this card");
+  const textForTutor = useReactive(
+    () => (isShared(card.q) ? [title, sharedName(card.q), sharedText(card.q, card.q.value)].join("\n") : ""),
+    [card],
+    "leechForTutor",
+  );
   return (
     <QueueSlide
-      title={translate("You keep forgetting this card")}
+      title={title}
+      textForTutor={textForTutor}
       text={translate("It may ask for too much at once, or be too much like another one.")}
       onContinue={{ label: translate("Go on"), run: () => queue.leaveSlide() }}
       others={[

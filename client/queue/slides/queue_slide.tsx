@@ -1,7 +1,8 @@
-import { createContext, type ReactElement, type ReactNode, useContext, useEffect, useState } from "react";
+import { createContext, type ReactElement, type ReactNode, useContext, useEffect, useId, useState } from "react";
 import { Button, type ButtonProps } from "#client/ui/controls/button.tsx";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { queueTutor } from "../needs.ts";
 import { Celebration, type CelebrationKind } from "./celebration.tsx";
 
 /** Through it keys and plugins reach the slide on screen. */
@@ -37,11 +38,15 @@ interface QueueSlideProps {
   others?: readonly SlideAction[];
   /** Between the text and the buttons. */
   children?: ReactNode;
+  /** What the tutor is told of the slide, where that is not its title and text. Empty when it is private. */
+  textForTutor?: string;
 }
 
 /** What stands in place of a card where the user decides how to go on. */
 export function QueueSlide(props: QueueSlideProps): ReactElement {
   const { children, escapeStopsLearning = true, onContinue, onStop, others = [], picture, text, title } = props;
+  const words = [title, text].filter((each) => typeof each === "string");
+  useTutorOnSlide(props.textForTutor ?? words.join("\n"));
   useQueueCheckpointActions({ onContinueLearning: onContinue?.run, onStopLearning: onStop?.run, escapeStopsLearning });
   return (
     <section className="flex animate-appear flex-col items-center pb-6 text-center">
@@ -58,6 +63,12 @@ export function QueueSlide(props: QueueSlideProps): ReactElement {
       </div>
     </section>
   );
+}
+
+function useTutorOnSlide(text: string): void {
+  const id = useId();
+  useEffect(() => queueTutor().publishSlide(id, text), [id, text]);
+  useEffect(() => () => queueTutor().publishSlide(id, undefined), [id]);
 }
 
 export function QueueSlideButton({ action, ...button }: { action: SlideAction } & ButtonProps): ReactElement {

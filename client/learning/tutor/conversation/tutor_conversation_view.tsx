@@ -21,7 +21,7 @@ import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx
 import { TutorMascotSpeakerBadge, TutorReplyChip, TutorReplyPills, TutorStepsDisclosure } from "./reply_parts.tsx";
 import type { TutorConversation } from "./tutor_conversation.ts";
 
-interface TutorConversationViewProps {
+export interface TutorConversationViewProps {
   tutor: TutorConversation;
   /** Of the empty field. */
   placeholder: string;

@@ -2,9 +2,11 @@ import { type KeyboardEvent, type ReactElement, useEffect, useLayoutEffect, useR
 import {
   doesQueueTutorOwnKeyboard,
   getQueueTutorCard,
+  getQueueTutorSlide,
   isQueueTutorFooterCollapsed,
   isQueueTutorVoiceOn,
   type PublishedCard,
+  type QueueTutorSlide,
   setQueueTutorFooterCollapsed,
   setQueueTutorOwnsKeyboard,
   setQueueTutorVisible,
@@ -19,49 +21,55 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PlayFilledIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
-import { TutorConversationView } from "../conversation/tutor_conversation_view.tsx";
+import { TutorConversationView, type TutorConversationViewProps } from "../conversation/tutor_conversation_view.tsx";
 import { CardTutor, queueVoiceAutoAdvance } from "./card_tutor.ts";
+import { SlideTutor } from "./slide_tutor.ts";
 import { END_OF_ANSWER_MS } from "./spoken_answer_countdown.ts";
 
 /** Between two cards there is none for a moment. */
 const KEEPS_CARD_MS = 500;
 
-/** Below the card: a tutor that takes answers and questions, written or spoken. */
+/** Below the card, or what stands in its place: a tutor that takes answers and questions, written or spoken. */
 export function QueueTutor(): ReactElement | null {
-  const card = useCardToShow();
+  const { card, slide } = useWhatToShow();
   const isCollapsed = useReactive(isQueueTutorFooterCollapsed, [], "queueTutorCollapsed");
-  const isShown = card !== undefined;
+  const isShown = card !== undefined || slide !== undefined;
+  const hasCard = card !== undefined;
+  useEffect(() => setQueueTutorVisible(isShown), [isShown]);
   useEffect(() => {
-    setQueueTutorVisible(isShown);
-    if (isShown) void recordUsage("QueueTutorToolbarSeen", {}, { onlyRecordOnce: true });
-  }, [isShown]);
+    if (hasCard) void recordUsage("QueueTutorToolbarSeen", {}, { onlyRecordOnce: true });
+  }, [hasCard]);
   useEffect(() => {
     return () => {
       setQueueTutorVoiceOn(false);
       setQueueTutorVisible(false);
     };
   }, []);
-  if (!card) return null;
+  if (!isShown) return null;
   if (isCollapsed) return <SmallTutor card={card} />;
-  return <QueueCardTutor key={JSON.stringify([card.cardId, card.question])} card={card} />;
+  if (slide) return <QueueSlideTutor key={slide.id} slide={slide} />;
+  return card ? <QueueCardTutor key={JSON.stringify([card.cardId, card.question])} card={card} /> : null;
 }
 
-function useCardToShow(): PublishedCard | undefined {
+function useWhatToShow(): { card?: PublishedCard; slide?: QueueTutorSlide } {
   const present = useReactive(getQueueTutorCard, [], "queueTutorCard");
+  const slide = useReactive(getQueueTutorSlide, [], "queueTutorSlide");
   const [last, setLast] = useState(present);
   useEffect(() => {
     if (present) return setLast(present);
     const timer = setTimeout(() => setLast(undefined), KEEPS_CARD_MS);
     return () => clearTimeout(timer);
   }, [present]);
-  return present ?? last;
+  if (!present && slide) return { slide };
+  return { card: present ?? last };
 }
 
-function SmallTutor({ card }: { card: PublishedCard }): ReactElement {
+function SmallTutor({ card }: { card?: PublishedCard }): ReactElement {
   // What is read has a control of its own.
-  const canPlay = useReactive(() => !!card.readAloud && !FastSession.isReadingAloud.get(), [card], "queueTutorPlay");
+  const canPlay = useReactive(() => !!card?.readAloud && !FastSession.isReadingAloud.get(), [card], "queueTutorPlay");
   return (
     <div className="flex shrink-0 justify-center px-6 pb-3">
       <div className="flex items-center rounded-full border px-1 py-0.5 zq-clr-background-elevated">
@@ -73,7 +81,7 @@ function SmallTutor({ card }: { card: PublishedCard }): ReactElement {
         >
           {translate("Ask Zibby")}
         </Button>
-        {canPlay && (
+        {card && canPlay && (
           <IconButton
             size="small"
             icon={PlayFilledIcon}
@@ -87,17 +95,45 @@ function SmallTutor({ card }: { card: PublishedCard }): ReactElement {
 }
 
 function QueueCardTutor({ card }: { card: PublishedCard }): ReactElement {
-  const [tutor] = useState(() => new CardTutor(card.cardId, () => pressInQueue({ key: "Enter", code: "Enter" })));
+  const [tutor] = useState(() => new CardTutor(card.cardId, goOn));
   const isDeciding = useReactive(() => tutor.isDeciding.get(), [tutor], "queueCardTutor");
+  useEffect(() => {
+    if (card.revealed) tutor.readAnswer();
+  }, [card.revealed, tutor]);
+  return (
+    <TutorBar
+      tutor={tutor}
+      isRevealed={card.revealed}
+      placeholder={
+        !card.revealed && card.isComparable
+          ? translate("Answer, or ask Zibby about this card")
+          : translate("Ask Zibby about this card")
+      }
+      isBusy={isDeciding}
+      status={<ListeningLine tutor={tutor} card={card} />}
+    />
+  );
+}
+
+function QueueSlideTutor({ slide }: { slide: QueueTutorSlide }): ReactElement {
+  const present = useLatestRef(slide);
+  const [tutor] = useState(() => new SlideTutor(() => present.current, goOn));
+  return <TutorBar tutor={tutor} placeholder={translate("Ask Zibby")} />;
+}
+
+interface TutorBarProps extends Pick<TutorConversationViewProps, "placeholder" | "isBusy" | "status"> {
+  tutor: CardTutor | SlideTutor;
+  /** Grades can be given. */
+  isRevealed?: boolean;
+}
+
+function TutorBar({ tutor, isRevealed = false, ...view }: TutorBarProps): ReactElement {
   const isVoiceOn = useReactive(isQueueTutorVoiceOn, [], "queueTutorVoiceOn");
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => () => tutor.dispose(), [tutor]);
   useEffect(() => {
     if (isVoiceOn) void tutor.startVoice();
   }, [isVoiceOn, tutor]);
-  useEffect(() => {
-    if (card.revealed) tutor.readAnswer();
-  }, [card.revealed, tutor]);
   // Whoever writes to the tutor goes on doing so with the next card.
   useLayoutEffect(() => {
     if (doesQueueTutorOwnKeyboard()) field.current?.focus({ preventScroll: true });
@@ -107,13 +143,7 @@ function QueueCardTutor({ card }: { card: PublishedCard }): ReactElement {
     <div className="mx-auto w-full max-w-[1152px] shrink-0 px-6 pb-3">
       <TutorConversationView
         tutor={conversation}
-        placeholder={
-          !card.revealed && card.isComparable
-            ? translate("Answer, or ask Zibby about this card")
-            : translate("Ask Zibby about this card")
-        }
-        isBusy={isDeciding}
-        status={<ListeningLine tutor={tutor} card={card} />}
+        {...view}
         onSend={() => void tutor.submit()}
         onToggleVoice={() => (conversation.isListening ? conversation.stopVoice() : void tutor.startVoice())}
         onCollapse={() => {
@@ -125,7 +155,7 @@ function QueueCardTutor({ card }: { card: PublishedCard }): ReactElement {
           ref: field,
           onInput: () => tutor.countdown.reset(),
           onFocus: () => setQueueTutorOwnsKeyboard(true),
-          onKey: (event) => takeKeyInQueue(event, tutor, card),
+          onKey: (event) => takeKeyInQueue(event, tutor, isRevealed),
         }}
       />
     </div>
@@ -133,7 +163,11 @@ function QueueCardTutor({ card }: { card: PublishedCard }): ReactElement {
 }
 
 /** What the queue does with a key of the tutor's field. */
-function takeKeyInQueue(event: KeyboardEvent<HTMLTextAreaElement>, tutor: CardTutor, card: PublishedCard): boolean {
+function takeKeyInQueue(
+  event: KeyboardEvent<HTMLTextAreaElement>,
+  { countdown }: TutorBarProps["tutor"],
+  isRevealed: boolean,
+): boolean {
   const { altKey, ctrlKey, currentTarget, key, metaKey, nativeEvent, shiftKey } = event;
   if (key === "Escape") {
     setQueueTutorOwnsKeyboard(false);
@@ -141,12 +175,12 @@ function takeKeyInQueue(event: KeyboardEvent<HTMLTextAreaElement>, tutor: CardTu
     return true;
   }
   const isPlain = !shiftKey && !ctrlKey && !metaKey && !altKey;
-  if (isPlain && currentTarget.value === "" && (key === "Enter" || (card.revealed && /^[1-4]$/.test(key)))) {
+  if (isPlain && currentTarget.value === "" && (key === "Enter" || (isRevealed && /^[1-4]$/.test(key)))) {
     event.preventDefault();
     pressInQueue(nativeEvent);
     return true;
   }
-  if (key !== "Enter" || shiftKey || !tutor.countdown.submitHeldAnswer()) return false;
+  if (key !== "Enter" || shiftKey || !countdown.submitHeldAnswer()) return false;
   event.preventDefault();
   return true;
 }
@@ -212,6 +246,8 @@ function EndOfAnswer(): ReactElement {
     </span>
   );
 }
+
+const goOn = () => pressInQueue({ key: "Enter", code: "Enter" });
 
 /** As if the field did not have the focus: the queue has its own keys for going on and for grades. */
 function pressInQueue({ key, code }: Pick<globalThis.KeyboardEvent, "key" | "code">): void {
