@@ -1,6 +1,17 @@
-import { expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import { normalizeExamConfig } from "#client/records/exam_config.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import type { GeneratedCard } from "./generated_cards.ts";
 import { linesOfCards } from "./save_cards.ts";
+
+const server = await TestServer.start();
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
 
 const card = (card: GeneratedCard, sentence?: string) => ({
   concept: "Pump",
@@ -25,4 +36,65 @@ test("what belongs to a concept stands below it, whichever comes first", () => {
     },
     { key: ["Which ions?"], children: [{ key: ["Sodium"], kind: { isCardItem: true } }, { key: ["Potassium"] }] },
   ]);
+});
+
+async function openExams() {
+  const model = await openModel(server);
+  (await import("#client/cards/provide_cards.ts")).provideCards();
+  (await import("#client/storage/ids/current_knowledge_base.ts")).setCurrentKnowledgeBaseId("userA");
+  const { provide } = await import("#libs/shared/service.ts");
+  const { heavyFunctionModules } = await import("#client/storage/worker/needs.ts");
+  provide(heavyFunctionModules, (await import("#client/cards/heavy_functions.ts")).cardHeavyFunctions);
+  const { waitUntilFinishedAllConsumerJobs: followUp } = await import("#client/storage/locks/consumer_jobs.ts");
+  return {
+    ...model,
+    followUp,
+    ...(await import("#client/cards/exams/exam_dates.ts")),
+    ...(await import("#client/cards/card/answers.ts")),
+    ...(await import("#client/cards/learning_plan/need_to_learn_queue.ts")),
+    ...(await import("./save_cards.ts")),
+  };
+}
+
+test.each([
+  ["learnt by the plan of an exam that covers their document", { learningScheduleType: "class_schedule" }, true],
+  ["asked every day where an exam has no such plan", {}, false],
+])("cards that AI has written are %s", async (_, config, isPlanned) => {
+  const exams = await openExams();
+  const notes = await exams.createZib("userA", { key: ["Cells"] });
+  await notes.setIsDocument(true);
+  const exam = await exams.createZib("userA", { key: ["Midterm"] });
+  await exam.setSources([notes]);
+  await exams.followUp();
+  const date = new Date(Date.now() + 20 * ONE_DAY_MS);
+  await exams.setExamDateForDeck(exam, date, normalizeExamConfig(config, date));
+
+  const written = [
+    card({ type: "multiline", question: "Which ions?", answers: ["Sodium", "Potassium"] }),
+    card({ type: "concept_descriptor", descriptor: "Fuel", answer: "ATP" }),
+  ];
+  const [, concept] = await exams.saveGeneratedCards(written, { parent: notes });
+  await exams.followUp();
+  const asked = async () => (await notes.allCramItems()).map(({ cardId }) => cardId).sort();
+  const toLearn = async () => {
+    const queue = { documentId: notes._id, examId: exam._id };
+    return (await exams.getNeedToLearnQueueCards("userA", { ...queue, cardIds: all })).cardIds.sort();
+  };
+  const all = (await notes.allCardIdsInDeck({ includeNeedToLearnCards: true })).sort();
+  expect(all).toHaveLength(2);
+  expect([await asked(), await toLearn()]).toEqual(isPlanned ? [[], all] : [all, []]);
+
+  // One answer makes it a card like any other, and the exam's end the one that was never asked.
+  const first = (await notes.allCardsInDeck({ includeNeedToLearnCards: true })).find(({ _id }) => _id === all[0]);
+  await exams.updateCardRepetitionStatus(first!, { score: RepetitionScore.GOOD });
+  expect([first!.isNotYetLearned(), await toLearn()]).toEqual([false, isPlanned ? [all[1]] : []]);
+  await exams.removeExamDate(exam);
+  await exams.followUp();
+  expect(await asked()).toContain(all[1]);
+  // What somebody adds to the notes afterwards waits for no exam.
+  await first!.getZib()!.setCardDirectionFromString("both");
+  await concept!.update({ value: ["Moves ions"] });
+  await exams.followUp();
+  const cardsOfAll = await notes.allCardsInDeck({ includeNeedToLearnCards: true });
+  expect([cardsOfAll.length, cardsOfAll.filter((each) => each.isNotYetLearned())]).toEqual([5, []]);
 });

@@ -1,4 +1,5 @@
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
+import { leaveCardsToExamPlan } from "#client/cards/card/need_to_learn.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { type CreatedLine, createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
@@ -33,6 +34,8 @@ export interface SaveOptions {
   joinsOwnConcepts?: boolean;
   /** Marks the sentences in the source, and has a pin on each card lead there. */
   marksSentences?: boolean;
+  /** They are asked with what is due, also where an exam has new cards learnt by its plan. */
+  joinsPractice?: boolean;
   /** Told what begins now. */
   onPhase?(phase: "mark sentences" | "create cards"): void;
 }
@@ -55,31 +58,33 @@ interface CardLine extends CopiedLine, Pick<CardToSave, "isChecked" | "picture" 
 export async function saveGeneratedCards(
   cards: readonly CardToSave[],
   { parent, after, heading }: CardPlace,
-  { source, joinsOwnConcepts, marksSentences, onPhase }: SaveOptions = {},
+  { source, joinsOwnConcepts, marksSentences, joinsPractice, onPhase }: SaveOptions = {},
 ): Promise<ZibObject[]> {
   if (cards.length === 0) return [];
   if (marksSentences) onPhase?.("mark sentences");
   const marks = source && marksSentences ? await markSentences(cards, source) : undefined;
   onPhase?.("create cards");
-  const lines = marks ? withPins(linesOfCards(cards), marks) : linesOfCards(cards);
+  const written = marks ? withPins(linesOfCards(cards), marks) : linesOfCards(cards);
   // Before there are new ones of the same name.
   const ownConcepts = joinsOwnConcepts ? await findOwnConcepts(cards, parent.owner) : new Map<string, ZibObject>();
   const powerupCodes = [BuiltInPowerupCode.AIGeneratedFlashcardSection];
-  const below: CardLine[] = heading ? [{ key: [heading], kind: { powerupCodes }, children: lines }] : lines;
+  const below: CardLine[] = heading ? [{ key: [heading], kind: { powerupCodes }, children: written }] : written;
   const last = after ?? (await parent.childrenZibAsync()).at(-1);
   const place = { portalId: parent._id, parentId: parent._id, afterId: last?._id };
   return writeGuarantee("saveGeneratedCards", async () => {
     const created = await createLines(getZibNotes(parent.owner), below, place);
     await addOrigins(below, created, source);
+    const lines = heading ? created.flatMap(({ children }) => children) : created;
     const saved: ZibObject[] = [];
-    for (const { zib, children } of created) {
-      const portalId = parent._id;
-      if (heading) for (const line of children) await joinOwnConcept(line.zib, ownConcepts, portalId);
-      saved.push(heading ? zib : await joinOwnConcept(zib, ownConcepts, portalId));
-    }
-    return saved;
+    for (const { zib } of lines) saved.push(await joinOwnConcept(zib, ownConcepts, parent._id));
+    // What has joined a concept is asked like the rest there.
+    const own = lines.filter(({ zib }, i) => saved[i] === zib);
+    if (!joinsPractice) await leaveCardsToExamPlan(own.flatMap(notesOf), parent);
+    return heading ? created.map(({ zib }) => zib) : saved;
   });
 }
+
+const notesOf = ({ zib, children }: CreatedLine): ZibObject[] => [zib, ...children.flatMap(notesOf)];
 
 /** One mark for each sentence, however many cards were made of it. */
 async function markSentences(cards: readonly CardToSave[], source: ZibObject): Promise<Map<string, ZibObject>> {

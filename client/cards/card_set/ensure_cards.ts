@@ -14,6 +14,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Cards } from "../card/card_collection.ts";
 import type { Card } from "../card/card_object.ts";
 import { removeCard } from "../card/card_removal.ts";
+import { findExamThatTeaches } from "../decks/exam_decks.ts";
 import { queueCount } from "../needs.ts";
 import {
   cardTypesInZib,
@@ -140,7 +141,10 @@ async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<Ca
   const graph = zib.getTinyGraph();
   const numberId = await graph.cardIdToNumberIdMapper.getPresentNumberIdAsync(id);
   const isTaken = numberId !== undefined && graph.cardHasPresentLinkedZib(numberId);
-  const notYetLearned = !!zib.is_or_was_need_to_learn_card;
+  const isMarked = !!zib.is_or_was_need_to_learn_card;
+  const exam = isMarked ? await findExamThatTeaches(zib) : undefined;
+  // The mark stays on a note that was learnt. Nobody would ask what is added to it after the exam.
+  const notYetLearned = isMarked && (!!exam || (await allCardsOf(zib)).every((card) => card.notYetLearned));
   const card: Partial<CardFields> = {
     ...(isTaken ? {} : { _id: id }),
     ...fields,
@@ -151,6 +155,8 @@ async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<Ca
     mastery: notYetLearned ? MasteryLevelKind.NotYetLearned : MasteryLevelKind.New,
     staleTime: computeStaleTime(fields.nextTime!, undefined),
     notYetLearned,
+    // Once that exam is over, the card waits for the daily practice.
+    ...(exam && { learntFirstForExam: exam._id }),
   };
   await collection.insert(card, { dontAddToUndoRedo: true });
 }

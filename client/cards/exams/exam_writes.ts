@@ -18,7 +18,7 @@ import type { Card } from "../card/card_object.ts";
 import { contextOfCard, statusAfter } from "../card/card_status.ts";
 import { getNotYetLearnedCardChanges } from "../card/need_to_learn.ts";
 import { allCardsOf } from "../card_set/ensure_cards.ts";
-import { getUpcomingExamDecks } from "../decks/exam_decks.ts";
+import { getUpcomingExamDecks, hasNewContentLearnt } from "../decks/exam_decks.ts";
 import { getDateBucket, getDaysFromToday } from "../learning_days.ts";
 import { examConfigLock } from "../learning_plan/plan_building.ts";
 import { adjustNextDateForExams } from "../scheduling/exam_adjustment.ts";
@@ -82,7 +82,7 @@ export async function releaseCardsToLearn(deckId: string, owner: string, cardIds
   await changeCards(owner, ids, async (card) => {
     if (card.learntFirstForExam !== deckId || !card.notYetLearned) return;
     const { decks, zib } = await contextOfCard(card);
-    const next = decks.find((other) => other._id !== deckId && other.getExamConfig()?.learningScheduleType);
+    const next = decks.find((other) => other._id !== deckId && hasNewContentLearnt(other));
     if (next) return card.update({ learntFirstForExam: next._id });
     await card.update({ learntFirstForExam: null, ...getNotYetLearnedCardChanges(card, false) });
     const others = zib ? await allCardsOf(zib) : [];

@@ -116,7 +116,7 @@ export function ensureCommunityV2StudyDeckFlashcards({ savedZib, studyDeck }: Sa
         [SHOW_AI_FLASHCARD_EXPLANATION]: true,
       });
       await deck.setIsDocument(true);
-      const lines = await saveGeneratedCards(cards, { parent: deck });
+      const lines = await saveGeneratedCards(cards, { parent: deck }, { joinsPractice: true });
       await linkStudyDeckCardCitations(cards, lines, savedZib);
       return deck;
     });

@@ -19,21 +19,27 @@ import {
 } from "../state/source_state.ts";
 import { type LessonStates, summarizeSectionLearning } from "./lesson_states.ts";
 
-async function cardsOfSections(source: ZibObject, sections: readonly LearnPdfSection[], onlyDueCards: boolean) {
+async function cardsOfSections(
+  source: ZibObject,
+  sections: readonly LearnPdfSection[],
+  options: { onlyDueCards: boolean; includeNeedToLearnCards?: boolean },
+) {
   const deckIds = sections.flatMap(({ flashcardsDocZibId }) => flashcardsDocZibId ?? []);
   const decks = await getZibCollection(source.owner).findManyAsync(deckIds);
-  const cards = (await Promise.all(decks.map((deck) => deck.allCardsInDeck({ onlyDueCards })))).flat();
-  return [...new Set(cards.filter(({ notYetLearned }) => !notYetLearned).map(({ _id }) => _id))];
+  const cards = (await Promise.all(decks.map((deck) => deck.allCardsInDeck(options)))).flat();
+  return [...new Set(cards.map(({ _id }) => _id))];
 }
 
-/** Those that are due, or where none is, all that were begun. A lesson that was left in the middle is offered again. */
+/** Those that are due, or where none is, all that were begun. An exam's plan has the others learnt, unless there are no more. A lesson that was left in the middle is offered again. */
 export async function practiceSectionFlashcards(
   source: ZibObject,
   sections: readonly LearnPdfSection[],
   lessons: LessonStates,
 ): Promise<void> {
-  const due = await cardsOfSections(source, sections, true);
-  const cardIds = due.length > 0 ? due : await cardsOfSections(source, sections, false);
+  const find = (options: Parameters<typeof cardsOfSections>[2]) => cardsOfSections(source, sections, options);
+  const due = await find({ onlyDueCards: true });
+  const begun = due.length > 0 ? due : await find({ onlyDueCards: false });
+  const cardIds = begun.length > 0 ? begun : await find({ onlyDueCards: false, includeNeedToLearnCards: true });
   // Meanwhile the student may have gone to another source.
   if (learningPlace().currentSource()?._id !== source._id) return;
   if (cardIds.length === 0) {

@@ -2,6 +2,7 @@ import { conceptGroupsOf, type GeneratedCardItem, getCardTargetRange } from "#cl
 import { enablePrunedCards } from "#client/ai/cards/pruned_cards.ts";
 import { saveGeneratedCards } from "#client/ai/cards/save_cards.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { openFilteredQueue } from "#client/model/decks/practice.ts";
 import { createChildZib, idForOnly } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -46,11 +47,14 @@ export async function runLearnPdfFlashcardsForSection({
   return deck;
 }
 
-/** What is due, or everything when nothing is. */
+/** What is due, or everything when nothing is. Whoever asks for the deck learns now what an exam's plan would bring later. */
 export async function practiseDeck(deck: ZibObject): Promise<void> {
-  const due = await deck.allCardIdsInDeck({ onlyDueCards: true });
+  const due = await deck.allCardsInDeck({ onlyDueCards: true, includeNeedToLearnCards: true });
   learningPlace().hideUntilBack();
-  if (due.length > 0) deck.practiceWithSRS();
+  if (due.some((card) => card.notYetLearned)) {
+    const cardIds = due.map(({ _id }) => _id);
+    openFilteredQueue(cardIds, deck.owner, { all: true });
+  } else if (due.length > 0) deck.practiceWithSRS();
   else deck.practiceAll();
 }
 
@@ -59,7 +63,7 @@ async function findDeck(source: ZibObject, sectionId: string): Promise<ZibObject
   const isKnown = section?.flashcardsDocZibId !== undefined;
   const deckId = isKnown ? section.flashcardsDocZibId : await derivedId(nameOfDeck(sectionId));
   const deck = await getZibCollection(source.owner).findOneAsync(deckId);
-  if (!deck || (await deck.allCardIdsInDeck()).length === 0) return undefined;
+  if (!deck || (await deck.allCardIdsInDeck({ includeNeedToLearnCards: true })).length === 0) return undefined;
   // The window was closed just when the cards were there: without this they would be written a second time.
   if (!isKnown) await learnPdfPageSetSectionDidFlashcards(source._id, sectionId, deck._id);
   return deck;

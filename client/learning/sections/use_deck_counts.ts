@@ -29,7 +29,8 @@ export function useDeckCounts(knowledgeBaseId: string, deckId: string | undefine
   const counted = useAsync(async () => {
     const deck = await getZibCollection(knowledgeBaseId).findOneAsync(deckId);
     if (!deck) return { deckId, due: 0, total: 0 };
-    const [all, due] = await Promise.all([deck.allCardIdsInDeck(), deck.allCardIdsInDeck({ onlyDueCards: true })]);
+    const count = (onlyDueCards: boolean) => deck.allCardIdsInDeck({ onlyDueCards, includeNeedToLearnCards: true });
+    const [all, due] = await Promise.all([count(false), count(true)]);
     return { deckId, due: due.length, total: all.length };
   }, [knowledgeBaseId, deckId, changes]);
   // The counts of another deck stay until the new ones come.

@@ -240,7 +240,9 @@ export class VideoLearningPageController {
       sections.flatMap((each) => (each.biggestSentenceNumberInSection <= revealed ? each.title : [])),
     );
     const parts = (await this.source.childrenZibAsync()).filter((part) => titles.has(part.getKeyAsString().trim()));
-    const cards = await Promise.all(parts.map((part) => part.allCardsInDeck({ onlyDueCards: false })));
+    const cards = await Promise.all(
+      parts.map((part) => part.allCardsInDeck({ onlyDueCards: false, includeNeedToLearnCards: true })),
+    );
     return cards.flat().filter((card) => card.history.length === 0 || isForgotten(card));
   }
 }

@@ -33,7 +33,7 @@ export async function loadLearnMCQCards(
 ): Promise<{ deckName: string; cards: LearnMCQCard[]; origin?: OriginOfDeck } | undefined> {
   const deck = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(deckId);
   if (!deck) return undefined;
-  const ids = cardIds ?? (await deck.allCardIdsInDeck({ onlyDueCards: false }));
+  const ids = cardIds ?? (await deck.allCardIdsInDeck({ onlyDueCards: false, includeNeedToLearnCards: true }));
   const cards = (await loadQueueCards(ids, deck.owner)).flatMap(({ cardId, cardType, q }): LearnMCQCard[] => {
     const [front, back] = [q.key ?? [], q.value ?? []];
     if (cardType !== FORWARD_CARD_TYPE && cardType !== BACKWARD_CARD_TYPE) return [];

@@ -26,7 +26,7 @@ export async function saveMissedQuestionFlashcards(
             : { type: "question_answer" as const, question, answer };
         return { concept: "", card, sectionIndex: "1", sectionTitle: "" };
       });
-    await saveGeneratedCards(cards, { parent: source }, { source });
+    await saveGeneratedCards(cards, { parent: source }, { source, joinsPractice: true });
     return cards.length;
   } catch (error) {
     reportErrorToSentry("Missed quiz flashcard save failed", { extra: { error } });
