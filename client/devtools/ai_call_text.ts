@@ -7,6 +7,16 @@ export function formatAiCallsAsText(records: readonly AiCallDebugRecord[]): stri
   return records.map((record, i) => formatCall(record, `${i + 1} of ${records.length}`)).join("\n\n");
 }
 
+/** How a call stands: a second before the next attempt counts down, and one that runs counts up. */
+export function describeCall({ fromCache, outcome, timestamp }: AiCallDebugRecord, now: number): string {
+  const seconds = Math.round((now - timestamp) / 1000);
+  if (outcome.status === "waiting-to-retry") return seconds < 0 ? `Retrying in ${-seconds}s` : "Starting retry";
+  if (outcome.status === "in-flight") return `In flight for ${Math.max(0, seconds)}s`;
+  if (outcome.status === "aborted") return "Aborted";
+  if (outcome.status !== "error") return fromCache ? "Cache hit" : "Done";
+  return `Error${outcome.retried ? " (retried)" : outcome.handledByCaller ? " (handled by caller)" : ""}`;
+}
+
 function formatCall(record: AiCallDebugRecord, place: string): string {
   const { aiCallAttempt, aiCallId, fromCache, model, outcome, payload, promptName, requestType, response } = record;
   const isWhole = outcome.status === "success";

@@ -1,29 +1,39 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { type AiCallDebugRecord, aiCallRecords } from "#client/ai_calls/calls/call_records.ts";
-import { Button } from "#client/ui/controls/button.tsx";
+import { aiCallStubs } from "#client/ai_calls/calls/call_stubs.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { formatAiCallsAsText } from "./ai_call_text.ts";
+import { describeCall, formatAiCallsAsText } from "./ai_call_text.ts";
+import { openStubEditor } from "./call_stub_editor.tsx";
 
 /** What was asked of AI since the panel is open, with the answers. */
 export function AiCallsView(): ReactElement {
   const records = aiCallRecords.useHook();
-  if (records.length === 0) return <p>None since the panel was opened.</p>;
   return (
     <>
-      <Button
-        size="small"
-        className="self-start"
-        onClick={() =>
-          void navigator.clipboard.writeText(formatAiCallsAsText(records)).then(() => toast.info("Copied"))
-        }
-      >
-        Copy all
-      </Button>
+      <Stubs />
+      {records.length === 0 && <p>None since the panel was opened.</p>}
+      {records.length > 0 && (
+        <Button
+          size="small"
+          className="self-start"
+          onClick={() =>
+            void navigator.clipboard.writeText(formatAiCallsAsText(records)).then(() => toast.info("Copied"))
+          }
+        >
+          Copy all
+        </Button>
+      )}
       {records.map((record) => (
         <details key={record.number}>
           <summary className="cursor-pointer">
             {record.promptName} · <Status record={record} />
           </summary>
+          <Button size="small" className="mt-1" onClick={() => openStubEditor(record)}>
+            Stub…
+          </Button>
           <pre className="mt-1 whitespace-pre-wrap text-xs [overflow-wrap:anywhere]">
             {formatAiCallsAsText([record])}
           </pre>
@@ -33,20 +43,44 @@ export function AiCallsView(): ReactElement {
   );
 }
 
-function Status({ record: { fromCache, outcome, timestamp } }: { record: AiCallDebugRecord }): ReactElement {
-  const [now, setNow] = useState(Date.now);
-  const isPending = outcome.status === "in-flight";
+function Stubs(): ReactElement | null {
+  const stubs = aiCallStubs.useHook();
+  if (stubs.length === 0) return null;
+  return (
+    <div>
+      <b>Stubs, until the page is loaded again</b>
+      {stubs.map((stub, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a line has no state
+        <div key={index} className="flex items-center gap-1">
+          <span className="min-w-0 flex-1 truncate">
+            {stub.promptName} {JSON.stringify(stub.params)}
+          </span>
+          <IconButton
+            size="small"
+            icon={CloseIcon}
+            label="Remove the stub"
+            onClick={() => aiCallStubs.set(aiCallStubs.getNonReactive().filter((other) => other !== stub))}
+          />
+        </div>
+      ))}
+    </div>
+  );
+}
+
+function Status({ record }: { record: AiCallDebugRecord }): ReactElement {
+  const { outcome } = record;
+  const [, setNow] = useState(0);
+  const isPending = outcome.status === "in-flight" || outcome.status === "waiting-to-retry";
   useEffect(() => {
     if (!isPending) return;
     const timer = setInterval(() => setNow(Date.now()), 1000);
     return () => clearInterval(timer);
   }, [isPending]);
-  if (isPending) return <>In flight for {Math.max(0, Math.round((now - timestamp) / 1000))}s</>;
-  if (outcome.status !== "error") return <>{fromCache ? "Cache hit" : outcome.status}</>;
-  const { error, handledByCaller, retried } = outcome;
+  const text = describeCall(record, currentTimeMs());
+  if (outcome.status !== "error") return <>{text}</>;
   return (
     <span className="text-(--danger)">
-      {error.type} {retried ? "(retried)" : handledByCaller && "(handled by caller)"}
+      {text}: {outcome.error.type}
     </span>
   );
 }

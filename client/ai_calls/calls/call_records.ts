@@ -8,6 +8,7 @@ import type { AiCallError } from "./ai_call_error.ts";
 export interface AiCallDebugRecord {
   /** Counts the calls of this page: several may begin at once. */
   number: number;
+  /** When the call was made; while it waits to be made once more, when that will be. */
   timestamp: number;
   promptName: string;
   model: string;
@@ -18,7 +19,7 @@ export interface AiCallDebugRecord {
   payload: Record<string, unknown>;
   response: unknown;
   outcome:
-    | { status: "in-flight" | "success" | "aborted" }
+    | { status: "in-flight" | "waiting-to-retry" | "success" | "aborted" }
     | { status: "error"; error: AiCallError; retried: boolean; handledByCaller: boolean };
 }
 

@@ -8,6 +8,7 @@ import { DomainError } from "#libs/shared/domain_error.ts";
 import { type AiPromptBucket, stubQuery } from "./ai_call.ts";
 import { toAiCallError } from "./ai_call_error.ts";
 import { recordAiCall } from "./call_records.ts";
+import { stubbedResponse } from "./call_stubs.ts";
 import { isAnyPrivate } from "./may_use_ai.ts";
 
 export interface AiDecisionCall {
@@ -51,7 +52,7 @@ const TIME_LIMIT_MS = 80_000;
  * goes on without an answer, or hands the `AiCallError` to `dispatchAiCallError`.
  */
 export async function runAIDecisionCallAsync(call: AiDecisionCall): Promise<AiDecisionReply> {
-  const { promptName, args, images, bucket, signal } = call;
+  const { promptName, args, signal } = call;
   try {
     refuseWithoutBackend();
     if (!Tracker.nonreactive(() => enableAIFeatures(call.feature))) {
@@ -61,14 +62,7 @@ export async function runAIDecisionCallAsync(call: AiDecisionCall): Promise<AiDe
       throw new DomainError(403, "feature-disabled", translate("Private notes are not given to AI."));
     }
     const record = recordAiCall({ promptName, payload: args, requestType: "decision" });
-    const reply = callServerApi(`/ai/decisions/${idInPath(promptName)}${stubQuery()}`, {
-      method: "POST",
-      data: { ...args, images, bucket },
-      schema: decisionReply,
-      timeout: TIME_LIMIT_MS,
-      omitRequestBodyFromDebugLog: Boolean(images?.length),
-      signal,
-    });
+    const reply = decide(call);
     reply.then(
       ({ answers, debug }) => record({ response: answers, model: debug?.model ?? "", outcome: { status: "success" } }),
       (error) =>
@@ -83,4 +77,17 @@ export async function runAIDecisionCallAsync(call: AiDecisionCall): Promise<AiDe
     signal?.throwIfAborted();
     throw error instanceof DomainError ? toAiCallError(error) : error;
   }
+}
+
+async function decide({ promptName, args, images, bucket, signal }: AiDecisionCall): Promise<AiDecisionReply> {
+  const stub = stubbedResponse(promptName, args);
+  if (stub !== undefined) return decisionReply.parse({ answers: JSON.parse(stub) });
+  return callServerApi(`/ai/decisions/${idInPath(promptName)}${stubQuery()}`, {
+    method: "POST",
+    data: { ...args, images, bucket },
+    schema: decisionReply,
+    timeout: TIME_LIMIT_MS,
+    omitRequestBodyFromDebugLog: Boolean(images?.length),
+    signal,
+  });
 }

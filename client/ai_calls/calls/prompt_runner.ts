@@ -1,3 +1,4 @@
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { idInPath } from "#client/storage/backend/backend_request.ts";
 import { readEventStream } from "#client/storage/backend/event_stream.ts";
@@ -11,7 +12,8 @@ import {
   toAiCallError,
 } from "./ai_call_error.ts";
 import type { AiContext } from "./ai_context.ts";
-import { recordAiCall } from "./call_records.ts";
+import { type AiCallDebugRecord, recordAiCall } from "./call_records.ts";
+import { stubbedResponse } from "./call_stubs.ts";
 import { refuseIfAiIsOff } from "./refuse_call.ts";
 import { waitForServerConnection } from "./server_connection.ts";
 
@@ -59,6 +61,7 @@ export async function runAIPromptCallAsync(call: PromptCall): Promise<PromptRepl
     const progress = { output: "" };
     const record = recordAiCall({ promptName: call.promptName, payload: call.args, ...identity });
     try {
+      if (aiCallAttempt > 1) await waitForRetry(call, aiCallAttempt, record);
       const reply = await runOnce(call, identity, progress);
       const { fromCache, output, usage } = reply;
       record({ response: output, fromCache, model: usage?.model ?? "", outcome: { status: "success" } });
@@ -75,10 +78,21 @@ export async function runAIPromptCallAsync(call: PromptCall): Promise<PromptRepl
         dispatchAiCallError(error, call, identity);
         throw error;
       }
-      if (call.waitForConnectionBeforeRetry) await waitForServerConnection(signal);
-      await sleep(RETRY_DELAYS_MS[aiCallAttempt - 1] ?? RETRY_DELAYS_MS.at(-1)!, signal);
     }
   }
+}
+
+async function waitForRetry(
+  { signal, waitForConnectionBeforeRetry }: PromptCall,
+  aiCallAttempt: number,
+  record: (changes: Partial<AiCallDebugRecord>) => void,
+): Promise<void> {
+  const delay = RETRY_DELAYS_MS[aiCallAttempt - 2] ?? RETRY_DELAYS_MS.at(-1)!;
+  const recordWait = () => record({ timestamp: currentTimeMs() + delay, outcome: { status: "waiting-to-retry" } });
+  recordWait();
+  if (waitForConnectionBeforeRetry && (await waitForServerConnection(signal))) recordWait();
+  await sleep(delay, signal);
+  record({ timestamp: currentTimeMs(), outcome: { status: "in-flight" } });
 }
 
 /** Asks once more, with another model, where that may help. */
@@ -102,6 +116,11 @@ async function runOnce(
 ): Promise<PromptReply> {
   const { promptName, promptVersion, args, modelType = "default", bucket = AiPromptBucket.GLOBAL } = call;
   const { dontReadCache, adminModelOverride, apiTimeoutMs } = call;
+  const stub = stubbedResponse(promptName, args);
+  if (stub !== undefined) {
+    call.onMessage?.({ output: stub });
+    return { output: stub, wasCut: false, fromCache: false, usage: { model: "stub" } };
+  }
   const signals = [call.signal, apiTimeoutMs === undefined ? undefined : AbortSignal.timeout(apiTimeoutMs)];
   const done = await readEventStream(`/ai/prompts/${idInPath(promptName)}${stubQuery()}`, {
     data: { promptVersion, args, modelType, bucket, dontReadCache, adminModelOverride, ...identity },
