@@ -1,24 +1,36 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useEffect, useState } from "react";
 import { getHeldLockKeys } from "#client/runtime/named_locks.ts";
+import { performanceTrackers, VIEW_PREFIX } from "#client/runtime/performance_trackers.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { AB_N_TESTS } from "#client/settings/experiments/ab_tests.ts";
 import { EXPERIMENTS } from "#client/settings/experiments/experiment_definitions.ts";
 import { type ExperimentKey, ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts";
 import { forceShowExperimentsFlag, setExperimentOverride } from "#client/settings/experiments/experiment_overrides.ts";
 import { getTestExperimentForUser, useIsInExperiment } from "#client/settings/experiments/experiments.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import {
   sortedCountPerBackgroundJobs,
   sortedTimePerBackgroundJobs,
 } from "#client/storage/jobs/background_job_manager.ts";
 import { sortedTimePerConsumer } from "#client/storage/locks/consumer_runner.ts";
+import { tabWriteSharedLock } from "#client/storage/locks/storage_locks.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { JsonViewer } from "#client/ui/display/json_viewer.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { ExperimentNameDisplay } from "#client/ui/usage/experiment_views.tsx";
+import { getHeldFlags } from "#libs/shared/simple_flag.ts";
+import { useRedrawing } from "./editor_sections.tsx";
 
 export function LocksView(): ReactElement {
-  const [keys, setKeys] = useState(getHeldLockKeys);
+  useRedrawing();
+  const [writeLock, setWriteLock] = useState("");
+  useEffect(() => {
+    const read = () => void tabWriteSharedLock.getDebugInfo().then(setWriteLock);
+    read();
+    const timer = setInterval(read, 1000);
+    return () => clearInterval(timer);
+  }, []);
   return (
     <>
       <p>
@@ -26,10 +38,10 @@ export function LocksView(): ReactElement {
         LongWriteIndicator.
       </p>
       <b>Held Lock Keys:</b>
-      <JsonViewer src={keys} displayArrayKey={false} />
-      <Button size="small" className="self-start" onClick={() => setKeys(getHeldLockKeys())}>
-        Look again
-      </Button>
+      <JsonViewer src={getHeldLockKeys()} displayArrayKey={false} />
+      <b>Held Flags:</b>
+      <JsonViewer src={getHeldFlags()} displayArrayKey={false} />
+      <pre className="whitespace-pre-wrap text-xs [overflow-wrap:anywhere]">{writeLock}</pre>
     </>
   );
 }
@@ -51,8 +63,32 @@ function printPerformanceToConsole(): void {
 }
 
 export function PerformanceView(): ReactElement {
+  useRedrawing();
+  const { consoleTimeHierarchyTree, consoleTimePerformanceTrackers } = FastSession;
+  const { counts } = performanceTrackers;
+  const [ofViews, others] = [true, false].map((isOfView) =>
+    [...counts].filter(([name]) => name.startsWith(VIEW_PREFIX) === isOfView).sort(([, a], [, b]) => b - a),
+  );
   return (
     <>
+      <Checkbox
+        label="Performance trace all hierarchy editor times"
+        checked={consoleTimeHierarchyTree.useHook()}
+        onChange={(isOn) => consoleTimeHierarchyTree.set(isOn)}
+      />
+      <Checkbox
+        label="Performance trackers count"
+        checked={consoleTimePerformanceTrackers.useHook()}
+        onChange={(isOn) => {
+          performanceTrackers.isCounting = isOn;
+          consoleTimePerformanceTrackers.set(isOn);
+        }}
+      />
+      <TrackerCounts counts={others!} />
+      <TrackerCounts counts={ofViews!} />
+      <Button size="small" className="self-start" disabled={counts.size === 0} onClick={() => counts.clear()}>
+        Clear performance counters
+      </Button>
       <b>Reactive readings: a count that only grows is a leak</b>
       <JsonViewer
         src={Object.fromEntries(Tracker.liveComputations().map(({ name, count }) => [name, count]))}
@@ -66,6 +102,19 @@ export function PerformanceView(): ReactElement {
         Print to console
       </Button>
     </>
+  );
+}
+
+function TrackerCounts({ counts }: { counts: readonly [name: string, count: number][] }): ReactElement | null {
+  if (counts.length === 0) return null;
+  return (
+    <ul className="max-h-60 overflow-y-auto text-xs">
+      {counts.map(([name, count]) => (
+        <li key={name}>
+          <b>{name}</b> - {count}
+        </li>
+      ))}
+    </ul>
   );
 }
 

@@ -1,5 +1,6 @@
 import { createReactiveSystem, type Link, type ReactiveNode } from "alien-signals/system";
 import { schedule, unschedule } from "./flush_queue.ts";
+import { countRun, performanceTrackers } from "./performance_trackers.ts";
 
 let current: Computation | undefined;
 let runCount = 0;
@@ -83,6 +84,8 @@ export class Computation implements ReactiveNode {
   constructor(
     readonly name: string,
     private readonly rerun: (computation: Computation) => void,
+    /** Before its name where runs are counted. */
+    private readonly countPrefix = "",
   ) {
     liveCountByName.set(name, (liveCountByName.get(name) ?? 0) + 1);
   }
@@ -97,6 +100,7 @@ export class Computation implements ReactiveNode {
     this.runNumber = ++runCount;
     this.depsTail = undefined;
     this.invalidated = false;
+    if (performanceTrackers.isCounting) countRun(this.countPrefix + this.name);
     try {
       return fn();
     } finally {

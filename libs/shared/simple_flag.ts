@@ -1,3 +1,10 @@
+const heldFlags = new Set<SimpleFlag>();
+
+/** The names of those under which something runs at this moment, for debug reports. */
+export function getHeldFlags(): string[] {
+  return Array.from(heldFlags, ({ name }) => name);
+}
+
 /**
  * A named boolean that orders asynchronous work on one thread: wait for a value, hold it as a lock, or let many calls
  * share one run. It passes from holder to holder without anybody seeing it false in between.
@@ -110,10 +117,12 @@ export class SimpleFlag {
 
   private async holdWhile<T>(fn: () => T | Promise<T>): Promise<T> {
     this.holder = fn;
+    heldFlags.add(this);
     try {
       return await fn();
     } finally {
       this.holder = undefined;
+      heldFlags.delete(this);
       this.set(false);
     }
   }
@@ -121,7 +130,9 @@ export class SimpleFlag {
   private async startSharedRun(run: SharedRun): Promise<void> {
     this.nextSharedRun = undefined;
     this.set(true);
+    heldFlags.add(this);
     await run.execute();
+    heldFlags.delete(this);
     this.set(false);
   }
 }

@@ -26,6 +26,7 @@ import { loadPastedLines } from "./pasting/line_clipboard.ts";
 import { listenToPasteMenu } from "./pasting/paste_kinds.ts";
 import { tagSelectedLines } from "./pasting/tag_by_paste.ts";
 import { LinePresses } from "./pointer/line_presses.ts";
+import { timed } from "./timing.ts";
 import { EditorNodeType, type EditorTreeNode } from "./tree/editor_tree_node.ts";
 import { ListPositions } from "./tree/list_positions.ts";
 import type { RowSplice } from "./tree/outline_tree.ts";
@@ -188,7 +189,9 @@ export class MountedOutline implements OutlineDisplay {
       return !place?.scrollTop;
     });
     this.element.ariaBusy = "true";
-    await this.controller.open(recalled).finally(() => this.element.removeAttribute("aria-busy"));
+    await timed("opening", () => this.controller.open(recalled)).finally(() =>
+      this.element.removeAttribute("aria-busy"),
+    );
     if (place?.scrollTop) this.returning = this.returnTo(place);
   }
 

@@ -16,7 +16,7 @@ import { getQueueDebugInfo } from "#client/queue/open_practices.ts";
 import { getRunningTimersDebugList } from "#client/runtime/named_timer.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { debugJobsAsString, getActiveJobs__SLOW__ } from "#client/storage/jobs/job_tracker.ts";
-import { lockDebugInfo } from "#client/storage/locks/storage_locks.ts";
+import { lockDebugInfo } from "#client/storage/locks/lock_report.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { redactDebugInfo, redactDebugText } from "#libs/shared/redaction.ts";
 import { collectionsState, graphCacheState, graphState } from "./data_sections.ts";

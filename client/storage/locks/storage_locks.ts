@@ -1,11 +1,9 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { sleep } from "#client/runtime/sleep.ts";
 import { setDatabaseError } from "../jobs/database_error.ts";
 import { surroundings } from "./needs.ts";
 import { SharedLock } from "./shared_lock.ts";
 
 const LOST = "onDatabaseStoreLockStolen";
-const DEBUG_INFO_TIMEOUT_MS = 5000;
 
 const warn = (text: string) => console.warn(text);
 
@@ -41,15 +39,3 @@ export const hasTabWriteGuaranteeLockFlag = tabWriteSharedLock.lockFlag;
 
 /** The worker that holds it is the one that serves. */
 export const heavyWorkerLock = new SharedLock("heavy_worker_lock", 300_000, {}, { warn });
-
-export async function lockDebugInfo(): Promise<string> {
-  const isWaited = tabWriteSharedLock.hasAwaiters.triggered;
-  const details = isWaited
-    ? await Promise.race([tabWriteSharedLock.getDebugInfo(), sleep(DEBUG_INFO_TIMEOUT_MS).then(() => "timeout")])
-    : "";
-  return [
-    `Held Locks: ${tabWriteSharedLock.heldByThisTab() ? "Write" : ""}`,
-    `Awaiting Locks: ${isWaited ? "Write" : ""}`,
-    `Awaiting Locks Info: ${details}`,
-  ].join("\n\n");
-}

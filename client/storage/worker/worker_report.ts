@@ -5,7 +5,7 @@ import { redactDebugInfo } from "#libs/shared/redaction.ts";
 import { getDatabaseErrorText } from "../jobs/database_error.ts";
 import { debugJobsAsString, getActiveJobs__SLOW__ } from "../jobs/job_tracker.ts";
 import { getConsumerTopics } from "../locks/consumer_runner.ts";
-import { lockDebugInfo } from "../locks/storage_locks.ts";
+import { lockDebugInfo } from "../locks/lock_report.ts";
 import { getNumOngoingWriteGuarantees } from "../locks/write_guarantee.ts";
 import { getTinyGraphCacheDebugState } from "../tinygraph/tiny_graph_cache.ts";
 

@@ -1,4 +1,5 @@
 import { useRef, useSyncExternalStore } from "react";
+import { VIEW_PREFIX } from "#client/runtime/performance_trackers.ts";
 import { Computation, Tracker } from "#client/runtime/tracker.ts";
 import { isStaticRender } from "#client/runtime/tracker_hook.ts";
 
@@ -70,10 +71,11 @@ class Reading<T> {
       clearTimeout(this.graceTimer);
       this.graceTimer = setTimeout(() => this.letGo("never mounted"), MOUNT_GRACE_MS);
     }
-    return new Computation(this.name, () => {
+    const rerun = () => {
       this.version++;
       for (const listener of this.listeners) listener();
-    });
+    };
+    return new Computation(this.name, rerun, VIEW_PREFIX);
   }
 
   private letGo(reason: string): void {

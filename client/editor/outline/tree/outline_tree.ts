@@ -1,3 +1,4 @@
+import { timed } from "../timing.ts";
 import {
   contextBelow,
   createNode,
@@ -87,6 +88,11 @@ export class OutlineTree {
 
   /** Groups changes: whoever shows the tree hears of them once, when the outermost call ends. */
   patch(change: () => void): void {
+    if (this.openPatches === 0) timed("a change", () => this.patchNow(change));
+    else this.patchNow(change);
+  }
+
+  private patchNow(change: () => void): void {
     this.openPatches++;
     try {
       change();

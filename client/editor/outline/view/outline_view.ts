@@ -1,5 +1,6 @@
 import { whenIdleAfterPaint } from "#client/runtime/sleep.ts";
 import { cutLines } from "../pasting/cut_lines.ts";
+import { timed } from "../timing.ts";
 import { columnsAround, EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 import type { DrawnLine, LineDrawing } from "./line_drawing.ts";
 import "./outline.css";
@@ -247,6 +248,10 @@ export class OutlineView {
   }
 
   private show(rows: readonly number[]): void {
+    timed(`drawing ${rows.length} lines`, () => this.showNow(rows));
+  }
+
+  private showNow(rows: readonly number[]): void {
     const { tree, drawing } = this.parts;
     const mounted = new Set(rows.map((row) => tree.nodesAsList[row]));
     for (const [node, line] of this.lineByNode) if (!mounted.has(node)) this.unmount(node, line);

@@ -1,0 +1,9 @@
+/** How often each reactive reading has run since somebody counts, by its name. Those of views begin with `VIEW_PREFIX`. */
+export const performanceTrackers = { isCounting: false, counts: new Map<string, number>() };
+
+export const VIEW_PREFIX = "useTracker ";
+
+export function countRun(name: string): void {
+  const { counts } = performanceTrackers;
+  counts.set(name, (counts.get(name) ?? 0) + 1);
+}
