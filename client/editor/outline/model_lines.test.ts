@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { cardUpkeep } from "#client/model/card_settings/needs.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { createBlankTable } from "#client/model/tables/new_tables.ts";
 import { duplicateTable } from "#client/model/tables/table_copies.ts";
@@ -10,6 +11,7 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { provide } from "#libs/shared/service.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
 import { insertPortalAfterFocus, makeBelowLine, showBeside, wrapInPortal } from "./editing/portal_lines.ts";
@@ -42,6 +44,19 @@ async function shown(): Promise<string> {
   });
   return rows.join("\n");
 }
+
+test("a line gets no cards before it is known which way they go, however fast its back is typed", async () => {
+  const directions: string[] = [];
+  provide(cardUpkeep, {
+    async ensureCardsExistForZib(line) {
+      directions.push(line.getFlashcardDirection());
+    },
+  });
+  outline.texts.edit("a", ["cat", { i: "s" }, "Katze"]);
+  outline.edits.markAsCard(outline.tree.nodesOf("a")[0], "<<");
+  await outline.sync.whenDone();
+  expect([zib("a").value, directions]).toEqual([["Katze"], ["back"]]);
+});
 
 test("portals are made, filled and emptied", async () => {
   await insertPortalAfterFocus(outline, zib("a"), "doc");

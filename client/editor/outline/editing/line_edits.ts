@@ -217,8 +217,9 @@ export class LineEdits {
   markAsCard(node: EditorTreeNode, delimiter: string): void {
     const { notes, texts, writes } = this.parts;
     void writes.add("markAsCard", async () => {
-      await texts.flush(node.zibId);
+      // The text makes the cards, and may have its back already.
       await notes.markAsCard(node.zibId, delimiter);
+      await texts.flush(node.zibId);
     });
   }
 
