@@ -49,7 +49,6 @@ export class WhiteboardCamera {
   /** The board at which the tutor is, and what was drawn there last. */
   private latestKey?: string;
   private last?: { item: Rect; blocks: readonly Rect[]; isForStudent: boolean };
-  private speed = 1;
 
   constructor(
     private readonly viewport: HTMLElement,
@@ -88,11 +87,6 @@ export class WhiteboardCamera {
     if (!isForStudent && this.last?.isForStudent) return;
     this.last = { item, blocks, isForStudent };
     if (this.state.isFollowing) this.panToTutor(FOLLOW_MS);
-  }
-
-  /** The tutor's: who listens faster has what is said in sight as soon. */
-  setSpeed(speed: number): void {
-    this.speed = speed > 0 ? speed : 1;
   }
 
   /** The boards have other sizes, and lie elsewhere. */

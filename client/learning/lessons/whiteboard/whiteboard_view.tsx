@@ -114,7 +114,6 @@ export function LessonWhiteboardView({
   }, [activeKey]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: with them the boards change
   useEffect(() => camera.current!.fitAgain(), [isNarrow, boardWidth]);
-  useEffect(() => camera.current!.setSpeed(speed), [speed]);
 
   return (
     <div
