@@ -116,6 +116,24 @@ test("no word of a private PDF goes to a model, nor the file", async () => {
   expect(sent.filter(({ path }) => path.startsWith("/ai/"))).toEqual([]);
 });
 
+test("cards for drawings that could not be made are offered again with the cards of their section", async () => {
+  await dropPdf(page, "Pump.pdf", await writtenPdf(["Figure 1 The pump of a membrane"]));
+  await button("It is new to me").click();
+  const PIPELINE = "interactive-learn-quick-occlusions";
+  backend.disturb(PIPELINE, { kind: "refuse", code: "rate-limited" });
+  await button("Generate Cards").first().click();
+  const offer = page.getByRole("button", { name: "Add diagram cards" });
+  await offer.click();
+  await expect.poll(() => backend.calls(PIPELINE).length).toBeGreaterThan(0);
+  await page.getByText("Making diagram cards…").waitFor({ state: "detached" });
+  backend.calm();
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await button("Continue Practicing").click();
+  await offer.click();
+  await page.getByText("Diagrams were added to the cards").waitFor();
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+});
+
 test("typed notes are learnt with their own cards, also those that no section covers", async () => {
   // The tutor's field beside a new note would take what is typed.
   await button("Close").click();

@@ -42,7 +42,9 @@ export async function runLearnPdfFlashcardsForSection({
   section: Pick<LearnPdfSection, "sectionId">;
   shouldOpenFlashcardQueue?: boolean;
 }): Promise<ZibObject | undefined> {
-  const deck = (await findDeck(source, section.sectionId)) ?? (await writeOnce(source, section.sectionId));
+  const known = await findDeck(source, section.sectionId);
+  if (known) offerDiagramCards(source, section.sectionId, known);
+  const deck = known ?? (await writeOnce(source, section.sectionId));
   if (deck && shouldOpenFlashcardQueue) await practiseDeck(deck);
   return deck;
 }
@@ -137,14 +139,15 @@ async function write(source: ZibObject, sectionId: string): Promise<ZibObject | 
     },
   }));
   await makeCardsOfNewLines(source.owner);
-  offerDiagramCards(source, sectionId, deck).catch((error) => failures().report(error, "Quick diagram cards failed"));
+  offerDiagramCards(source, sectionId, deck, { isNew: true });
   return deck;
 }
 
 /** Nobody waits for it. */
-async function offerDiagramCards(source: ZibObject, sectionId: string, { _id }: ZibObject): Promise<void> {
-  const { offerQuickPdfOcclusions } = await import("../lessons/review/quick_occlusions.ts");
-  await offerQuickPdfOcclusions(source, sectionId, _id);
+function offerDiagramCards(source: ZibObject, sectionId: string, { _id }: ZibObject, { isNew = false } = {}): void {
+  import("../lessons/review/quick_occlusions.ts")
+    .then(({ offerQuickPdfOcclusions }) => offerQuickPdfOcclusions(source, sectionId, _id, { isNew }))
+    .catch((error) => failures().report(error, "Quick diagram cards failed"));
 }
 
 /** Adds cards that were kept back when those of the section were written. Answers how many, and nothing when none are left. */

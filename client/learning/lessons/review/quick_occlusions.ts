@@ -1,10 +1,11 @@
+import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { PromptPipelineRunConnection } from "#client/ai_calls/runs/run_connection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { readOcclusionFigures } from "#client/records/lessons/lesson.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { LessonPdfPages } from "../page/lesson_pdf_pages.ts";
 import { showLessonErrorToast } from "../run/lesson_errors.ts";
@@ -14,27 +15,35 @@ import { InteractiveLearnLessonStorage } from "../saved/lesson_storage.ts";
 import { saveOcclusionFigures } from "./saved_figures.ts";
 
 const PIPELINE = "interactive-learn-quick-occlusions";
-/** On the section, the deck for which this was offered already. */
-const OFFERED = "quick-occlusions-offered";
+/** On the section, the deck whose drawings are to become cards, until they are. */
+const WAITING = "quick-cards-intent";
 /** Cards without a lesson: one that comes later leaves them alone. */
 const QUICK_FIGURE = "quick-occlusion";
+/** Decks. */
+const beingMade = new Set<string>();
 
 /**
- * After the cards of a section were written: its drawings can become cards too. Offered once for each deck, and only where a page has a
- * drawing with a name.
+ * When the cards of a section are there: its drawings can become cards too. Offered once for each deck, and again when it
+ * has failed or the window was closed meanwhile. Only where a page has a drawing with a name.
  */
-export async function offerQuickPdfOcclusions(zib: ZibObject, sectionId: string, deckId: string): Promise<void> {
+export async function offerQuickPdfOcclusions(
+  zib: ZibObject,
+  sectionId: string,
+  deckId: string,
+  { isNew }: { isNew: boolean },
+): Promise<void> {
   if (!zib.hasPowerup(BuiltInPowerupCode.UploadedFile)) return;
-  if (!Tracker.nonreactive(() => enableAIFeatures(AiFeature.LearnPDF))) return;
-  const source = await loadLessonSource(zib.owner, zib._id, sectionId);
+  if (beingMade.has(deckId) || !Tracker.nonreactive(() => mayUseAi([zib], AiFeature.LearnPDF))) return;
   const storage = await InteractiveLearnLessonStorage.open(zib, sectionId);
-  if (Tracker.nonreactive(() => storage.getItem(OFFERED)) === deckId) return;
+  if (!isNew && Tracker.nonreactive(() => storage.getItem(WAITING)) !== deckId) return;
+  const source = await loadLessonSource(zib.owner, zib._id, sectionId);
   const { pageNumbers = [] } = source.section;
   const withFigures = await withPages(zib, (pages) => pages.figurePages(pageNumbers));
   if (withFigures.length === 0) return;
   const id = `quick-occlusions-${sectionId}`;
   const make = async () => {
-    storage.setItem(OFFERED, deckId);
+    beingMade.add(deckId);
+    void storage.setItem(WAITING, deckId);
     toast.info(translate("Making diagram cards…"), { id, autoClose: false });
     try {
       const added = await makeQuickOcclusions(
@@ -42,6 +51,7 @@ export async function offerQuickPdfOcclusions(zib: ZibObject, sectionId: string,
         deckId,
         withFigures.map(({ page }) => page),
       );
+      void storage.setItem(WAITING, null);
       toast.success(
         added > 0
           ? translate("Diagrams were added to the cards")
@@ -52,6 +62,8 @@ export async function offerQuickPdfOcclusions(zib: ZibObject, sectionId: string,
       toast.dismiss(id);
       const reason = translate("Making diagram cards needs AI credits.");
       showLessonErrorToast(error, translate("Diagram cards could not be made."), reason);
+    } finally {
+      beingMade.delete(deckId);
     }
   };
   toast.info(translate("This section has diagrams. Do you want cards for them too?"), {
