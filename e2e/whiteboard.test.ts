@@ -62,12 +62,22 @@ test.each(['overflow="visible"', 'transform="scale(99)"', 'style="transform: sca
   },
 );
 
-test("Copies of copies don't hold up the window, and simple ones stay", async () => {
-  const tenfold = (level: number) => `<g id="g${level}">${`<use href="#g${level - 1}"/>`.repeat(10)}</g>`;
-  const copies = (levels: number) =>
-    root(`<g id="g0"><path/></g>${Array.from({ length: levels }, (_, i) => tenfold(i + 1)).join("")}`);
-  const drawn = await draw(copies(2), copies(9), root('<g id="a"><use href="#a"/></g>'));
-  expect(drawn.map((html) => html.split("<use").length - 1)).toEqual([20, 0, 0]);
+test("Copies of copies and masks within masks don't hold up the window, and simple ones stay", async () => {
+  const tenfold = (part: string, levels: number) =>
+    root(
+      Array.from(
+        { length: levels },
+        (_, i) => `<mask id="g${i + 1}">${part.replace("#", `#g${i}`).repeat(10)}</mask>`,
+      ).join(""),
+    );
+  const [copy, masked] = ['<use href="#"/>', '<path mask="url(#)"/>'];
+  const drawn = await draw(
+    tenfold(copy, 3),
+    tenfold(copy, 9),
+    tenfold(masked, 9),
+    root('<g id="a"><use href="#a"/></g>'),
+  );
+  expect(drawn.map((html) => html.split("#").length - 1)).toEqual([30, 0, 0, 0]);
 });
 
 test("A drawing stays one drawing with words of a page in it, leads nowhere, and can be shown smaller", async () => {

@@ -42,7 +42,7 @@ function clean(markup: string, { hasNumberedParts, onError }: SafeSvgOptions): s
   const svg = parseSvg(markup, onError);
   if (!svg) return undefined;
   scrubSvgTree(svg);
-  if (hasTooManyCopies(svg)) for (const copy of svg.querySelectorAll("use")) copy.remove();
+  dropEndlessReferences(svg);
   for (const name of leavesPlace) {
     svg.removeAttribute(name);
     svg.style.removeProperty(name);
@@ -59,21 +59,32 @@ function clean(markup: string, { hasNumberedParts, onError }: SafeSvgOptions): s
 /** With these on its root, a drawing paints over the page around it, and takes the presses that were meant for that. */
 const leavesPlace = ["overflow", "transform", "filter"];
 
-const MOST_COPIED = 5000;
+const MOST_COPIED = 20_000;
 
-/** Copies of copies multiply: a few lines of them would hold up the window for good. */
-function hasTooManyCopies(svg: SVGSVGElement): boolean {
-  const copies = [...svg.querySelectorAll("use")];
+/** What a part takes from elsewhere in the drawing may do so in turn. That multiplies: a few lines of it hold up the window for good. */
+function dropEndlessReferences(svg: SVGSVGElement): void {
+  const byId = new Map<string, { parts: number; ids: string[] }>();
+  const within = (root: Element) => {
+    const parts = [root, ...root.querySelectorAll("*")];
+    return { parts: parts.length, ids: parts.flatMap((part) => referencesOf(part).map(({ id }) => id)) };
+  };
+  const waiting = within(svg).ids;
   let copied = 0;
-  for (let copy = copies.pop(); copy; copy = copies.pop()) {
-    const original = svg.getElementById(copy.href.baseVal.slice(1));
-    const parts = original ? [original, ...original.querySelectorAll("*")] : [];
-    copied += parts.length;
-    if (copied > MOST_COPIED) return true;
-    copies.push(...parts.filter((part) => part instanceof SVGUseElement));
+  for (let id = waiting.pop(); id && copied <= MOST_COPIED; id = waiting.pop()) {
+    const original = svg.getElementById(id);
+    if (!byId.has(id)) byId.set(id, original ? within(original) : { parts: 0, ids: [] });
+    const { parts, ids } = byId.get(id)!;
+    copied += parts;
+    for (const next of ids) waiting.push(next);
   }
-  return false;
+  if (copied <= MOST_COPIED) return;
+  for (const part of svg.querySelectorAll("*")) for (const { name } of referencesOf(part)) part.removeAttribute(name);
 }
+
+const referencesOf = (part: Element) =>
+  [...part.attributes].flatMap(({ name, value }) =>
+    [...value.matchAll(/#(kessaro-drawing-0-[^)"'\s]+)/g)].map(([, id]) => ({ name, id: id! })),
+  );
 
 /** A strict reading, as an inert document. */
 export function parseSvg(markup: string, onError?: SafeSvgOptions["onError"]): SVGSVGElement | undefined {
