@@ -25,6 +25,8 @@ interface BoardColumnProps {
   speed: number;
   width: number;
   isNarrow: boolean;
+  /** Below the drawing: what it waits for. */
+  status: ReactNode;
   /** The student's part, beside the drawing or below it. */
   children: ReactNode;
   /** In places of the drawing. */
@@ -93,6 +95,7 @@ export function BoardColumn(props: BoardColumnProps): ReactElement {
     <div className={`flex gap-14 ${isNarrow ? "flex-col" : "items-start"}`}>
       <div className="relative shrink-0" style={{ width }}>
         <div ref={root} className="relative min-h-16" />
+        {props.status}
         {pen && (
           <div
             aria-hidden

@@ -15,6 +15,7 @@ import { SkippedTag } from "../slides/skipped_tag.tsx";
 import { SlideActivity } from "../slides/slide_view.tsx";
 import { WritingPlaceholder } from "../slides/writing_placeholder.tsx";
 import { BoardColumn } from "./board_column.tsx";
+import { BoardStatus } from "./board_status.tsx";
 import type { DrawnSlide } from "./drawn_slide.ts";
 import type { NarrationClock } from "./narration_clock.ts";
 import { PhoneActivity } from "./phone_activity.tsx";
@@ -148,6 +149,7 @@ export function LessonWhiteboardView({
                   speed={speed}
                   width={boardWidth}
                   isNarrow={isNarrow}
+                  status={status !== "ready" && <BoardStatus isDrawing={status === "drawing"} />}
                   onItemAdded={(item, blocks, isForStudent) => {
                     // Something may still be drawn while the lesson is being closed.
                     if (!active.current) return;
