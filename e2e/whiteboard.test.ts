@@ -39,6 +39,7 @@ test("A drawing of a model asks no host for anything, runs nothing and stays in 
     `<filter id="f"><feImage href="${outside(18)}"/></filter><rect filter="url(#f)" width="9" height="9"/>`,
     `<script>ran = true</script><a href="javascript:ran = true"><rect onclick="ran = true" width="9" height="9"/></a>`,
     `<rect id="a" width="9" height="9"><set attributeName="href" to="${outside(19)}"/></rect>`,
+    `<image href="data:image/s&#10;vg+xml,%3Csvg/%3E" width="9" height="9"/>`,
     `<rect mask="image-set('${outside(21)}' 1x)" width="9" height="9"/>`,
   ];
   const covering = `class="fixed inset-0" style="position:fixed;inset:0;background:url(${outside(20)});width:99vw"`;

@@ -144,7 +144,8 @@ function keptValue(element: Element, name: string, value: string): string | unde
   if (element.localName === "a") return undefined;
   const address = value.trim();
   if (address.startsWith("#")) return `#${ID_PREFIX}${address.slice(1)}`;
-  return /^(data:image\/|blob:)/i.test(address) ? value : undefined;
+  // A drawing within the address would come in unread.
+  return /^(data:image\/(png|jpe?g|gif|webp|avif|bmp)[;,]|blob:)/i.test(address) ? value : undefined;
 }
 
 /** With references to parts of the drawing only, or nothing. */
