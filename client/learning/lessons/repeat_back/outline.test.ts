@@ -1,4 +1,5 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test } from "vitest";
+import { installTranslations, setInterfaceLanguageCode } from "#client/runtime/translate.ts";
 import {
   addTurn,
   applyGrades,
@@ -99,6 +100,15 @@ test.each([
   ["The nucleus holds the DNA", "unclear"],
 ])("%j is taken as %s", (text, meaning) => {
   expect(routeFeynmanUtterance(text)).toBe(meaning);
+});
+
+test("Whoever says the word that the tutor names goes on, in any language", () => {
+  installTranslations("de", {
+    "Say “continue” to go on, or ask me a question.": "Sag „Weiter“, oder frag mich etwas.",
+  });
+  setInterfaceLanguageCode("de");
+  onTestFinished(() => setInterfaceLanguageCode("en"));
+  expect(["Weiter!", "Weiter innen liegt der Kern"].map(routeFeynmanUtterance)).toEqual(["goOn", "unclear"]);
 });
 
 test("Only parts of a text stand out", () => {

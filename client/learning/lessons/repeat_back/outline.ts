@@ -287,6 +287,12 @@ export function splitHighlightRuns(text: string, phrases: readonly string[] = []
   return [...runs, { text: text.slice(at), isMarked: false }].filter((run) => run.text !== "");
 }
 
+/** The one that the tutor's lines name, in their language. */
+const wordForGoingOn = () =>
+  translate("Say “continue” to go on, or ask me a question.")
+    .match(/[“„«»"](.+?)[”“»«"]/)?.[1]
+    ?.toLowerCase();
+
 /** What an utterance is for. "unclear" is for a model to tell. */
 export function routeFeynmanUtterance(text: string): "goOn" | "question" | "unclear" {
   const light = text
@@ -297,6 +303,7 @@ export function routeFeynmanUtterance(text: string): "goOn" | "question" | "uncl
     .replace(/[.!,;:]/g, " ")
     .replace(/\s+/g, " ")
     .trim();
+  if (plain === wordForGoingOn()) return "goOn";
   const isQuestionLike = /\b(what|why|how|when|where|who|which|whose|can|could|does|do|is|are|should|would)\b/.test(
     plain,
   );
