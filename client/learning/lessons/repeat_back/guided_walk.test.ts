@@ -1,4 +1,6 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { failures } from "#client/runtime/needs.ts";
+import { provide } from "#libs/shared/service.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 import { GuidedWalk } from "./guided_walk.ts";
 import { applyGrades, applyOutlineEdits, emptyOutline, type FeynmanOutline } from "./outline.ts";
@@ -20,6 +22,7 @@ function begin(before: FeynmanOutline) {
   const tutor = {
     ask: vi.fn(() => new Promise<string>((resolve) => answers.push(resolve))),
     stopSpeaking: vi.fn(),
+    hasJustSaid: vi.fn(() => true),
     dispose: vi.fn(),
   };
   const onGoOn = vi.fn();
@@ -90,12 +93,18 @@ test("What the student skips is not asked for, until they take that back", () =>
   expect(outline().nodes[0]).toMatchObject({ id: "b1", hidden: false });
 });
 
+test("The tutor's own voice is no explanation, but the word for going on is always heard", () => {
+  const { walk } = begin(said);
+  expect([walk.isEcho("The middle of a cell."), walk.isEcho("Continue")]).toEqual([true, false]);
+});
+
 test("A question that nobody could answer says so, whatever was answered before", async () => {
   const { walk, state, tutor, answer } = begin(applyGrades(said, { marks: [], covered: [] }, 2));
   const asking = walk.say("What is a nucleus?");
   answer("The middle of a cell.");
   await asking;
   tutor.ask.mockRejectedValueOnce(new Error("offline"));
+  onTestFinished(provide(failures, { report: vi.fn() }));
   await walk.say("How large is it?");
   expect(state()).toMatchObject({ answer: undefined, line: expect.stringContaining("could not answer") });
 });

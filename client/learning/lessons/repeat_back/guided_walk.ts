@@ -32,6 +32,8 @@ export interface SectionTutor {
   /** Resolves to what it said. */
   ask(question: string, context: string): Promise<string>;
   stopSpeaking(): void;
+  /** Whether it has said these words aloud a moment ago. */
+  hasJustSaid(words: string): boolean;
   dispose(): void;
 }
 
@@ -111,6 +113,11 @@ export class GuidedWalk {
       if (!signal.aborted) failures().report(error, "Repeat-back plan failed");
     });
     if (plan && !signal.aborted && read().turns.length === 0) change((outline) => ({ ...outline, preparation: plan }));
+  }
+
+  /** Whether a microphone has only heard the tutor. The word for going on stands in its answers too. */
+  isEcho(heard: string): boolean {
+    return routeFeynmanUtterance(heard) !== "goOn" && this.parts.tutor?.hasJustSaid(heard) === true;
   }
 
   /** Takes what the student has said: a part of the explanation, a question, or that they want to go on. */

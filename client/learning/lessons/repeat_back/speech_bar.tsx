@@ -11,10 +11,12 @@ interface SpeechBarProps {
   typed?: string;
   onTyped(text: string): Promise<void>;
   onSay(text: string): void;
+  /** The same, from the microphone. */
+  onHeard(text: string): void;
 }
 
 /** Where the student speaks, or writes. What is heard stands there until it is a line of the outline. */
-export function SpeechBar({ typed = "", onTyped, onSay }: SpeechBarProps): ReactElement {
+export function SpeechBar({ typed = "", onTyped, onSay, onHeard }: SpeechBarProps): ReactElement {
   const [canSpeak] = useState(() => isSpeechToTextAvailable());
   const [isTyping, setTyping] = useState(!canSpeak || typed !== "");
   const [isListening, setListening] = useState(false);
@@ -23,7 +25,7 @@ export function SpeechBar({ typed = "", onTyped, onSay }: SpeechBarProps): React
   useSpeechToText(isListening, {
     onResults(uncertain, certain) {
       setHeard({ certain, uncertain });
-      if (certain.trim()) onSay(certain.trim());
+      if (certain.trim()) onHeard(certain.trim());
     },
     onError: () => setListening(false),
     onNoSpeech: () => setListening(false),

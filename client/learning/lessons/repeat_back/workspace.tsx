@@ -90,6 +90,10 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
     const notes = await getZibCollection(source.zib.owner).findOneAsync(latest.current.notes?.zibId);
     await notes?.goToZib();
   };
+  const say = (text: string) => {
+    onDone();
+    void walk.say(text);
+  };
   const hasSaid = outline.nodes.some(isVisibleBullet);
   return (
     <div className="flex flex-1 flex-col gap-5" data-test="Interactive Learn Repeat Back">
@@ -131,10 +135,8 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
         <SpeechBar
           typed={outline.typed}
           onTyped={(typed) => change((before) => ({ ...before, typed }))}
-          onSay={(text) => {
-            onDone();
-            void walk.say(text);
-          }}
+          onSay={say}
+          onHeard={(text) => !walk.isEcho(text) && say(text)}
         />
       </InWordsPlace>
     </div>
