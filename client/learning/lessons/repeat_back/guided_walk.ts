@@ -21,6 +21,7 @@ import {
   retryAlmostBullet,
   routeFeynmanUtterance,
   takeUnwrittenSpeech,
+  withPlan,
 } from "./outline.ts";
 import { isSilenceReport } from "./tutor_reply.ts";
 
@@ -112,7 +113,7 @@ export class GuidedWalk {
     const plan = await callForLesson("repeatBackPlan", given).catch((error) => {
       if (!signal.aborted) failures().report(error, "Repeat-back plan failed");
     });
-    if (plan && !signal.aborted && read().turns.length === 0) change((outline) => ({ ...outline, preparation: plan }));
+    if (plan && !signal.aborted) change((outline) => withPlan(outline, plan));
   }
 
   /** Whether a microphone has only heard the tutor. The word for going on stands in its answers too. */

@@ -10,6 +10,7 @@ import {
   routeFeynmanUtterance,
   splitHighlightRuns,
   takeUnwrittenSpeech,
+  withPlan,
 } from "./outline.ts";
 
 const preparation = {
@@ -31,6 +32,19 @@ const withBullets = applyOutlineEdits(
 );
 const show = ({ nodes }: FeynmanOutline) =>
   nodes.map(({ id, topic, parent = "", text }) => `${id}/${topic}${parent} ${text}`);
+
+test("A plan that comes late still says what to ask for, and moves nothing", () => {
+  const early = {
+    ...addTurn(emptyOutline, "It holds the DNA"),
+    preparation: { topics: [{ title: "The cell" }], targets: [] },
+  };
+  const planned = withPlan(early, preparation).preparation!;
+  expect(planned.topics.map(({ title }) => title)).toEqual(["The cell", "Nucleus", "Wall"]);
+  expect(planned.targets).toBe(preparation.targets);
+  expect(withPlan({ ...early, turns: [] }, preparation).preparation).toBe(preparation);
+  const asked = addTurn(outline, "It holds the DNA");
+  expect(withPlan(asked, { topics: [], targets: [] })).toBe(asked);
+});
 
 describe("speech goes to the writer", () => {
   test("in pieces that it can take, each once and no sign cut in two", () => {

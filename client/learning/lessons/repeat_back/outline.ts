@@ -91,6 +91,18 @@ export function addTurn(outline: FeynmanOutline, text: string): FeynmanOutline {
   return { ...outline, turns: [...outline.turns, { id, text }] };
 }
 
+/**
+ * A plan that has come. Who has begun to speak keeps the points that there were; where there were none, there is now something to ask
+ * for, and what was said stays below its topic.
+ */
+export function withPlan(outline: FeynmanOutline, plan: RepeatBackPreparation): FeynmanOutline {
+  const { preparation: before, turns } = outline;
+  if (!before || turns.length === 0) return { ...outline, preparation: plan };
+  if (before.targets.length > 0) return outline;
+  const added = plan.topics.filter(({ title }) => !before.topics.some((topic) => topic.title === title));
+  return { ...outline, preparation: { ...plan, topics: [...before.topics, ...added] } };
+}
+
 const CONTEXT_LENGTH = 3000;
 
 /** The next piece of speech for the writer, what came before it, and where it ends. */
