@@ -73,6 +73,8 @@ test("After it the student answers, asks back, or goes on; only answers become l
   await walk.say("In the middle");
   expect(outline().nodes.at(-1)).toMatchObject({ text: "In the middle", parent: "q3" });
   await walk.say("let's go on");
+  await walk.say("It has a wall of its own");
+  expect(outline().nodes.at(-1)).toMatchObject({ text: "It has a wall of its own", topic: 1 });
   expect([state().step, onGoOn.mock.calls.length]).toEqual(["next", 0]);
   await walk.say("continue");
   expect(onGoOn).toHaveBeenCalledOnce();

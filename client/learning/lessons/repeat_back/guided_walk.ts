@@ -133,10 +133,9 @@ export class GuidedWalk {
     if (this.turn !== turn || isExplaining) {
       if (this.turn === turn) this.update({ answer: undefined });
       await this.explain(text, step);
-      // More may have been said meanwhile.
-      if (this.turn !== turn) return;
-      if (step === "next") this.goOn();
-      else if (hasBackend()) await this.check().catch((error) => failures().report(error, "Repeat-back check"));
+      // More may have been said meanwhile. What is added when nothing was left to ask for may bring up something again.
+      if (this.turn === turn && hasBackend())
+        await this.check().catch((error) => failures().report(error, "Repeat-back check"));
       return;
     }
     await this.ask(text);
