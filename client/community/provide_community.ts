@@ -1,4 +1,5 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import { sharedArticles } from "#client/learning/needs.ts";
 import { savedStudyDecks } from "#client/learning/summary/needs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -29,6 +30,17 @@ export function provideCommunity(): void {
           return ensureCommunityV2StudyDeckFlashcards({ savedZib, studyDeck });
         },
       };
+    },
+  });
+  provide(sharedArticles, {
+    async read(articleId, read) {
+      const { loadArticle } = await import("./articles/open_article.ts");
+      const article = await loadArticle({ articleId });
+      try {
+        return await read(article.rootZib);
+      } finally {
+        article.close();
+      }
     },
   });
   addCommands({

@@ -70,3 +70,8 @@ export const coursesOfSources = service<{
   /** Reactive. */
   courseOf(source: ZibObject): CourseOfSource | undefined;
 }>("coursesOfSources", { courseOf: () => undefined });
+
+export const sharedArticles = service<{
+  /** What somebody has shared is there for as long as `read` takes. */
+  read<T>(articleId: string, read: (article: ZibObject) => Promise<T>): Promise<T>;
+}>("sharedArticles");

@@ -15,6 +15,7 @@ export interface PracticeExam {
   sourceText?: string;
   /** The run at the backend that writes the questions, to ask for it again after a restart. */
   pipelineRunId?: string;
+  /** "curriculum": taken over from the curriculum to whose lesson the source belongs. */
   quizType?: string;
   mode?: "study" | "test";
   currentQuestionIndex: number;

@@ -1,7 +1,10 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
 import { reload } from "../reload.ts";
+import { withNotes } from "../written_notes.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -75,5 +78,36 @@ test("a video shows what is said in it, leads to each sentence, asks at the end 
   await reload(page);
   await page.getByRole("button", { name: "It lets water through." }).click();
   await answer.waitFor();
+  expect(application.pageErrors).toEqual([]);
+});
+
+test("the quiz of a curriculum's lesson is taken like any other, and is there again with its answers", async () => {
+  const { APPLIED_POWERUPS, MULTIPLE_CHOICE_CORRECT_ANSWER } = ZibFieldKeys;
+  const option = (_id: string, isRight: boolean) => ({
+    ...{ _id, parent: "question", f: `a${_id}`, key: [_id], [MULTIPLE_CHOICE_CORRECT_ANSWER]: isRight },
+    [APPLIED_POWERUPS]: { [BuiltInPowerupCode.MultiLineCard]: { v: true } },
+  });
+  const question = { _id: "question", parent: "root", f: "a0", key: ["Where is the DNA?"] };
+  const zib = [
+    { _id: "root", parent: null, f: "a0", key: ["Quiz"] },
+    { ...question, [APPLIED_POWERUPS]: { [BuiltInPowerupCode.MultipleChoice]: { v: true } } },
+    ...[option("Wall", false), option("Nucleus", true)],
+  ];
+  const articleVersion = { _id: "v1", articleId: "quiz", title: "Quiz", rootZibId: "root", zib };
+  backend.reply("GET /api/platform/public/articles/:id", { article: { _id: "quiz", title: "Quiz" }, articleVersion });
+  backend.reply("/", { articleId: "quiz" });
+  await withNotes(page, ["https://youtu.be/dQw4w9WgXcQ"], (video) =>
+    video!.update({ lesson_source_info: { deckKind: "mcat", lessonId: "lesson1" } }),
+  );
+  await reload(page);
+  const open = page.getByRole("button", { name: "Quiz for this lesson" });
+  await open.click();
+  await page.getByText("Where is the DNA?").waitFor();
+  await page.getByRole("radio", { name: "Nucleus" }).click();
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  const asked = backend.calls("/").length;
+  await open.click();
+  await page.getByRole("radio", { name: "Nucleus", checked: true }).waitFor();
+  expect(backend.calls("/")).toHaveLength(asked);
   expect(application.pageErrors).toEqual([]);
 });

@@ -2,7 +2,6 @@ import { type ReactElement, type ReactNode, useEffect, useLayoutEffect, useMemo,
 import { openCardDialog } from "#client/ai/cards/open_card_dialog.tsx";
 import { getStandardAiErrorMessage, makeAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { matchesShortcutAction, useKeyHint } from "#client/editor/keys/key_bindings.ts";
-import { pages } from "#client/model/decks/needs.ts";
 import { openFilteredQueue } from "#client/model/decks/practice.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
@@ -23,10 +22,11 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { recordMcatContentViewed } from "../mcat/curriculum_widgets.tsx";
 import { GuidedQuestionList } from "../summary/questions/guided_question_list.tsx";
 import type { GuidedAnswer, GuidedQuestion } from "../summary/questions/guided_questions.ts";
+import { openCurriculumQuiz } from "./curriculum_quiz.ts";
 import { enterVideo, takeStartOfVideo } from "./open_videos.ts";
 import type { AutoPauseFrequency, SectionRange, VideoSection } from "./sections.ts";
 import { type SentenceNumber, startOfSentence, type VideoText } from "./sentences.ts";
-import { curriculumLessonOf, findCurriculumQuiz } from "./video_calls.ts";
+import { curriculumLessonOf } from "./video_calls.ts";
 import { autoPauseFrequency, type UnplayableKind, VideoLearningPageController } from "./video_controller.ts";
 import { addressOfPlayer, connectYoutubePlayer } from "./youtube_player.ts";
 
@@ -80,7 +80,7 @@ export function VideoLearningPage({ source, videoId }: { source: ZibObject; vide
       <div className="flex shrink-0 flex-wrap items-center gap-1 border-b px-3 py-1.5">
         <SpeedMenu rate={rate} onChange={controller.setRate} />
         <AutoPauseMenu controller={controller} />
-        {lessonId && <CurriculumQuiz lessonId={lessonId} />}
+        {lessonId && <CurriculumQuiz video={source} lessonId={lessonId} />}
         <a className="ms-auto text-ui" href={addressOnYoutube(videoId)} target="_blank" rel="noreferrer">
           {translate("Watch on YouTube")}
         </a>
@@ -166,11 +166,11 @@ function AutoPauseMenu({ controller }: { controller: VideoLearningPageController
   );
 }
 
-function CurriculumQuiz({ lessonId }: { lessonId: string }): ReactElement {
+function CurriculumQuiz({ lessonId, video }: { lessonId: string; video: ZibObject }): ReactElement {
   useEffect(() => void recordMcatContentViewed(), []);
   const open = useAsyncAction(async () => {
     try {
-      pages().open("Article.show", { articleId: await findCurriculumQuiz(lessonId) });
+      await openCurriculumQuiz(video, lessonId);
     } catch (error) {
       toast.error(messageOf(error));
     }
