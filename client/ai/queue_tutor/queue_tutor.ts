@@ -2,6 +2,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { enableOct2026PDFAITutorRightSidebar } from "#client/settings/experiments/feature_switches.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Env } from "#libs/shared/env.ts";
 import { practiceOnScreen } from "../needs.ts";
 
@@ -122,6 +123,11 @@ export const setQueueTutorFooterCollapsed = (value: boolean): void => isFooterCo
 /** It goes on from card to card. */
 export const isQueueTutorVoiceOn = (): boolean => isVoiceOn.get();
 export const setQueueTutorVoiceOn = (value: boolean): void => isVoiceOn.set(value);
+/** The next tutor begins as this one was. */
+export function noteQueueTutorListening(isListening: boolean): void {
+  if (isListening && !isVoiceOn.getNonReactive()) void recordUsage("QueueTutorVoiceStarted");
+  isVoiceOn.set(isListening);
+}
 /** Whether keys go to the tutor's field. Not reactive. */
 export const doesQueueTutorOwnKeyboard = (): boolean => ownsKeyboard;
 export function setQueueTutorOwnsKeyboard(value: boolean): void {

@@ -9,6 +9,7 @@ import { minutesAndSeconds } from "#client/runtime/durations.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { labelOfSpeed, playbackSpeedOptions } from "#client/ui/controls/sound_controls.tsx";
@@ -226,7 +227,10 @@ function Words({ controller, text, sections, sentence }: WordsProps): ReactEleme
                       <button
                         type="button"
                         className="ms-2 rounded-full border px-2 text-sm tabular-nums zq-clr-content-secondary hover:zq-clr-border-accent"
-                        onClick={() => controller.goToSentence(place)}
+                        onClick={() => {
+                          void recordUsage("LearningPageClickedCitationSentence", { sentenceNumber: place });
+                          controller.goToSentence(place);
+                        }}
                       >
                         {minutesAndSeconds(Math.floor(startOfSentence(text, place)))}
                       </button>

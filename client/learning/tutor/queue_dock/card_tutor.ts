@@ -1,8 +1,8 @@
 import {
   getQueueTutorCard,
+  noteQueueTutorListening,
   type PublishedCard,
   type SpokenGrade,
-  setQueueTutorVoiceOn,
 } from "#client/ai/queue_tutor/queue_tutor.ts";
 import { buildQueueTutorMessageContext, routeQueueReply } from "#client/ai/queue_tutor/tutor_message.ts";
 import {
@@ -60,7 +60,7 @@ export class CardTutor {
       },
       onInputSpeaking: (isSpeaking) => isSpeaking && this.countdown.hide(),
       // It goes on with the next card.
-      onListening: setQueueTutorVoiceOn,
+      onListening: noteQueueTutorListening,
     });
     this.grading = new SpokenGrading({
       card: () => this.card,

@@ -1,4 +1,4 @@
-import { type QueueTutorSlide, setQueueTutorVoiceOn } from "#client/ai/queue_tutor/queue_tutor.ts";
+import { noteQueueTutorListening, type QueueTutorSlide } from "#client/ai/queue_tutor/queue_tutor.ts";
 import { classifyBackOfCardSpeech } from "#client/ai_calls/grading/grading.ts";
 import { TutorConversation } from "../conversation/tutor_conversation.ts";
 import { SpokenAnswerCountdown } from "./spoken_answer_countdown.ts";
@@ -28,7 +28,7 @@ export class SlideTutor {
         }),
       },
       onInputSpeaking: (isSpeaking) => isSpeaking && this.countdown.hide(),
-      onListening: setQueueTutorVoiceOn,
+      onListening: noteQueueTutorListening,
     });
   }
 
