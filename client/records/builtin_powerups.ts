@@ -326,6 +326,8 @@ const powerups = {
       IsSimpleTableTag: { code: "gt", name: "Is Simple Table Tag", allowInNoTextGraphExport: true },
       CollapseConfigure: { code: "c", name: "Collapse Tag Configure Options", allowInNoTextGraphExport: true },
       PrimaryColumnName: { code: "n", name: "Primary Column Name", allowInNoTextGraphExport: true },
+      ExtraSlotsOnFrontOfCard: { code: "f", name: "Extra Slots on Front of Card", allowInNoTextGraphExport: true },
+      ExtraSlotsOnBackOfCard: { code: "b", name: "Extra Slots on Back of Card", allowInNoTextGraphExport: true },
     },
   },
   AppliedTemplates: {

@@ -3,7 +3,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import type { ZibDocument } from "#client/records/zib_fields.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
-import { openOutline } from "../zib/test_zibs.ts";
+import { idsOf, openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
 beforeAll(() => {
@@ -86,4 +86,15 @@ test("a cloze is switched off once, however often it is asked for", async () => 
   expect(zib.disabled_cloze_ids).toEqual(["c", "x"]);
   await zib.setClozeIdEnabled("c", true);
   expect([zib.isCardTypeEnabledAndZibEnabled("c"), zib.isCardTypeEnabledAndZibEnabled("x")]).toEqual([true, false]);
+});
+
+test("columns shown with the cards of a tag or of a column leave it what it is", async () => {
+  const slot = () => ({ applied_powerups: { [BuiltInPowerupCode.Slot]: { v: true } } });
+  const zib = await openOutline("tag\n  p\n  q", { p: slot(), q: slot() });
+  for (const id of ["tag", "p"]) {
+    await zib(id).setExtraSlotsOnCard("front", [zib("q")]);
+    await zib(id).setExtraSlotsOnCard("back", [zib("p"), zib("q")]);
+    const shown = (["front", "back"] as const).map((side) => idsOf(zib(id).getExtraSlotsOnCardAsyncReactive(side)));
+    expect([shown, zib(id).getIsSlot()]).toEqual([[["q"], ["p"]], id === "p"]);
+  }
 });

@@ -31,9 +31,11 @@ declare module "../zib/zib_object.ts" {
 }
 
 const { FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
-const { Slot } = BuiltInPowerupCode;
+const { Slot, UsedAsTag } = BuiltInPowerupCode;
 const { ExtraSlotsOnBackOfCard, ExtraSlotsOnFrontOfCard } = PowerupSlotCodes.Slot;
 const slotOf = (side: Side) => (side === "front" ? ExtraSlotsOnFrontOfCard : ExtraSlotsOnBackOfCard);
+/** Both have these slots: with a value of the first, a tag would become a property. */
+const holderOf = (slotOrTag: ZibObject) => (slotOrTag.getIsSlot() ? Slot : UsedAsTag);
 
 defineZibMethods<ColumnCards>(
   {
@@ -67,7 +69,7 @@ defineZibMethods<ColumnCards>(
     },
 
     getExtraSlotsOnCardRichText(side) {
-      const value = this.getPowerupPropertyAsRichText(Slot, slotOf(side)) ?? [];
+      const value = this.getPowerupPropertyAsRichText(holderOf(this), slotOf(side)) ?? [];
       return value.filter(RichTextStore.isRichTextZibReferenceItem);
     },
     getExtraSlotsOnCardAsync(side) {
@@ -79,7 +81,7 @@ defineZibMethods<ColumnCards>(
       return getZibCollection(this.owner).findManyAsyncReactive(ids);
     },
     setExtraSlotsOnCard(side, next) {
-      return setZibsInSlot(this, Slot, slotOf(side), next, true);
+      return setZibsInSlot(this, holderOf(this), slotOf(side), next, true);
     },
   },
 );

@@ -71,7 +71,7 @@ export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[]
     ...warningAboutOptions(column),
     // In the cells of a header one types.
     ...(notes.hasHeaderCells ? [] : [{ label: translate("Rename"), action: () => void renameColumn(block, column) }]),
-    ...(isNames ? [] : own),
+    ...(isNames ? cardsOfRows(block, column) : own),
     ...(notes.isSimple ? [{ label: translate("Format"), options: formatEntries(block, "column", [column]) }] : []),
     { label: translate("Sort A to Z"), action: sortBy(SortDirection.ASCENDING) },
     { label: translate("Sort Z to A"), action: sortBy(SortDirection.DESCENDING) },
@@ -198,11 +198,18 @@ export function cardEntriesOfColumn(block: TableBlock, column: ZibObject): MenuE
   }));
 }
 
+/** A note in the table can be a card itself. The rows of a simple one only have cells. */
+function cardsOfRows(block: TableBlock, tag: ZibObject): MenuEntry[] {
+  const options = block.notes.isSimple ? [] : shownWithCards(block, tag);
+  return options.length > 0 ? [{ label: translate("Flashcards"), options }, "divider"] : [];
+}
+
 /** Other columns that are seen together with the cards of this one. */
 function shownWithCards({ edits, notes }: TableBlock, column: ZibObject): MenuEntry[] {
   const { columns, tag } = notes.data!;
   const others = columns.filter(({ _id }) => _id !== column._id && _id !== tag._id);
-  if (!column[GENERATE_CARDS_FOR_COLUMN] || others.length === 0) return [];
+  const isNames = column._id === tag._id;
+  if (others.length === 0 || !(isNames || column[GENERATE_CARDS_FOR_COLUMN])) return [];
   const sides = [
     ["front", translate("Also show on the front")],
     ["back", translate("Also show on the back")],
@@ -222,7 +229,7 @@ function shownWithCards({ edits, notes }: TableBlock, column: ZibObject): MenuEn
     });
     return { label, options };
   });
-  return ["divider", ...entries];
+  return isNames ? entries : ["divider", ...entries];
 }
 
 /** Rows that this table does not show have values for it too. */
