@@ -167,13 +167,10 @@ async function lineOf(zib: ZibObject, children: readonly ZibObject[]): Promise<E
 }
 
 function answerSignOf(zib: ZibObject, children: readonly ZibObject[]): string | undefined {
-  const answers = zib.value ? [] : children.filter((child) => child.hasPowerup(BuiltInPowerupCode.MultiLineCard));
-  const [first, ...others] = answers;
+  const first = zib.value ? undefined : children.find((child) => child.hasPowerup(BuiltInPowerupCode.MultiLineCard));
   if (!first) return undefined;
-  if (!zib.getIsMultiChoiceCard()) return first.isNumbered() ? "1." : ">";
-  // Read back, the first option is the right one.
-  const isRight = (option: ZibObject) => option.getIsCorrectMultipleChoiceAnswerCardItem();
-  return isRight(first) && !others.some(isRight) ? "A)" : undefined;
+  if (zib.getIsMultiChoiceCard()) return "A)";
+  return first.isNumbered() ? "1." : ">";
 }
 
 const codeOf = (text: RichText, language: string, knowledgeBaseId: string): RichTextItem => ({

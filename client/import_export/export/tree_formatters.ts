@@ -65,10 +65,12 @@ export const textFormatter: TreeFormatter = {
   formatBody: (bodyText) => bodyText,
 };
 
-function markdownSigns({ kind: { isDivider, isQuote, headingLevel, todo } = {} }: ExportedLine): string {
+function markdownSigns({ kind: { isDivider, isQuote, headingLevel, isRightChoice, todo } = {} }: ExportedLine): string {
   if (isDivider) return "---";
   const heading = headingLevel ? `${"#".repeat(headingLevel)} ` : "";
-  return `${isQuote ? "> " : ""}${heading}${todo ? (todo === "done" ? "[x] " : "[ ] ") : ""}`;
+  // Of the options of a question, the right ones are ticked.
+  const isTicked = isRightChoice ?? (todo && todo === "done");
+  return `${isQuote ? "> " : ""}${heading}${isTicked === undefined ? "" : isTicked ? "[x] " : "[ ] "}`;
 }
 
 function markdownText({ text, kind, answerSign }: ExportedLine, options: RichTextStore.MarkdownOptions): string {

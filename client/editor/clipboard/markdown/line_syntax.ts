@@ -99,6 +99,19 @@ export function takeAnswersFromBelow(line: CopiedLine): void {
     const isDetail = child.kind?.powerupCodes?.includes(BuiltInPowerupCode.ExtraCardDetail);
     if (child.key.length > 0 && !isDetail) child.kind = { ...child.kind, ...answer };
   }
+  if (answer.isChoice) takeRightChoices(line.children);
+}
+
+/** The ticked options. Where none is, the first one is right. */
+function takeRightChoices(lines: readonly CopiedLine[]): void {
+  const choices = lines.flatMap(({ kind }) => (kind?.isChoice ? [kind] : []));
+  if (!choices.some(({ todo }) => todo === "done")) return;
+  for (const choice of choices) {
+    choice.isRightChoice = choice.todo === "done";
+    delete choice.todo;
+    // It is decided already which ones are right.
+    delete choice.isChoice;
+  }
 }
 
 /** Without white space at both ends, also where it is spread over several elements. */

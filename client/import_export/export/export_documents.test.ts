@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { applyLineKind } from "#client/editor/clipboard/line_writing.ts";
+import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
+import { createChildZib } from "#client/model/zib/new_zib.ts";
+import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { formatZibTree } from "./export_documents.ts";
+import { markdownFormatter } from "./tree_formatters.ts";
+
+test.each([["a"], ["c"], ["a", "c"]])(
+  "a question comes back from Markdown with its right options: %s %s",
+  async (...right) => {
+    const zib = await openOutline("doc\n  Which?\n    a\n    b\n    c\n  again");
+    const rightBelow = async (id: string) => {
+      const options = await zib(id).childrenZibAsync();
+      return options
+        .filter((option) => option.getIsCorrectMultipleChoiceAnswerCardItem())
+        .map((option) => option.getKeyAsString());
+    };
+    for (const name of ["a", "b", "c"]) {
+      await applyLineKind(zib(name), { isCardItem: true, isChoice: true });
+      await zib(name).update({ [ZibFieldKeys.MULTIPLE_CHOICE_CORRECT_ANSWER]: right.includes(name) });
+    }
+    expect(await rightBelow("Which?")).toEqual(right);
+    const markdown = await formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId: zib("doc").owner });
+    const [title] = await textToLineTree(markdown);
+    const [question] = title!.children;
+    await applyLineKind(zib("again"), question!.kind!);
+    for (const [i, { key, kind }] of question!.children.entries())
+      await applyLineKind(await createChildZib(zib("again"), { key }, i), kind!);
+    expect(await rightBelow("again")).toEqual(right);
+  },
+);
