@@ -102,6 +102,7 @@ test("the tutor of a lesson turns to a slide, and writes on its board", async ()
   await ask("What holds the DNA?");
   await page.getByText("There you see it.").waitFor();
   await page.locator(".interactive-learn-whiteboard-note", { hasText: "Like a safe" }).waitFor();
+  await page.getByRole("button", { name: "Open PDF page 1" }).locator("img").waitFor();
   const [lastCall] = backend.calls("/ai_agent/run_turn").slice(-1);
   expect(JSON.stringify(lastCall!.body.toolResults)).toContain("Nothing on the board has this id.");
   const extra = { title: "A safe", text: "Only the cell has the key." };
