@@ -83,17 +83,14 @@ const actionsOfComingFeatures: ReadonlySet<string> = new Set<ShortcutActionId>([
   "OpenTestRecorder",
   // In a browser, where tabs are the browser's
   ...(["AddNewTabBrowser", "CloseTabBrowser"] as const),
-  // Pages and files beside the notes
-  ...(["HighlightReference", "HighlightNote", "CopyAsImageOrPlainText"] as const),
   // Assistants
   ...(["ToggleAiChat", "NewAiChat", "OpenAiTutorFullScreen"] as const),
   // Decks from elsewhere
   "QueueDontImport",
   // Searches that follow the outline
-  ...(["HierarchicalSearchOnlyConcepts", "HierarchicalSearchPinContext", "MoveToParent"] as const),
+  ...(["HierarchicalSearchOnlyConcepts", "HierarchicalSearchPinContext"] as const),
   "ToggleDefaultDocument",
   // Drawings
-  "ImageOcclusionToggleForceRevealOtherClozes",
   "CropTool",
 ]);
 provideFeatures();

@@ -88,6 +88,44 @@ test("the second of two same words becomes the gap of its sentence", async () =>
   expect(await line.textContent()).toContain("an art.");
 });
 
+test("keys of one's own note, refer to and copy what is marked", async () => {
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await press(page, "F1");
+  const keys = { HighlightNote: "n", HighlightReference: "g", CopyAsImageOrPlainText: "y" };
+  for (const [action, key] of Object.entries(keys)) {
+    await page.locator(`[data-test=${action}]`).click();
+    await press(page, key);
+  }
+  await press(page, "Escape");
+  const copied = () =>
+    page.evaluate(async () => {
+      const [{ types }] = await navigator.clipboard.read();
+      return [...types, await navigator.clipboard.readText()].join(" ");
+    });
+  const before = await marks().count();
+
+  await drag([MARGIN - 5, 0], [60, 0]);
+  await page.keyboard.press("g");
+  await expect.poll(() => marks().count()).toBe(before + 1);
+  await expect.poll(copied).toContain("text/html T");
+  await drag([MARGIN - 5, 1], [300, 1]);
+  await page.keyboard.press("n");
+  await expect.poll(() => marks().count()).toBe(before + 2);
+  await press(page, "Which art?");
+  await page.getByText("Which art?").waitFor();
+
+  await page.locator("[data-test='Reading Tool: pdf_area']").click();
+  await drag([200, 5], [300, 8]);
+  const isMarked = "drawingCanvas.store.getItemsArray().some(({ type }) => type === 'pdf_area_highlight')";
+  await expect.poll(() => page.evaluate(isMarked)).toBe(true);
+  await page.locator("[data-test='Reading Tool: pdf_text']").click();
+  await page.mouse.click(...(await pointOnPage(250, 6)));
+  await page.getByRole("button", { name: "Copy the text of the image" }).waitFor();
+  await page.keyboard.press("y");
+  await expect.poll(copied).toContain("image/png");
+  await page.keyboard.press("Escape");
+});
+
 test("undo takes a highlight back, and redo brings the same one again", async () => {
   const before = await marks().count();
   await drag([MARGIN - 5, 0], [90, 0]);

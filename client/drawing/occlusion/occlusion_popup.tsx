@@ -1,5 +1,6 @@
 import { type ReactElement, useState } from "react";
 import "#client/model/payloads/drawing_items.ts";
+import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { ownLinkedDrawings, readLinkedDrawing, saveLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import { changePicture, ownPicture, pictureAt, placeOfImage, placeOfPicture } from "#client/model/payloads/pictures.ts";
@@ -94,8 +95,17 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
     return { controller };
   };
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: its switch does the same
     <div
       className="flex flex-col"
+      onKeyDown={(event) => {
+        const isWriting = (event.target as Element).closest("input, textarea, [contenteditable]");
+        if (!usesCards || event.defaultPrevented || isWriting) return;
+        if (!matchesShortcutAction(event.nativeEvent, "ImageOcclusionToggleForceRevealOtherClozes")) return;
+        event.preventDefault();
+        event.stopPropagation();
+        void zib.toggleHideAllTestOne();
+      }}
       style={{
         width: `min(${Math.max(640, bounds.width + 130)}px, 94vw)`,
         height: `min(${Math.max(560, bounds.height + 132)}px, 90vh)`,

@@ -86,6 +86,7 @@ const otherCardActions: ReadonlySet<ShortcutActionId> = new Set([
   "OpenGlobalQueue",
   "OpenEditLaterQueue",
   "MoveZibAndRemoveEditLater",
+  "ImageOcclusionToggleForceRevealOtherClozes",
 ]);
 
 /** Actions with keys that are no commands. Several have a second key beside the first. */
@@ -116,6 +117,9 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     SwitchToTab10: "Tab 10",
     CycleTabForward: "Next Tab (second key)",
     CycleTabBackward: "Previous Tab (second key)",
+  },
+  Editing: {
+    MoveToParent: "Move Bullet (second key)",
   },
   Insert: {
     AddLineBreak: "Line Break",
@@ -172,6 +176,10 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     OcclusionTapeTool: "Cover With Tape",
     PDFTextSelectTool: "Select Text in a PDF",
     PDFAreaSelectTool: "Highlight an Area of a PDF",
+    HighlightReference: "Highlight in a PDF and Copy a Reference",
+    HighlightNote: "Highlight in a PDF and Add a Note",
+    CopyAsImageOrPlainText: "Copy From a PDF, as Text or Image",
+    ImageOcclusionToggleForceRevealOtherClozes: "Cover All Parts of an Image, Ask One",
     ArrangeBringForward: "Bring Forward",
     ArrangeSendBackward: "Send Backward",
     ArrangeBringToFront: "Bring to Front",

@@ -3,6 +3,7 @@ import { readTriggers } from "../line/input/lookup_triggers.ts";
 import type { CommandAction } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 import { atCaret, cards } from "./conditions.ts";
+import { usableAction } from "./slash_command_controller.ts";
 import { openLookup, textActions } from "./text_actions.ts";
 
 /** What keys can do without a command of that name: it has signs of its own in the text, or a button. */
@@ -11,6 +12,10 @@ export const unlistedActions: { readonly [Action in ShortcutActionId]?: CommandA
   ClozeText: atCaretOnly(textActions.cloze!),
   InsertPortal: atCaretOnly(textActions.portal!),
   InsertTag: atCaretOnly(openLookup(() => readTriggers().tag.repeat(2))),
+  MoveToParent: {
+    run: (lookup) => usableAction("moveBullet", lookup)?.run(lookup),
+    isOffered: (lookup) => usableAction("moveBullet", lookup) !== undefined,
+  },
   PracticeWithSRS: practise(({ document }) => document!.practiceWithSRS()),
   PracticeAll: practise(({ document }) => document!.practiceAll()),
   PracticeInOrder: practise(({ document }) => document!.practiceAllInOrder()),

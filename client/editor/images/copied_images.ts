@@ -63,7 +63,7 @@ function isNothingElse(html: string): boolean {
 }
 
 /** For programs that take pictures and no pages. */
-async function copyAsImage(file: Blob, entries: Record<string, string>): Promise<void> {
+export async function copyAsImage(file: Blob, entries: Record<string, string> = {}): Promise<void> {
   try {
     const bitmap = await createImageBitmap(file);
     const canvas = new OffscreenCanvas(bitmap.width, bitmap.height);
@@ -71,6 +71,6 @@ async function copyAsImage(file: Blob, entries: Record<string, string>): Promise
     const png = file.type === "image/png" ? file : await canvas.convertToBlob({ type: "image/png" });
     await navigator.clipboard.write([new ClipboardItem({ ...entries, "image/png": png })]);
   } catch (error) {
-    console.warn("An image was copied as a page only", error);
+    console.warn("An image could not be copied as such", error);
   }
 }

@@ -4,6 +4,7 @@ import { Env } from "#libs/shared/env.ts";
 /**
  * Every action whose keys the user can choose, with those that it has at first ("" for none). The same key may mean one thing
  * among lines and another on a flashcard or a canvas. The names are stored in the user's settings: never change one.
+ * One that nothing listens to is offered nowhere, and has no key.
  */
 export const defaultKeysByPlace = {
   page: {
@@ -180,14 +181,10 @@ export const defaultKeysByPlace = {
     InsertPortal: "",
     InsertTag: "",
     ToggleLatexBlockMode: "mod+opt+enter",
-    ImageOcclusionToggleForceRevealOtherClozes: "",
     HierarchicalSearchOnlyConcepts: "",
     HierarchicalSearchPinContext: "",
     MoveToParent: "",
     ToggleDefaultDocument: "",
-    HighlightReference: "",
-    HighlightNote: "",
-    CopyAsImageOrPlainText: "",
     IncreaseLearningPagePlaybackRate: ">",
     DecreaseLearningPagePlaybackRate: "<",
   },
@@ -218,7 +215,7 @@ export const defaultKeysByPlace = {
     QueueCheckMultipleChoiceAnswer: "c",
     QueueHighlightKeyInformation: "h",
     QueueListCardForgotAll: "f",
-    QueueDontImport: "x",
+    QueueDontImport: "",
     QueuePlayTTSFront: "j",
     QueuePlayTTSBack: "k",
     QueueTTSStop: "m",
@@ -231,7 +228,7 @@ export const defaultKeysByPlace = {
     TextTool: "t",
     ShapeTool: "r",
     ArrowTool: "a",
-    CropTool: "c",
+    CropTool: "",
     OcclusionBoxTool: "o",
     OcclusionTapeTool: "k",
     PDFTextSelectTool: "s",
@@ -240,6 +237,10 @@ export const defaultKeysByPlace = {
     ArrangeSendBackward: "mod+arrowdown",
     ArrangeBringToFront: "mod+shift+arrowup",
     ArrangeSendToBack: "mod+shift+arrowdown",
+    ImageOcclusionToggleForceRevealOtherClozes: "",
+    HighlightReference: "",
+    HighlightNote: "",
+    CopyAsImageOrPlainText: "",
   },
 } as const;
 

@@ -88,11 +88,14 @@ export class PdfHighlightsSubmodule {
   async addHighlight(highlight: NewHighlight): Promise<ZibObject> {
     const zib = await createHighlightOnPDFZib(this.pdf.pdfZib, highlight);
     this.pdf.canvas.undoRedo.addForeignStep(undoStepOf(zib, "add"));
-    const text = highlight.content.text ?? zib.getKeyAsString();
+    await this.copyReference(zib, highlight.content.text);
+    return zib;
+  }
+
+  async copyReference(zib: ZibObject, text = zib.getKeyAsString()): Promise<void> {
     const entries = { "text/plain": text, "text/html": noteAsHtml(zib._id, text) };
     // Without the focus the window may not write there, which is no failure of the highlight.
     await navigator.clipboard.write([new ClipboardItem(entries)]).catch(() => {});
-    return zib;
   }
 
   async removeHighlight({ zib }: PdfHighlight): Promise<void> {

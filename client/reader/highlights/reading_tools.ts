@@ -1,12 +1,18 @@
 import type { DCClientPoint, Point } from "#client/drawing/items/points.ts";
 import type { PageCanvas } from "#client/drawing/page_canvas.ts";
+import { copyAsImage } from "#client/editor/images/copied_images.ts";
+import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
+import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
+import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { UploadedPDFPowerup } from "#client/model/files/uploaded_pdf.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { GuidedReadingPageReveal } from "../canvas/guided_page_reveal.ts";
 import type { OpenedPdf, ReadingTools } from "../canvas/opened_pdf.ts";
@@ -18,6 +24,7 @@ import { findPageOfSentence } from "../text/sentence_page_worker.ts";
 import type { PdfSentenceLookup, SentenceSearcher } from "../text/shared_lookup.ts";
 import { type PdfTextSelection, PdfTextSelectionMode } from "../text/text_selection_mode.ts";
 import { PdfAreaMode } from "./area_mode.ts";
+import { openHighlightNotes } from "./highlight_popup_actions.ts";
 import { PdfHighlightsSubmodule } from "./highlights_module.ts";
 import { type PdfHighlight, positionOfTextRects } from "./pdf_highlight.ts";
 import "./highlights.css";
@@ -179,10 +186,36 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     return page === undefined ? undefined : this.text.findPassage(page, text, request);
   }
 
+  /** The selected words, or what the open highlight marks: an area is an image. */
   async copySelection(): Promise<void> {
-    const text = this.text.selection.getNonReactive()?.text;
+    const selected = this.text.selection.getNonReactive()?.text;
+    const { content, zib } = this.openHighlight.getNonReactive() ?? {};
+    if (!selected && content?.imageUrl) return copyAsImage(await readStoredFile(content.imageUrl, zib!.owner));
+    const text = selected || content?.text;
     if (!text) return;
     await navigator.clipboard.writeText(text).catch((error) => console.error("Copying failed", error));
+  }
+
+  /** The highlight whose bar is open, or else a new one on the selected words. */
+  private async takeMarked(): Promise<ZibObject | undefined> {
+    const selection = this.text.selection.getNonReactive();
+    const open = this.openHighlight.getNonReactive();
+    this.text.clearSelection();
+    this.openHighlight.set(undefined);
+    return selection ? this.highlights.addTextHighlight(selection) : open?.zib;
+  }
+
+  private async referToMarked(): Promise<void> {
+    const zib = await this.takeMarked();
+    if (zib) await this.highlights.copyReference(zib);
+  }
+
+  private addNoteToMarked(): Promise<void> {
+    // What is typed next is the note.
+    return holdingKeys(async () => {
+      const zib = await this.takeMarked();
+      if (zib) await openHighlightNotes(this.pdf.pdfZib, zib, true);
+    });
   }
 
   /** It may have got another colour, or be gone. */
@@ -246,10 +279,15 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     event.stopPropagation();
   }
 
-  private actOnMarked({ ctrlKey, metaKey, key }: KeyboardEvent): boolean {
+  private actOnMarked(event: KeyboardEvent): boolean {
+    const { ctrlKey, metaKey, key, target } = event;
     if (!this.text.selection.getNonReactive() && !this.openHighlight.getNonReactive()) return false;
     const isCopy = (ctrlKey || metaKey) && key.toLowerCase() === "c";
-    if (isCopy) void this.copySelection();
+    const isFor = (action: ShortcutActionId) =>
+      target === this.pdf.canvas.element && matchesShortcutAction(event, action);
+    if (isCopy || isFor("CopyAsImageOrPlainText")) void this.copySelection();
+    else if (isFor("HighlightReference")) void this.referToMarked();
+    else if (isFor("HighlightNote")) void this.addNoteToMarked();
     else if (key === "Escape") {
       this.text.clearSelection();
       this.openHighlight.set(undefined);
