@@ -1,7 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type CardFields, MasteryLevelKind } from "#client/records/card_fields.ts";
 import { cardTypesInZibThatShouldExist } from "../card_set/card_types.ts";
-import { findExamThatTeaches } from "../decks/exam_decks.ts";
+import { isUpcomingExamDeck } from "../decks/exam_decks.ts";
 import type { Card } from "./card_object.ts";
 
 /**
@@ -15,6 +15,25 @@ export function getNotYetLearnedCardChanges(card: Card, notYetLearned: boolean):
 
 export function markCardAsNotYetLearned(card: Card): Promise<void> {
   return card.update(getNotYetLearnedCardChanges(card, true), { dontAddToUndoRedo: true });
+}
+
+/** An exam for which somebody still learns new content: its plan brings up the cards that are to be learnt first. */
+export const hasNewContentLearnt = (deck: ZibObject): boolean =>
+  isUpcomingExamDeck(deck) && !!deck.getExamConfig()?.learningScheduleType;
+
+/** The exam that has the cards of this note learnt, if they are to be learnt first. */
+async function findExamThatTeaches(zib: ZibObject): Promise<ZibObject | undefined> {
+  return [zib, ...(await zib.getDecksInSlowAsync())].find(hasNewContentLearnt);
+}
+
+/** What a new card begins with, of a note whose cards are or were to be learnt first. */
+export async function learningOfNewCard(zib: ZibObject): Promise<Partial<CardFields>> {
+  const exam = await findExamThatTeaches(zib);
+  const others = await zib.getCards({ ignorePausing: true, includeDisabled: true });
+  // After the exam nobody would ask what is added to a note that was learnt.
+  if (!exam && others.some((card) => !card.notYetLearned)) return {};
+  // Once that exam is over, the card waits for the daily practice.
+  return { notYetLearned: true, mastery: MasteryLevelKind.NotYetLearned, learntFirstForExam: exam?._id ?? null };
 }
 
 /**

@@ -14,7 +14,6 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Cards } from "../card/card_collection.ts";
 import type { Card } from "../card/card_object.ts";
 import { removeCard } from "../card/card_removal.ts";
-import { findExamThatTeaches } from "../decks/exam_decks.ts";
 import { queueCount } from "../needs.ts";
 import {
   cardTypesInZib,
@@ -141,10 +140,8 @@ async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<Ca
   const graph = zib.getTinyGraph();
   const numberId = await graph.cardIdToNumberIdMapper.getPresentNumberIdAsync(id);
   const isTaken = numberId !== undefined && graph.cardHasPresentLinkedZib(numberId);
-  const isMarked = !!zib.is_or_was_need_to_learn_card;
-  const exam = isMarked ? await findExamThatTeaches(zib) : undefined;
-  // The mark stays on a note that was learnt. Nobody would ask what is added to it after the exam.
-  const notYetLearned = isMarked && (!!exam || (await allCardsOf(zib)).every((card) => card.notYetLearned));
+  const isMarked = zib.is_or_was_need_to_learn_card;
+  const toLearn = isMarked && (await (await import("../card/need_to_learn.ts")).learningOfNewCard(zib));
   const card: Partial<CardFields> = {
     ...(isTaken ? {} : { _id: id }),
     ...fields,
@@ -152,11 +149,10 @@ async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<Ca
     cardType,
     createdAt: currentTimeMs(),
     h: [],
-    mastery: notYetLearned ? MasteryLevelKind.NotYetLearned : MasteryLevelKind.New,
+    mastery: MasteryLevelKind.New,
     staleTime: computeStaleTime(fields.nextTime!, undefined),
-    notYetLearned,
-    // Once that exam is over, the card waits for the daily practice.
-    ...(exam && { learntFirstForExam: exam._id }),
+    notYetLearned: false,
+    ...toLearn,
   };
   await collection.insert(card, { dontAddToUndoRedo: true });
 }

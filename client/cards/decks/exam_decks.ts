@@ -12,15 +12,6 @@ export function isUpcomingExamDeck(deck: ZibObject): boolean {
   return isExam && !!examDate && !!deck.getExamConfig() && getDaysFromToday(examDate) >= 0;
 }
 
-/** An exam for which somebody still learns new content: its plan brings up the cards that are to be learnt first. */
-export const hasNewContentLearnt = (deck: ZibObject): boolean =>
-  isUpcomingExamDeck(deck) && !!deck.getExamConfig()?.learningScheduleType;
-
-/** The exam that has the cards of this note learnt, if they are to be learnt first. */
-export async function findExamThatTeaches(zib: ZibObject): Promise<ZibObject | undefined> {
-  return [zib, ...(await zib.getDecksInSlowAsync())].find(hasNewContentLearnt);
-}
-
 export function isExamDatePassed(deck: ZibObject): boolean {
   const examDate = deck.getExamDate();
   return !!examDate && getDaysFromToday(examDate) < 0;
