@@ -1,6 +1,14 @@
 import { expect, test } from "vitest";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
-import { buildGroupsOf, coverPage, groupCoveragePages, shortPageList, slidesAbout } from "./coverage.ts";
+import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
+import {
+  buildGroupsOf,
+  coverPage,
+  groupCoveragePages,
+  isTaughtBySkipped,
+  shortPageList,
+  slidesAbout,
+} from "./coverage.ts";
 
 const items = (...texts: string[]) => texts.map((text) => ({ text, rects: [] }));
 
@@ -43,6 +51,8 @@ test("Of points that were missed the slides are found that teach them, and none 
     slide("check", "Sodium pumps"),
   ];
   expect(slidesAbout(["The pump moves sodium", "Leaves are green"], slides)).toEqual([slides[2]]);
+  const isSkipped = (point: string) => isTaughtBySkipped(point, slides, [getLessonSlideKey(slides[2])]);
+  expect(["The pump moves sodium", "A membrane", "Leaves are green"].map(isSkipped)).toEqual([true, false, false]);
 });
 
 test("Pages that say all of the page before them, and more, are one build", () => {

@@ -74,6 +74,17 @@ export function placeOfSlideAbout(text: string, slides: readonly LessonSlide[]):
   return most === 0 ? -1 : shared.indexOf(most);
 }
 
+/** Whether the student has left out the slide that teaches it. */
+export function isTaughtBySkipped(
+  text: string,
+  slides: readonly LessonSlide[],
+  skippedKeys: readonly string[],
+): boolean {
+  const teaching = slides.filter(isTeaching);
+  const slide = teaching[placeOfSlideAbout(text, teaching)];
+  return slide !== undefined && skippedKeys.includes(getLessonSlideKey(slide));
+}
+
 /** For each of the texts the slide that teaches it. */
 export function slidesAbout(texts: readonly string[], slides: readonly LessonSlide[]): readonly LessonSlide[] {
   const teaching = slides.filter(isTeaching);

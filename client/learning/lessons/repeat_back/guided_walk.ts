@@ -43,6 +43,8 @@ interface WalkParts {
   lessonKey: string;
   /** What is to be said, where the lesson has it already. */
   points: readonly string[];
+  /** The student does not want to learn it. */
+  isSkipped?(point: string): boolean;
   /** Nobody where the source is private, or without a server. */
   tutor?: SectionTutor;
   read(): FeynmanOutline;
@@ -181,7 +183,7 @@ export class GuidedWalk {
 
   /** Marks what was said. Rejects when nobody can. */
   async check(): Promise<void> {
-    const { source, lessonKey, read, change } = this.parts;
+    const { source, lessonKey, read, change, isSkipped = () => false } = this.parts;
     const { signal } = this.view;
     const { nodes, preparation } = read();
     const args = {
@@ -191,7 +193,9 @@ export class GuidedWalk {
     };
     const given = { source, lessonKey, args, result: RepeatBackGrades, signal };
     const grades = await this.counted(() => callForLesson("repeatBackGrade", given));
-    change((outline) => applyGrades(outline, grades, currentTimeMs()));
+    const skipped = args.targets.map(({ point }) => point).filter(isSkipped);
+    const covered = [...grades.covered, ...skipped];
+    change((outline) => applyGrades(outline, { ...grades, covered }, currentTimeMs()));
     this.askNextQuestion();
   }
 

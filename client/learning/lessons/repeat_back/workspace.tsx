@@ -31,6 +31,8 @@ interface WorkspaceProps {
   source: LessonSource;
   lessonKey: string;
   points: readonly string[];
+  /** Not to be asked for. */
+  isSkipped?(point: string): boolean;
   outline: FeynmanOutline;
   /** Resolves when it is written. */
   onChange(outline: FeynmanOutline): Promise<void>;
@@ -60,6 +62,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
     const hasTutor = Tracker.nonreactive(() => isAiTutorEnabled()) && !isAnyPrivate([source.zib]);
     return new GuidedWalk({
       ...{ source, lessonKey, points, read: () => latest.current, change },
+      isSkipped: (point) => latestProps.current.isSkipped?.(point) === true,
       tutor: hasTutor ? new AgentSectionTutor(lessonKey) : undefined,
       onGoOn: () => latestProps.current.onGoOn(),
     });

@@ -5,6 +5,7 @@ import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { isTaughtBySkipped } from "../player/coverage.ts";
 import { getLessonSlideVisualStatus } from "../player/lesson_flow.ts";
 import { useActivity, useCompletion, useLessonInPlay, usePlayer, useTakeNext } from "../player/lesson_in_play.tsx";
 import { lessonPreferences } from "../player/lesson_settings.ts";
@@ -173,7 +174,7 @@ function CardReview({ slide, isActive }: SlideProps): ReactElement {
 }
 
 function OwnWords({ slide }: SlideProps): ReactElement {
-  const { source, lessonKey } = useLessonInPlay();
+  const { source, lesson, lessonKey, progress } = useLessonInPlay();
   const { complete } = useCompletion(slide);
   const [outline, setOutline] = useActivity<FeynmanOutline>(`own-words:${getLessonSlideKey(slide)}`, emptyOutline);
   const player = usePlayer();
@@ -183,6 +184,7 @@ function OwnWords({ slide }: SlideProps): ReactElement {
       source={source}
       lessonKey={lessonKey}
       points={slide.repeatBackData?.points.map(({ text }) => text) ?? []}
+      isSkipped={(point) => isTaughtBySkipped(point, lesson.slides, progress.skippedSlideIds)}
       outline={outline}
       onChange={setOutline}
       onDone={complete}
