@@ -1,7 +1,7 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import type { Practice } from "./screen/practice.ts";
 
-/** The queues on screen. The one that was opened last stands last, and is the main one. */
+/** The queues on screen, without those in documents. The one that was opened last stands last, and is the main one. */
 export const openPractices = new ReactiveVar<readonly Practice[]>([], Object.is, "openPractices");
 
 export function getQueueDebugInfo(): string {

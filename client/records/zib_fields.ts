@@ -124,6 +124,8 @@ export const ZibFieldSchema = {
 
   // Portals and search portals
   PORTAL_TYPE: value<PortalType>()("portalType", inImports),
+  /** False: an embedded queue shows its lines. */
+  EMBEDDED_QUEUE_VIEW_MODE: flag("embedded_queue_view_mode", inImports),
   /** The order key of each item; true without one, false once removed. `w`: the key of a row that a filter hides. */
   PORTAL_DIRECTLY_INCLUDED_ZIB: mapOf<{ d?: string | boolean; w?: string }>()("portal_included"),
   /** In a portal everything is collapsed that has no entry here. */

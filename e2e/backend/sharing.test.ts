@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
-import { writeDocument } from "../written_notes.ts";
+import { withNotes, writeDocument } from "../written_notes.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -17,6 +17,17 @@ afterAll(async () => {
   await application?.stop();
   await backend?.stop();
 });
+
+async function openCopiedLink(): Promise<void> {
+  const link = await page.evaluate(() => navigator.clipboard.readText());
+  const opened = page.waitForEvent("load");
+  await page.evaluate((path) => {
+    history.pushState({}, "", path);
+    location.reload();
+  }, new URL(link).pathname);
+  await opened;
+  await page.getByRole("button", { name: "Save to my notes" }).waitFor();
+}
 
 const published = () => backend.calls("/api/platform/articles/publish");
 
@@ -37,14 +48,7 @@ test("a shared document is read by its link, saved, and shared no more", async (
   await expect.poll(() => JSON.stringify(published().at(-1)!.body.zib)).toContain("and more");
   await page.keyboard.press("Escape");
 
-  const link = await page.evaluate(() => navigator.clipboard.readText());
-  const opened = page.waitForEvent("load");
-  await page.evaluate((path) => {
-    history.pushState({}, "", path);
-    location.reload();
-  }, new URL(link).pathname);
-  await opened;
-  await page.getByRole("button", { name: "Save to my notes" }).waitFor();
+  await openCopiedLink();
   await page.getByRole("main").getByText("the core and more").waitFor();
   await page.getByRole("button", { name: "Save to my notes" }).click();
   await page.getByRole("article").getByText("the core and more").waitFor();
@@ -80,6 +84,28 @@ test("a shared document that is deleted need not stay readable", async () => {
   await page.getByRole("button", { name: "Unshare" }).click();
   await expect.poll(numUnshared).toBe(before + 1);
   await expect.poll(() => row.count()).toBe(0);
+});
+
+test("readers of a shared document practise the queue in it, and see its lines", async () => {
+  await page.keyboard.press("Escape");
+  await writeDocument(page, "roots", "what for>>water", "behind");
+  await withNotes(page, ["roots", "behind", "what for"], async (roots, behind, card) => {
+    const place = { forceAddPortal: true };
+    const portal = await roots!.makeVisibleInDocumentOrCreatePortal(behind!._id, card, 1, place);
+    await portal!.changePortalType(3);
+  });
+  await page.getByRole("button", { name: "Share", exact: true }).click();
+  await page.getByRole("button", { name: "Copy Link" }).click();
+  await page.getByText("Others see the latest version").waitFor();
+  await page.keyboard.press("Escape");
+  await openCopiedLink();
+
+  const queue = page.locator(".embedded-queue__container");
+  await queue.locator(".queue-card").click();
+  await press(page, "3");
+  await queue.getByText("Done: one card").waitFor();
+  await queue.getByText("View This Queue in a Portal").click();
+  await page.locator(".outline-portal").getByText("what for").waitFor();
 });
 
 test("a notification leads to what it is about", async () => {

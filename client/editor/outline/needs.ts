@@ -66,8 +66,11 @@ export interface BlockPlace {
   leave(direction: "up" | "down", left: number): boolean;
 }
 
-/** Draws the blocks of outlines. It loads with the first one. */
+/** Draws the tables of outlines. It loads with the first one. */
 export const outlineBlocks = service<{ draw(place: BlockPlace): Promise<OutlineBlock> }>("outlineBlocks");
+
+/** Draws portals in which cards are practised. */
+export const embeddedQueues = service<{ draw(place: BlockPlace): Promise<OutlineBlock> }>("embeddedQueues");
 
 /** Tables in what is pasted. Where none can stand, their rows become lines. */
 export const pastedTables = service<{

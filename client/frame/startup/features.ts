@@ -22,6 +22,7 @@ import { provideSummary } from "#client/learning/summary/provide_summary.ts";
 import { lendPageTitlesToWorker } from "#client/model/upgrades/needs.ts";
 import { provideOnboarding } from "#client/onboarding/provide_onboarding.ts";
 import { providePlugins } from "#client/plugins/provide_plugins.ts";
+import { provideEmbeddedQueues } from "#client/queue/embedded/provide_embedded_queues.ts";
 import { provideMending } from "#client/queue/mending/provide_mending.ts";
 import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
 import { provideReader } from "#client/reader/provide_reader.ts";
@@ -51,6 +52,7 @@ export function provideFeatures(): void {
   provideImages();
   provideExams();
   provideMending();
+  provideEmbeddedQueues();
   provideCalendar();
   provideCourses();
   provideCommunity();

@@ -14,6 +14,13 @@ export interface QueueProps {
   onNoCardsToStart?(): void;
   /** Answers change nothing. */
   noSRS?: boolean;
+  /** It stands in a document, which the user reads or writes: no pauses, and no keys before a click on it. */
+  embedded?: {
+    /** Somebody else's: the notes stay as they are. */
+    readOnly: boolean;
+    /** Also what is not due, in the same place. */
+    practiseAll(): void;
+  };
 }
 
 export const isGlobalQueue = ({ cardIds, subQueueId }: QueueProps): boolean => !subQueueId && !cardIds;

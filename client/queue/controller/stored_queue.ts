@@ -43,7 +43,7 @@ const leftCardIds = new Map<string, string>();
 
 /** A queue over the cards that are stored. It follows what other windows and devices answer until it is closed. */
 export function openStoredQueue(props: QueueProps): StoredQueue {
-  const { subQueueAllMode, subQueueId } = props;
+  const { embedded, subQueueAllMode, subQueueId } = props;
   const finishedCards = FinishedCards.of(props);
   const ports = storedPorts(props, finishedCards?.cardIds);
   const queue = new QueueController({
@@ -52,7 +52,7 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
     isFixedCardSetQueue: subQueueAllMode,
     onNoCardsToStart: props.onNoCardsToStart,
   });
-  const deck = subQueueId ? new DeckPracticeRecorder(queue, { ...props, subQueueId }) : undefined;
+  const deck = subQueueId && !embedded ? new DeckPracticeRecorder(queue, { ...props, subQueueId }) : undefined;
   const results = practiceResults(props);
   const plugins = [
     results,
@@ -63,7 +63,7 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
     finishedCards,
     props.noSRS ? undefined : leechWatcher(queue),
     extraCheckWatcher(queue),
-    handoffWatcher(queue, props),
+    embedded ? undefined : handoffWatcher(queue, props),
   ];
   queue.queueControllerPlugins.push(...plugins.filter((plugin) => plugin !== undefined));
   const stopFollowing = followChanges(queue, props);
@@ -99,7 +99,7 @@ function rulesFor(props: QueueProps): ChainRules {
       !FastSession.shouldDisplayPrivateZib.getNonReactive() && q.getHasAncestorWithPrivatePowerup(),
     isUnreachable: ({ q }) => globalThis.navigator?.onLine === false && needsInternet(q),
     isTimeToAskForGradingButtons: isGlobalQueue(props) ? isTimeToAskForGradingButtons : undefined,
-    isWithoutAccount: signUp().isOffered() ? () => signUp().isOffered() : undefined,
+    isWithoutAccount: signUp().isOffered() && !props.embedded ? () => signUp().isOffered() : undefined,
   };
 }
 

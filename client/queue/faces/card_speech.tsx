@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useRef } from "react";
+import { type ReactElement, useContext, useEffect, useRef } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -7,6 +7,7 @@ import { readingAloud } from "#client/ui/needs.ts";
 import type { CardFace } from "../card/card_text.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { readingOf } from "../card/spoken_card.ts";
+import { PracticeContext } from "../screen/practice_context.ts";
 
 interface CardSpeechProps {
   card: SpacedRepetitionBase;
@@ -26,7 +27,9 @@ export function CardSpeech({ card, getFace }: CardSpeechProps): ReactElement | n
     "CardSpeech",
   );
   const { key } = reading;
-  const isAsked = isOn && startsByItself;
+  const practice = useContext(PracticeContext);
+  // Nobody has asked for the cards of a document that was just opened.
+  const isAsked = isOn && startsByItself && practice?.isInUse !== false;
   const place = useRef<HTMLSpanElement>(null);
   const read = () => readingAloud().read({ ...reading, showIn: () => place.current?.closest("[data-queue-card]") });
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each side, whatever becomes of its text

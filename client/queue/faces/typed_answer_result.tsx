@@ -1,4 +1,4 @@
-import type { ReactElement, ReactNode } from "react";
+import { type ReactElement, type ReactNode, useContext } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -12,7 +12,7 @@ import { AlertTriangleIcon, CheckIcon, CloseIcon, ThumbsDownIcon, UndoIcon } fro
 import { diffAnswers } from "../card/answer_comparison.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { isRight, type TypedAnswer, type TypedLine } from "../card/typed_answer.ts";
-import { openPractices } from "../open_practices.ts";
+import { PracticeContext } from "../screen/practice_context.ts";
 import { openGradeOverridePopup } from "./grade_override_popup.tsx";
 
 const ReplyView = lazyComponent(async () => (await import("#client/ui/markdown/reply_view.tsx")).ReplyView, null);
@@ -88,13 +88,14 @@ function DoubtAboutCard({ doubt, zib }: { doubt: string; zib: ZibObject }): Reac
     [zib],
     "doubtAboutCard",
   );
+  const practice = useContext(PracticeContext);
   if (isDismissed) return null;
   return (
     <CalloutBox theme="warning" icon={AlertTriangleIcon} label={translate("Card Possibly Wrong")}>
       <p>{translate("The grading AI thinks this card may have a mistake:")}</p>
       <ReplyView>{doubt}</ReplyView>
       <div className="mt-2 flex flex-wrap gap-2">
-        <Button kind="primary" size="small" onClick={() => openPractices.getNonReactive().at(-1)?.editNow()}>
+        <Button kind="primary" size="small" onClick={() => practice?.editNow()}>
           {translate("Edit Card")}
         </Button>
         <Button size="small" onClick={() => void zib.setPowerupProperty(QueueEditStatus, Dismissed, ["true"])}>

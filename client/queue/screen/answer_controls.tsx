@@ -36,7 +36,7 @@ export function AnswerControls({ card, practice }: { card: SpacedRepetitionBase;
     >
       <div className="flex gap-2.5">
         {isTyping ? (
-          <TypedAnswerFields card={card} count={numTyped} />
+          <TypedAnswerFields card={card} count={numTyped} takesFocus={practice.isInUse} />
         ) : !isRevealed ? (
           <RevealButtons card={card} />
         ) : isForgotten ? (
@@ -79,8 +79,14 @@ function RevealButtons({ card }: { card: SpacedRepetitionBase }): ReactElement {
   );
 }
 
+interface TypedAnswerFieldsProps {
+  card: SpacedRepetitionBase;
+  count: number;
+  takesFocus: boolean;
+}
+
 /** Enter goes to the next field, and checks after the last one or an empty one. Escape gives the keys back to the queue. */
-function TypedAnswerFields({ card, count }: { card: SpacedRepetitionBase; count: number }): ReactElement {
+function TypedAnswerFields({ card, count, takesFocus }: TypedAnswerFieldsProps): ReactElement {
   const box = useRef<HTMLDivElement>(null);
   const fields = () => [...box.current!.querySelectorAll("input")];
   const check = () => card.checkTypedAnswer(fields().map(({ value }) => value));
@@ -113,7 +119,7 @@ function TypedAnswerFields({ card, count }: { card: SpacedRepetitionBase; count:
             // biome-ignore lint/suspicious/noArrayIndexKey: places that stay
             key={place}
             // biome-ignore lint/a11y/noAutofocus: the user is here to type
-            autoFocus={place === 0}
+            autoFocus={takesFocus && place === 0}
             data-typed-answer
             dir="auto"
             autoComplete="off"

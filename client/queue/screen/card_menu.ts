@@ -57,6 +57,8 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
   const { q } = item;
   const { queue } = practice;
   const action = (label: string, icon: Icon, key: CardAction["key"], run: () => unknown) => ({ label, icon, key, run });
+  const skip = action(translate("Skip"), SkipForwardOutlineIcon, "QueueSkip", () => practice.skip());
+  if (practice.props.embedded?.readOnly) return [[skip]];
   const editLaterWithNote = async () => {
     const note = await askForNote();
     if (note) await tagAsEditLater(item, queue, note);
@@ -88,7 +90,7 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
   const isOneWay = item.cardType === FORWARD_CARD_TYPE && !q.isCardTypeEnabledAndZibEnabled(BACKWARD_CARD_TYPE);
   const groups = [
     [
-      action(translate("Skip"), SkipForwardOutlineIcon, "QueueSkip", () => practice.skip()),
+      skip,
       action(translate("Edit"), EditBoxIcon, "QueueEditNow", () => practice.editNow()),
       action(translate("Edit later"), MarkAsEditLaterIcon, "QueueEditLater", () => tagAsEditLater(item, queue)),
       action(

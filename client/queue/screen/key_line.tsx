@@ -78,7 +78,11 @@ function hintsFor(card: SpacedRepetitionBase, practice: Practice): Hint[] {
         text: translate("forgot the rest"),
         run: () => card.forgetAll(),
       },
-    { keys: keyHintOf("QueueEditNow"), text: translate("edit"), run: () => practice.editNow() },
+    !practice.props.embedded?.readOnly && {
+      keys: keyHintOf("QueueEditNow"),
+      text: translate("edit"),
+      run: () => practice.editNow(),
+    },
     practice.canGoBack && {
       keys: keyHintOf("QueueGoBackCard"),
       text: translate("go back"),

@@ -45,6 +45,8 @@ export class Practice {
   readonly checkpointRef: CheckpointRef = {};
   /** Cards that an earlier run, which this one takes up, was done with. */
   readonly numResumed: number;
+  /** One in a document takes neither keys nor the focus until the user has clicked there. */
+  isInUse: boolean;
   private readonly stored: StoredQueue;
   private readonly computations: Computation[];
   private readonly editedItem = new ReactiveVar<CardItem | undefined>(undefined, Object.is, "editedItem");
@@ -57,15 +59,16 @@ export class Practice {
   ) {
     this.stored = openStoredQueue(props);
     this.queue = this.stored.queue;
+    // All cards there come only when they are asked for.
+    this.isInUse = !props.embedded || props.subQueueAllMode === true;
     this.numResumed = this.stored.finishedCards?.cardIds.length ?? 0;
     this.computations = [
-      this.watchGoal(),
       this.watchCardOnScreen(),
       this.watchEndOfDay(),
-      this.greetOnce(),
+      ...(props.embedded ? [] : [this.watchGoal(), this.greetOnce()]),
       ...(isGlobalQueue(props) ? [this.tellCount()] : []),
     ];
-    openPractices.set([...openPractices.getNonReactive(), this]);
+    if (!props.embedded) openPractices.set([...openPractices.getNonReactive(), this]);
   }
 
   close(): void {

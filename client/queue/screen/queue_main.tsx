@@ -25,6 +25,7 @@ import { AskTutor } from "../tutor/ask_tutor.tsx";
 import { AnswerControls } from "./answer_controls.tsx";
 import { CardEditor } from "./card_editor.tsx";
 import { Practice } from "./practice.ts";
+import { PracticeContext } from "./practice_context.ts";
 import { useQueueKeys } from "./use_queue_keys.ts";
 
 const AutoAnswerBot = lazyComponent(
@@ -46,7 +47,7 @@ export function QueueMain({ visit, ...given }: QueueMainProps): ReactElement | n
   useEffect(() => {
     const opened = new Practice(props, forceRemount);
     setPractice(opened);
-    recordOpening(props);
+    if (!props.embedded) recordOpening(props);
     const resumed = opened.numResumed > 0 ? tellResumed(opened) : undefined;
     return () => {
       if (resumed) toast.dismiss(resumed);
@@ -55,7 +56,12 @@ export function QueueMain({ visit, ...given }: QueueMainProps): ReactElement | n
   }, [props, run]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each visit
   useEffect(() => void practice?.queue.goOn(), [visit]);
-  return practice ? <PracticeView practice={practice} /> : null;
+  if (!practice) return null;
+  return (
+    <PracticeContext value={practice}>
+      <PracticeView practice={practice} />
+    </PracticeContext>
+  );
 }
 
 function recordOpening({ subQueueId }: QueueProps): void {
@@ -81,7 +87,8 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
     "practice",
   );
   const look = useReactive(() => getPageLook(), [], "queuePageLook");
-  const { Footer: TutorFooter } = queueTutor();
+  const { embedded } = practice.props;
+  const TutorFooter = embedded ? undefined : queueTutor().Footer;
   useQueueKeys(page, practice, item);
   useLayoutEffect(() => {
     const element = page.current!;
@@ -99,14 +106,16 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
       data-queue-painted={look ? true : undefined}
       className={`flex h-full flex-col zq-clr-background-secondary zq-clr-content-primary outline-none ${look?.isDark ? "dark" : ""}`}
     >
-      <GoalBar practice={practice} />
+      {!embedded && <GoalBar practice={practice} />}
       <div
         key={keyOf(card?.item.cluster?.root ?? item)}
         tabIndex={-1}
         data-queue-scroller
         className="min-h-0 flex-1 overflow-y-auto px-6 outline-none [scrollbar-gutter:stable_both-edges]"
       >
-        <div className="mx-auto flex min-h-full max-w-[640px] flex-col has-[.queue-table]:max-w-[960px] pt-[clamp(20px,30vh-152px,11vh)]">
+        <div
+          className={`mx-auto flex min-h-full max-w-[640px] flex-col has-[.queue-table]:max-w-[960px] ${embedded ? "pt-5" : "pt-[clamp(20px,30vh-152px,11vh)]"}`}
+        >
           <CheckpointRefContext value={practice.checkpointRef}>
             {card && isEditing ? (
               <CardEditor item={card.item} onDone={() => practice.endEditing()} />

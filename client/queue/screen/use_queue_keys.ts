@@ -36,7 +36,7 @@ export function useQueueKeys(
     let isTabbing = false;
     const onKeyDown = (event: KeyboardEvent) => {
       isTabbing ||= event.key === "Tab";
-      if (event.defaultPrevented || event.isComposing || !isForQueue(event, page.current)) return;
+      if (event.defaultPrevented || event.isComposing || !isForQueue(event, page.current, practice)) return;
       if (isTabbing && isGoOnKey(event) && event.target instanceof HTMLButtonElement) return;
       if (event.repeat) {
         // One that is held must neither run through the cards nor scroll.
@@ -53,11 +53,20 @@ export function useQueueKeys(
     // Before the keys of the whole window.
     document.addEventListener("keydown", onKeyDown, { signal: closed.signal });
     document.addEventListener("pointerdown", () => (isTabbing = false), { signal: closed.signal });
+    if (practice.props.embedded) {
+      const follow = ({ target }: Event) => {
+        practice.isInUse = page.current!.contains(target as Node);
+      };
+      for (const name of ["pointerdown", "focusin"])
+        document.addEventListener(name, follow, { signal: closed.signal, capture: true });
+    }
     return () => closed.abort();
   }, [page, practice]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each item
-  useEffect(() => takeFocus(page.current), [item, page]);
+  useEffect(() => {
+    if (practice.isInUse) takeFocus(page.current);
+  }, [item, page]);
 }
 
 /** Unless the user writes, or has a menu or dialog open. What scrolls gets it, so that keys move a long card. */
@@ -66,9 +75,10 @@ function takeFocus(page: HTMLElement | null): void {
   page?.querySelector<HTMLElement>("[data-queue-scroller]")?.focus({ preventScroll: true });
 }
 
-function isForQueue({ target }: KeyboardEvent, page: HTMLElement | null): boolean {
+function isForQueue({ target }: KeyboardEvent, page: HTMLElement | null, { isInUse, props }: Practice): boolean {
   if (!(target instanceof HTMLElement) || target.closest(FIELDS) || document.querySelector(OPEN_LAYERS)) return false;
-  return target === document.body || !!page?.contains(target) || !!target.closest("[data-queue-actions]");
+  if (page?.contains(target)) return true;
+  return isInUse && (target === document.body || (!props.embedded && !!target.closest("[data-queue-actions]")));
 }
 
 /** Answers whether the key was one of the queue. */

@@ -12,6 +12,7 @@ import { openFilteredQueue } from "#client/model/decks/practice.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { shouldShowStudyReminder } from "#client/settings/study_reminders.ts";
@@ -139,14 +140,16 @@ function titleFor(numDone: number, numLeft: number, props: QueueProps): string {
   return translate("Done: {{count, number}} cards", { count: numDone });
 }
 
-function wayBack(practice: Practice): SlideAction {
+/** Who practises within a document has never left it. */
+function wayBack(practice: Practice): SlideAction | undefined {
+  if (practice.props.embedded) return undefined;
   const label = practice.props.subQueueId ? translate("Go back to your document") : translate("Back to my notes");
   return { label, run: () => practice.handleExitQueue() };
 }
 
 function waysToGoOn(practice: Practice, outlook: Outlook, numLeft: number): SlideAction[] {
   const { beforeExam, examLeft, toLearn, unlearnedCardIds } = outlook;
-  const { knowledgeBaseId, subQueueAllMode, subQueueId } = practice.props;
+  const { embedded, knowledgeBaseId, subQueueAllMode, subQueueId } = practice.props;
   if (numLeft > 0) return [{ label: translate("Go on"), run: () => void practice.queue.goOn() }];
   const unlearned = {
     label: translate("Learn the cards not yet learned ({{count, number}})", { count: unlearnedCardIds.length }),
@@ -155,7 +158,7 @@ function waysToGoOn(practice: Practice, outlook: Outlook, numLeft: number): Slid
   const again = { label: translate("Practice again"), run: () => void practice.startOver() };
   const everything = {
     label: translate("Practice everything here"),
-    run: () => pages().open("Flashcards.subQueueFull", { id: subQueueId }),
+    run: () => (embedded ? embedded.practiseAll() : pages().open("Flashcards.subQueueFull", { id: subQueueId })),
   };
   return [
     ...(toLearn ? [wayToLearn(toLearn)] : []),
@@ -293,8 +296,14 @@ function useOutlook({ props, queue }: Practice): Outlook | undefined {
   return outlook;
 }
 
-async function outlookFor({ cardIds, knowledgeBaseId, subQueueId }: QueueProps): Promise<Outlook> {
+async function outlookFor({ cardIds, embedded, knowledgeBaseId, subQueueId }: QueueProps): Promise<Outlook> {
   const graph = await getTinyGraphAsync(knowledgeBaseId);
+  if (embedded) {
+    // The worker, which counts in decks, does not have the notes of an article.
+    const numberId = getZibCollection(knowledgeBaseId).findOne(subQueueId, { reactive: false })?.[X_NUMBER_ID] ?? 0;
+    const hasCards = graph.countCardsInDeckIncludePausedCards(numberId) > 0;
+    return { hasCards, nextPracticeTime: graph.deckNextPracticeTime(numberId, 0), unlearnedCardIds: [] };
+  }
   const exams = await getUpcomingExamDecks(knowledgeBaseId);
   const deck = subQueueId && (await getZibCollection(knowledgeBaseId).findOneAsync(subQueueId));
   if (!deck) {

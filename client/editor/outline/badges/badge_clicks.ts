@@ -13,6 +13,7 @@ const actionBySelector: Readonly<Record<string, () => Promise<BadgeAction>>> = {
   ".outline-references": async () => (await actions()).showReferences,
   ".outline-hidden-children": async () => (await actions()).showHiddenChildren,
   ".outline-portal-menu": async () => (await actions()).showPortalMenu,
+  ".outline-queue-switch": async () => (await import("./queue_switch.ts")).toggleEmbeddedQueueViewMode,
   ".outline-duplicates": async () => (await actions()).offerMerge,
   ".outline-option": async () => (await import("./card_arrow.ts")).switchOption,
   ".outline-scroll-to-node": async () => (await actions()).scrollToOriginal,

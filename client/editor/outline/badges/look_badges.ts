@@ -51,6 +51,20 @@ export function makePortalButton(): HTMLElement {
   return button;
 }
 
+/** Above the lines of a portal whose cards can be practised there. */
+export function drawQueueSwitch(row: HTMLElement, isQueue: boolean): void {
+  row.querySelector(".outline-queue-switch")?.remove();
+  row.classList.toggle("is-queue", isQueue);
+  if (isQueue) row.prepend(makeQueueSwitch(translate("Embedded Flashcards: Switch to View Mode")));
+}
+
+/** The outline hears of clicks on it. */
+export function makeQueueSwitch(text: string): HTMLElement {
+  const button = makeButton("outline-queue-switch", text);
+  button.id = "hierarchy-editor__embedded-queue-mode-toggle";
+  return button;
+}
+
 /** Stands in a portal whose lines the outline shows elsewhere. */
 export function drawDuplicateNotice(row: HTMLElement, kind: "portal" | "searchPortal" | undefined): void {
   row.querySelector(".outline-duplicate-notice")?.remove();

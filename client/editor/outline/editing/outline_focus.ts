@@ -90,10 +90,10 @@ export class OutlineFocus {
 
   /** The caret or the selection is inside a block that draws itself. `node` is the block then, and its lines are its own. */
   get isInBlock(): boolean {
-    return this.placeInBlock !== undefined;
+    return this.path.some(isBlockStep);
   }
 
-  /** As the block names it. */
+  /** As a table names it. */
   get placeInBlock(): string | undefined {
     return this.keyOfStep(FocusContext.Table);
   }
@@ -163,8 +163,13 @@ export class OutlineFocus {
     });
   }
 
-  focusInBlock({ portalId, zibId }: EditorTreeNode, place: string, props: FocusProps): void {
-    this.go([...this.focusIdOfChild(portalId, zibId, false), { type: FocusContext.Table, key: place }], props);
+  focusInBlock(
+    { portalId, zibId }: EditorTreeNode,
+    place: string | undefined,
+    props: FocusProps,
+    type: FocusContext = FocusContext.Table,
+  ): void {
+    this.go([...this.focusIdOfChild(portalId, zibId, false), { type, key: place }], props);
   }
 
   /** The user has moved the caret within the line. */
@@ -206,7 +211,7 @@ export class OutlineFocus {
 
   private get path(): FocusId {
     const path = this.pathWithInner;
-    const block = path.findIndex(({ type }) => type === FocusContext.Table);
+    const block = path.findIndex(isBlockStep);
     return block < 0 ? path : path.slice(0, block + 1);
   }
 
@@ -214,3 +219,5 @@ export class OutlineFocus {
     return this.path.findLast((step) => step.type === type)?.key;
   }
 }
+
+const isBlockStep = ({ type }: FocusStep) => type === FocusContext.Table || type === FocusContext.ArticleQueue;

@@ -107,6 +107,8 @@ export interface LineLook {
   isPrivate?: boolean;
   isDocument?: boolean;
   isSearchPortal?: boolean;
+  /** Its cards can be practised in its place. */
+  isEmbeddedQueue?: boolean;
   /** It stands in nothing, so that it has nothing to do with the line before it in a portal. */
   isTopLevelInPortal?: boolean;
   highlight?: string;

@@ -1,4 +1,5 @@
 import { cardDelimiters } from "#client/model/lines/card_delimiters.ts";
+import { isEmbeddedQueue } from "#client/model/portals/embedded_queue.ts";
 import { powerupHideTagByDefault, powerupNamesByCode } from "#client/model/powerups/registry.ts";
 import { isListedBelow } from "#client/model/properties/property_places.ts";
 import { taskOfZib } from "#client/model/todos/tasks.ts";
@@ -31,6 +32,7 @@ export function lookOfZib(zib: PortalView): LineLook {
     isPrivate: zib.getDirectlyHasPrivatePowerup(),
     isDocument: zib.hasPowerup(Document),
     isSearchPortal: zib[ZibFieldKeys.PORTAL_TYPE] === PortalType.SEARCH_PORTAL,
+    isEmbeddedQueue: isEmbeddedQueue(zib),
     isTopLevelInPortal: !zib.parent && isTreePortal(zib.getPortal()),
     columnWidth: zib.hasPowerup(SingleColumn) ? columnWidthOf(zib) : undefined,
     powerups: zib[APPLIED_POWERUPS] ? shownPowerupsOf(zib) : undefined,
@@ -169,6 +171,7 @@ export function cardDirectionOf(zib: ZibObject): CardDirection {
 const {
   APPLIED_POWERUPS,
   DISABLE_FORWARD_CARD,
+  EMBEDDED_QUEUE_VIEW_MODE,
   ENABLE_BACK_SR,
   FIELD_LOCATION,
   FORGET,
@@ -198,6 +201,7 @@ const changeByField: Readonly<Record<string, Omit<NoteChange, "zibId">>> = {
   [TYPE]: { look: true, shown: true },
   [IS_COLLAPSED]: { look: true, shown: true },
   [PORTAL_DIRECTLY_INCLUDED_ZIB]: { shown: true },
+  [EMBEDDED_QUEUE_VIEW_MODE]: { shown: true },
   [DISABLE_FORWARD_CARD]: { look: true },
   [ENABLE_BACK_SR]: { look: true },
   [FORGET]: { look: true },

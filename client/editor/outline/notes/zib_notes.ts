@@ -1,5 +1,6 @@
 import { isSearchPortal } from "#client/model/documents/where_shown.ts";
 import { isUnmergeableByTags } from "#client/model/merging/duplicates.ts";
+import { isInQueueView } from "#client/model/portals/embedded_queue.ts";
 import { isListedBelow } from "#client/model/properties/property_places.ts";
 import { namedByKey } from "#client/model/properties/property_reading.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
@@ -198,7 +199,10 @@ export class ZibNotes implements NotesPort {
 
   typeOf(zibId: string): EditorNodeType {
     const zib = this.find(zibId);
-    if (zib?.type === ZibType.PORTAL) return zib.isTableView() ? EditorNodeType.TABLE : EditorNodeType.PORTAL;
+    if (zib?.type === ZibType.PORTAL) {
+      if (isInQueueView(zib)) return EditorNodeType.QUEUE;
+      return zib.isTableView() ? EditorNodeType.TABLE : EditorNodeType.PORTAL;
+    }
     if (zib?.hasPowerup(Columns)) return EditorNodeType.COLUMNS;
     return zib?.hasPowerup(SingleColumn) ? EditorNodeType.COLUMN : EditorNodeType.ZIB;
   }

@@ -11,6 +11,8 @@ export const EditorNodeType = {
   COLUMN: "column",
   /** Draws what is in it by itself (`OutlineBlock`): for the outline it is one row of some height. */
   TABLE: "table",
+  /** A portal in which one card after the other is practised. It draws itself too. */
+  QUEUE: "queue",
 } as const;
 export type EditorNodeType = (typeof EditorNodeType)[keyof typeof EditorNodeType];
 
@@ -51,6 +53,11 @@ export function createNode(_id: string, nodeType: EditorNodeType, zibId: string,
     nextOfSameZib: undefined,
     associatedDuplicateNodeId: undefined,
   };
+}
+
+/** For the outline it is one row without children, whatever is in it. */
+export function drawsItself({ nodeType }: EditorTreeNode): boolean {
+  return nodeType === EditorNodeType.TABLE || nodeType === EditorNodeType.QUEUE;
 }
 
 /** What a child of this node is shown in. */

@@ -1,6 +1,6 @@
 import type { NotesPort } from "../notes/notes_port.ts";
 import { DuplicatePortals } from "./duplicate_portals.ts";
-import { contextBelow, EditorNodeType, type EditorTreeNode } from "./editor_tree_node.ts";
+import { contextBelow, drawsItself, EditorNodeType, type EditorTreeNode } from "./editor_tree_node.ts";
 import type { OutlineTree } from "./outline_tree.ts";
 
 /** The first rows are on screen after this time, whatever the length of the document. */
@@ -78,7 +78,7 @@ export class TreeGrower {
   }
 
   readChildren(node: EditorTreeNode): readonly string[] {
-    if (node.nodeType === EditorNodeType.TABLE) return [];
+    if (drawsItself(node)) return [];
     if (this.duplicates.check(node)) return [];
     const { beginning, notes, tree } = this;
     const portalId = contextBelow(node);

@@ -11,12 +11,14 @@ export const BULLET_WIDTH = 24;
 const CHARACTER_WIDTH = 7.1;
 const PORTAL_HEADING = 30;
 const TABLE = 240;
+const QUEUE = 534;
 const LARGEST_IMAGE = 800;
 
 /** How high a line will be, for lines that were never on screen. Wrong guesses move the scroll bar, not the text. */
 export function estimateHeight(node: EditorTreeNode, text: LineText, width: number): number {
   if (node.depth === 0) return 0;
   if (node.nodeType === EditorNodeType.TABLE) return TABLE;
+  if (node.nodeType === EditorNodeType.QUEUE) return QUEUE;
   if (node.nodeType !== EditorNodeType.ZIB) return PORTAL_HEADING;
   const textWidth = Math.max(100, width - BULLET_WIDTH - (node.depth - 1) * INDENT_STEP);
   const image = heightOfOnlyImage(text, textWidth);

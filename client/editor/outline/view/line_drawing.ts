@@ -1,7 +1,7 @@
 import { dequal } from "dequal";
 import { listMarkerPrefix } from "#client/model/rich_text/list_markers.ts";
 import { eraseLine, renderLine } from "../../line/view/draw_line.ts";
-import { drawBadges, drawDuplicateNotice, makePortalButton } from "../badges/look_badges.ts";
+import { drawBadges, drawDuplicateNotice, drawQueueSwitch, makePortalButton } from "../badges/look_badges.ts";
 import type { LineLook, NotesPort } from "../notes/notes_port.ts";
 import type { TypedTexts } from "../notes/typed_texts.ts";
 import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
@@ -144,10 +144,11 @@ export class LineDrawing {
 
   private updatePortal(line: DrawnLine, node: EditorTreeNode): void {
     this.updateText(line, node);
-    const isSearch = () => this.parts.notes.look(node.zibId, node.portalId).isSearchPortal;
+    const { isEmbeddedQueue, isSearchPortal } = this.parts.notes.look(node.zibId, node.portalId);
+    drawQueueSwitch(line.row, isEmbeddedQueue === true);
     drawDuplicateNotice(
       line.row,
-      node.associatedDuplicateNodeId ? (isSearch() ? "searchPortal" : "portal") : undefined,
+      node.associatedDuplicateNodeId ? (isSearchPortal ? "searchPortal" : "portal") : undefined,
     );
   }
 
@@ -190,6 +191,13 @@ const lookByClass = {
 } as const satisfies Record<string, keyof LineLook>;
 const lookClasses = Object.keys(lookByClass) as (keyof typeof lookByClass)[];
 
+/** Of rows without a text. */
+const ownClasses: Readonly<Partial<Record<EditorNodeType, string>>> = {
+  [EditorNodeType.COLUMNS]: "outline-columns",
+  [EditorNodeType.TABLE]: "outline-block",
+  [EditorNodeType.QUEUE]: "outline-block",
+};
+
 const emptyRows = new Map<EditorNodeType, HTMLElement>();
 
 function makeRow(type: EditorNodeType): HTMLElement {
@@ -200,7 +208,7 @@ function makeRow(type: EditorNodeType): HTMLElement {
 
 function makeEmptyRow(type: EditorNodeType): HTMLElement {
   const row = document.createElement("div");
-  const own = { [EditorNodeType.COLUMNS]: "outline-columns", [EditorNodeType.TABLE]: "outline-block" }[type as string];
+  const own = ownClasses[type];
   if (own) {
     row.className = own;
     return row;

@@ -1,7 +1,7 @@
 import { failures } from "#client/runtime/needs.ts";
-import { type OutlineBlock, outlineBlocks } from "../needs.ts";
+import { embeddedQueues, type OutlineBlock, outlineBlocks } from "../needs.ts";
 import type { OutlineOnScreen } from "../outlines_on_screen.ts";
-import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
+import { drawsItself, EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 
 interface MountedBlock {
   element: HTMLElement;
@@ -40,7 +40,7 @@ export class MountedBlocks {
     const { view } = this.outline;
     const present = new Set<EditorTreeNode>();
     for (const node of view.mountedNodes) {
-      if (node.nodeType !== EditorNodeType.TABLE) continue;
+      if (!drawsItself(node)) continue;
       const element = view.lineOf(node)!.row;
       present.add(node);
       if (this.mounted.get(node)?.element === element) this.mounted.get(node)!.block?.update();
@@ -54,7 +54,8 @@ export class MountedBlocks {
     const mounted: MountedBlock = { element };
     this.mounted.set(node, mounted);
     const leave = (direction: "up" | "down", left: number) => this.leave(node, direction === "down" ? 1 : -1, left);
-    outlineBlocks()
+    const blocks = node.nodeType === EditorNodeType.QUEUE ? embeddedQueues() : outlineBlocks();
+    blocks
       .draw({ element, node, outline: this.outline, leave })
       .then((block) => {
         if (this.mounted.get(node) !== mounted) {
