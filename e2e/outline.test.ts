@@ -310,6 +310,15 @@ test("a portal that is the last of the pasted lines is selected, and takes no wo
   await expect.poll(stored).toMatch(/\nkept$/);
 });
 
+test("the heading of a portal leaves out notes without a name", async () => {
+  await show("doc\n  x\n    b\n      a\n  p = a");
+  await page.evaluate(() => {
+    window.outlinePage.set("x", []);
+    return window.outlinePage.mount(window.outlinePage.notes, "doc");
+  });
+  await expect.poll(() => page.locator(".outline-portal-origin").allTextContents()).toEqual(["doc › b"]);
+});
+
 test("a copied line, pasted onto selected ones, becomes their tag", async () => {
   await show("doc\n  a\n  b\n  TagTagTagTagTagTa");
   await line("TagTagTagTagTagTa").locator(".outline-text").click();

@@ -12,7 +12,7 @@ export function suggestionOfHit(hit: SearchHit): Suggestion {
   return {
     id: zibId + aliasId,
     label: text || translate("Untitled"),
-    description: path.map((above) => above.text).join(" › "),
+    description: path.flatMap(({ text: name }) => name.trim() || []).join(" › "),
     artwork: isFolder ? FolderOneIcon : isDocument ? TextDocumentIcon : CircleIcon,
   };
 }

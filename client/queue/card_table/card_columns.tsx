@@ -94,6 +94,7 @@ export function cardTableColumns(): readonly CardTableColumn[] {
       render: ({ zib }) =>
         contextOf(zib)
           .map((each) => textOf(each.key, each))
+          .filter(Boolean)
           .join(" › "),
     },
     {

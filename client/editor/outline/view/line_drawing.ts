@@ -164,7 +164,8 @@ export class LineDrawing {
 
   /** Where the first thing in a portal comes from: the document, and the last steps to it. */
   private originOf({ childrenNodes }: EditorTreeNode): string {
-    const path = childrenNodes.length > 0 ? this.parts.notes.pathTo(childrenNodes[0].zibId) : [];
+    const above = childrenNodes.length > 0 ? this.parts.notes.pathTo(childrenNodes[0].zibId) : [];
+    const path = above.filter((name) => name.trim() !== "");
     const steps = path.length > 4 ? [path[0], "…", ...path.slice(-2)] : path;
     return steps.map((step) => (step.length > 40 ? `${step.slice(0, 40).trimEnd()}…` : step)).join(" › ");
   }
