@@ -481,3 +481,21 @@ test("what is typed after opening a document goes into its lines, unless the key
     await page.keyboard.press("Backspace");
   }
 });
+
+test("a new document is called for in the moment in which a question is answered", async () => {
+  const page = await application.window();
+  await page.keyboard.press("Escape");
+  await writeDocument(page, "Scrap");
+  await page.locator("aside").getByText("Scrap").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  const answer = page.getByRole("dialog").getByRole("button", { name: "Delete" });
+  // Between two keys the browser may run nothing but what the first one has left to do at once.
+  await answer.evaluate(async (button: HTMLElement) => {
+    button.click();
+    for (let i = 0; i < 20; i++) await undefined;
+    const key = { key: "n", code: "KeyN", ctrlKey: true, bubbles: true, cancelable: true };
+    (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent("keydown", key));
+  });
+  await page.locator("aside").getByText("Scrap").waitFor({ state: "detached" });
+  await untilNewDocument(page);
+});

@@ -58,6 +58,7 @@ function ask(asked: Omit<Question, "id" | "answer">): Promise<string | undefined
       answer(isAccepted, typed = "") {
         openQuestions.set(openQuestions.getNonReactive().filter((each) => each !== question));
         resolve(isAccepted ? typed : undefined);
+        showBeforeNextKey();
       },
     };
     openQuestions.set([...openQuestions.getNonReactive(), question]);

@@ -2,6 +2,7 @@ import type { ReactElement } from "react";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Spinner } from "../controls/spinner.tsx";
 import { useReactive } from "../hooks/use_reactive.ts";
+import { showBeforeNextKey } from "./before_next_key.ts";
 import { Dialog } from "./dialog.tsx";
 
 const runningTasks = new ReactiveVar<readonly { title: string }[]>([], Object.is, "runningTasks");
@@ -22,6 +23,7 @@ export async function runWithLoadingSpinnerPopup<T>(
   } finally {
     clearTimeout(timer);
     runningTasks.set(runningTasks.getNonReactive().filter((each) => each !== task));
+    showBeforeNextKey();
   }
 }
 
