@@ -9,6 +9,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { getAnkiCardFaces } from "./card_faces.ts";
+import { coverDrawingOf } from "./covered_pictures.ts";
 
 let server: TestServer;
 beforeAll(async () => {
@@ -87,6 +88,10 @@ test("a question stands in its outline", async () => {
   const { front, back } = await getAnkiCardFaces("c2", zib("picture"));
   expect(front).toMatch(/<img src="a.png".*left:50%.*background:#ff8e8e.*>c2</);
   expect(back).toMatch(/<img src="a.png".*outline/);
+  const block = { cId: "c1", x: 0.5, y: 0, width: 0.2, height: 0.2 };
+  const image = '<span style="position:relative;display:inline-grid"><img src="a.png" alt=""></span>';
+  const overPictures = { question: around(image), blocks: new Map([["a.png", [block]]]) };
+  expect(coverDrawingOf([front, back])).toMatchObject({ fields: [1], hidesOthers: false, overPictures });
   provide(pictureEditors, {
     coversOf: async () => [{ ...place, look: "asked", tape: { path: "M1 2", width: 9, height: 9 } }],
     inkOf: async () => "<svg>ink</svg>",
@@ -95,6 +100,7 @@ test("a question stands in its outline", async () => {
   expect(taped).toContain('<path d="M1 2" fill="#ff8e8e">');
   expect(taped).not.toContain("background");
   expect(taped).toContain(">ink</svg>");
+  expect(coverDrawingOf([taped, "more"])).toMatchObject({ fields: [], overPictures });
   expect((await getAnkiCardFaces("f", zib("list"))).back).toBe(
     "<ul><li><b>one</b><ul><li>shown open</li></ul></li><li>two</li></ul>",
   );

@@ -9,11 +9,16 @@ export interface CoveredPicture {
   hidesOthers: boolean;
 }
 
-/** The same for a note whose covers were drawn beside it. */
-export function pictureWithCovers(lines: readonly RichText[][], blocks: readonly OcclusionBlock[]): RichText[][] {
-  return lines.map((field) =>
-    field.map((line) => line.map((item) => (isImage(item) ? ({ ...item, blocks } as RichText[number]) : item))),
-  );
+/** The same for a note whose covers were drawn beside its pictures, or over them. */
+export function picturesWithCovers(
+  lines: readonly RichText[][],
+  coversOf: (address: string) => readonly OcclusionBlock[] | undefined,
+): RichText[][] {
+  const withCovers = (item: RichText[number]) => {
+    const blocks = isImage(item) && coversOf(item.url);
+    return blocks ? ({ ...item, blocks } as RichText[number]) : item;
+  };
+  return lines.map((field) => field.map((line) => line.map(withCovers)));
 }
 
 /**
@@ -42,10 +47,19 @@ export function coveredPicture(fields: readonly string[], lines: readonly RichTe
 
 /** Notes of an older kind have one card each, and beside the picture a drawing of its covers for the question. */
 export interface CoverDrawing {
-  name: string;
+  /** Of its file. Nothing where the covers lie over the pictures. */
+  name?: string;
   /** Of the note, with drawings in them that are no pictures for people. */
   fields: readonly number[];
   hidesOthers: boolean;
+  overPictures?: CoversOverPictures;
+}
+
+export interface CoversOverPictures {
+  /** The question without them. */
+  question: string;
+  /** By the name of the picture's file. */
+  blocks: ReadonlyMap<string, readonly OcclusionBlock[]>;
 }
 
 const drawingOfCovers = /<img\b[^>]*?\ssrc\s*=\s*["']?([^"'>]*?-(ao|oa)-(?:\d+-[QA]|O)\.svg)/i;
@@ -53,9 +67,38 @@ const drawingOfCovers = /<img\b[^>]*?\ssrc\s*=\s*["']?([^"'>]*?-(ao|oa)-(?:\d+-[
 export function coverDrawingOf(fields: readonly string[]): CoverDrawing | undefined {
   const found = fields.map((field) => drawingOfCovers.exec(field));
   const question = found.find((drawing) => drawing && /-Q\.svg$/i.test(drawing[1]!));
-  if (!question) return undefined;
+  if (!question) return coversOverPictures(fields);
   const places = found.flatMap((drawing, i) => (drawing ? [i] : []));
   return { name: question[1]!, fields: places, hidesOthers: question[2]!.toLowerCase() === "ao" };
+}
+
+const drawing = "<svg(?:(?!</svg>).)*</svg>";
+/** As our own packages draw them (`card_faces.ts`): a box, perhaps with a tape and a word in it. */
+const box = `<span style="position:absolute;left:[^"]*">(?:${drawing})?(?:<span[^>]*>[^<]*</span>)?</span>`;
+const boxes = new RegExp(box, "gs");
+const imageBelowBoxes = new RegExp(`(<img src="([^"]+)"[^>]*>)(?:${drawing})?((?:${box})+)`, "gs");
+const ASKED_COLOR = "#ff8e8e";
+
+/** Each card is a note of its own there, and its answer shows the same once more. */
+function coversOverPictures([front = "", back = ""]: readonly string[]): CoverDrawing | undefined {
+  const blocks = new Map<string, OcclusionBlock[]>();
+  let [hasAsked, others] = [false, 0];
+  const blockOf = ([drawn]: RegExpExecArray): OcclusionBlock => {
+    const numbers = drawn.match(/-?[\d.]+(?:e-?\d+)?(?=%|rad)/g)!.map(Number);
+    const [x, y, width, height] = numbers.map((percent) => percent / 100) as [number, number, number, number];
+    const rotation = numbers[4];
+    const isAsked = drawn.includes(ASKED_COLOR);
+    hasAsked ||= isAsked;
+    return { cId: clozeIdOf(isAsked ? 1 : ++others + 1), x, y, width, height, ...(rotation && { rotation }) };
+  };
+  const question = front.replace(imageBelowBoxes, (_, image: string, name: string, drawn: string) => {
+    blocks.set(name, [...drawn.matchAll(boxes)].map(blockOf));
+    return image;
+  });
+  if (!hasAsked) return undefined;
+  const wordsOf = (html: string) => html.replace(boxes, "").replace(/<[^>]*>/g, "");
+  const addsWords = !wordsOf(front).includes(wordsOf(back));
+  return { fields: addsWords ? [] : [1], hidesOthers: others > 0, overPictures: { question, blocks } };
 }
 
 /** The asked one has the number 1. */

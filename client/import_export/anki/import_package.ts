@@ -6,7 +6,7 @@ import { importDocuments, notesBySource, placesDuringImport } from "../writing/i
 import { type ImportBatch, LARGE_IMPORT } from "../writing/import_writer.ts";
 import { AnkiMedia } from "./anki_media.ts";
 import type { AnkiPackage } from "./anki_package.ts";
-import { coverDrawingOf, coversInDrawing, pictureWithCovers } from "./covered_pictures.ts";
+import { type CoverDrawing, coverDrawingOf, coversInDrawing, picturesWithCovers } from "./covered_pictures.ts";
 import { linesOfField } from "./field_lines.ts";
 import { type FieldMedia, prepareField, readMarkers } from "./field_text.ts";
 import { ANKI_SOURCE, PackageDocuments } from "./package_documents.ts";
@@ -66,7 +66,9 @@ export async function importAnkiPackage(
         if (documents.isKnown(note)) documents.addKnownNote(note, cards);
         else {
           const covers = coverDrawingOf(note.fieldValues);
-          const fields = note.fieldValues.map((field, i) => prepareField(covers?.fields.includes(i) ? "" : field));
+          const [first = "", ...rest] = note.fieldValues;
+          const values = [covers?.overPictures?.question ?? first, ...rest];
+          const fields = values.map((field, i) => prepareField(covers?.fields.includes(i) ? "" : field));
           prepared.push({ note, cards, fields, covers });
         }
         await slices.pause();
@@ -76,8 +78,7 @@ export async function importAnkiPackage(
       );
       for (const { note, cards, fields, covers } of prepared) {
         const lines = fields.map((field) => readField(field.html, field.media, media));
-        const drawing = covers && (await media.textOf(covers.name));
-        await documents.addNote(note, cards, drawing ? pictureWithCovers(lines, coversInDrawing(drawing)) : lines);
+        await documents.addNote(note, cards, covers ? await withCovers(lines, covers, media) : lines);
         await slices.pause();
       }
       addedNotes += prepared.length;
@@ -101,6 +102,16 @@ export async function importAnkiPackage(
     await media.removeAll(error);
     throw error;
   }
+}
+
+async function withCovers(lines: RichText[][], covers: CoverDrawing, media: AnkiMedia): Promise<RichText[][]> {
+  if (covers.overPictures) {
+    const blocks = new Map([...covers.overPictures.blocks].map(([name, each]) => [media.fileOf(name)?.url, each]));
+    return picturesWithCovers(lines, (address) => blocks.get(address));
+  }
+  const drawing = covers.name && (await media.textOf(covers.name));
+  const blocks = drawing ? coversInDrawing(drawing) : undefined;
+  return picturesWithCovers(lines, () => blocks);
 }
 
 /** A note comes along when its deck and all of its tags are chosen. */

@@ -64,7 +64,7 @@ export function planPicture(plan: NotePlan, fieldValues: readonly string[], { fi
     moreOfKey: [],
     details: shown.sort((a, b) => a - b),
     // Its number is for the program that drew the covers.
-    others: others.filter((field) => field !== picture && !name.startsWith(fieldValues[field]!)),
+    others: others.filter((field) => field !== picture && !name?.startsWith(fieldValues[field]!)),
     cardTypeOf: (ord) => (ord === 0 ? clozeIdOf(1) : undefined),
   };
 }
