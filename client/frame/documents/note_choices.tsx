@@ -6,9 +6,10 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 
 /** Which answer stays when cards are merged. */
-export function MergeContentChoice({
+function MergeContentChoice({
   zibs,
   onChoose,
 }: {
@@ -46,7 +47,7 @@ interface DeletePortalRecurseConfirmPopupProps {
 const MOST_LISTED = 200;
 
 /** Which of the notes that only the deleted lines showed go with them. */
-export function DeletePortalRecurseConfirmPopup({
+function DeletePortalRecurseConfirmPopup({
   knowledgeBaseId,
   zibIds,
   onChoose,
@@ -83,4 +84,33 @@ export function DeletePortalRecurseConfirmPopup({
       </div>
     </>
   );
+}
+
+export function chooseAbandoned(
+  knowledgeBaseId: string,
+  zibIds: ReadonlySet<string>,
+): Promise<ReadonlySet<string> | undefined> {
+  const title =
+    zibIds.size === 1
+      ? translate("Also delete the note that was shown only there?")
+      : translate("Also delete {{count, number}} notes that were shown only there?", { count: zibIds.size });
+  return ask(title, (onChoose) => <DeletePortalRecurseConfirmPopup {...{ knowledgeBaseId, zibIds, onChoose }} />);
+}
+
+export function chooseValue(zibs: readonly ZibObject[]): Promise<ZibObject | undefined> {
+  return ask(translate("Which text stays?"), (onChoose) => <MergeContentChoice zibs={zibs} onChoose={onChoose} />);
+}
+
+/** Nothing when the user closes the question. */
+function ask<Choice>(
+  title: string,
+  content: (choose: (choice: Choice) => void) => ReactElement,
+): Promise<Choice | undefined> {
+  return new Promise((resolve) => {
+    const choose = (choice: Choice) => {
+      resolve(choice);
+      void closePopup(true);
+    };
+    setPopupContent(content(choose), { title, size: "sm", onClose: () => resolve(undefined) });
+  });
 }

@@ -24,9 +24,6 @@ const ReloadSearchCache = lazyComponent<object>(
 const AIAgentPage = lazyComponent<object>(
   async () => (await import("#client/ai_agent/views/agent_chat.tsx")).AIAgentScreen,
 );
-const SharedChat = lazyComponent<{ sessionId: string }>(
-  async () => (await import("#client/ai_agent/views/support_view.tsx")).SharedChat,
-);
 const StudyDeckPage = lazyComponent(
   async () => (await import("#client/community/study_decks/study_deck_page.tsx")).StudyDeckPage,
 );
@@ -61,18 +58,6 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
         </Suspense>,
       );
     },
-  })
-  .route({
-    name: "AIAgentSupportAccess",
-    path: "/ai_agent_support_access/:sessionId",
-    title: "AI Tutor",
-    disabled: () => backendBaseUrl === "",
-    action: ({ sessionId }) =>
-      showScreen(
-        <Suspense>
-          <SharedChat key={sessionId} sessionId={sessionId} />
-        </Suspense>,
-      ),
   })
   .route({
     name: "ReloadSearchCache",

@@ -87,7 +87,7 @@ export async function switchToBeautifulQueue(): Promise<void> {
   const { setQueueDisplayMode } = await import("#client/queue/display_mode.ts");
   if (!isStillWanted()) return;
   setQueueDisplayMode("beautiful");
-  router.redirect(router.pathFor("QueueRedirect"));
+  router.redirect(router.pathFor("Flashcards"));
 }
 
 export function showHome(props: FlashcardsHomeProps, isBeginning: boolean): void {

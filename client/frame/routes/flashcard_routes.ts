@@ -66,19 +66,7 @@ export function flashcardRoutes(): RouteDefinitionTable {
   provide(currentRoute, { path: () => router.current().path });
   const routes = makeRouteDefinitionTable()
     .route({ name: "Flashcards", path: "/flashcards", title, action: act((actions) => actions.practiseWhatIsDue()) })
-    .route({ name: "QueueRedirect", path: "/queue", action: () => router.redirect(router.pathFor("Flashcards")) })
     .route({ name: "FlashcardsClose", path: "/flashcards/close", action: act((actions) => actions.leavePractice()) })
-    .route({
-      name: "BeautifulQueue",
-      path: "/beautiful_queue",
-      action: act((actions) => actions.switchToBeautifulQueue()),
-    })
-    .route({
-      name: "Flashcards.standalone",
-      path: "/flashcards/standalone",
-      title,
-      action: act((actions) => actions.showStandaloneQueue()),
-    })
     .route({
       name: "Flashcards.streak",
       path: "/flashcards/streak",

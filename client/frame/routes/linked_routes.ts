@@ -32,6 +32,28 @@ export const linkedRoutes = makeRouteDefinitionTable()
       showScreen(createElement(ProfilePage, { key: username, username, beginsWithEditing: editMode === "true" })),
   })
   .route({
+    name: "AIAgentSupportAccess",
+    path: "/ai_agent_support_access/:sessionId",
+    title: "AI Tutor",
+    disabled: withoutBackend,
+    async action({ sessionId = "" }) {
+      const { SharedChat } = await import("#client/ai_agent/views/support_view.tsx");
+      showScreen(createElement(SharedChat, { key: sessionId, sessionId }));
+    },
+  })
+  .route({ name: "QueueRedirect", path: "/queue", action: () => router.redirect(router.pathFor("Flashcards")) })
+  .route({
+    name: "BeautifulQueue",
+    path: "/beautiful_queue",
+    action: async () => (await import("./flashcard_actions.tsx")).switchToBeautifulQueue(),
+  })
+  .route({
+    name: "Flashcards.standalone",
+    path: "/flashcards/standalone",
+    title: "Flashcards",
+    action: async () => (await import("./flashcard_actions.tsx")).showStandaloneQueue(),
+  })
+  .route({
     name: "WebClipper",
     path: "/web_clipper",
     action: async (_, { clipperURL, clipperTitle }) =>

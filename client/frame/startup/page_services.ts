@@ -23,7 +23,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { provideUiServices } from "#client/ui/provide_services.ts";
 import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
-import { provideNoteQuestions } from "../documents/note_questions.tsx";
+import { provideNoteQuestions } from "../documents/note_questions.ts";
 import { provideZibNavigation } from "../documents/zib_navigation.tsx";
 import { learningScreens } from "../needs.ts";
 import { focusIdOfPane } from "../panes/pane_focus.ts";
