@@ -410,7 +410,6 @@ test.each<[name: string, text: RichText, caret: number | [number, number], typed
   ],
   ["a cloze of selected words", ["say hola"], [4, 8], "{{ there", ["say ", cloze("hola"), " there"]],
   ["a card", [], 0, "front>>back", ["front", { i: "s" }, "back"]],
-  ["a card that begins with its back", [], 0, ">>back", [{ i: "s" }, "back"]],
   ["a card by the wide signs of an input method", [], 0, "前》》后", ["前", { i: "s" }, "后"]],
   ["one delimiter only", [], 0, "a::b>>c", ["a", { i: "s" }, "b>>c"]],
   ["the bullet of a line without one", [], 0, "- a", ["a"]],

@@ -144,7 +144,10 @@ function insertDelimiter(
   if (isOneSide || isInCloze || core.delimiterPath >= 0) return false;
   keepSigns();
   makeDelete(core, -1);
+  const isEmpty = core.length === 0;
   insertNode(core, { i: RichTextElementKind.CARD_DELIMITER, elementId: nextElementId() });
+  // In an empty line the front comes first.
+  if (isEmpty) setSelectionOffset(core, 0);
   inputs.onSelectDelimiter?.(sequence);
   return true;
 }
