@@ -99,3 +99,14 @@ test("today's goal in figures: credit without cards goes no further than exams t
   expect(of({ dailyTarget: null }, { dueCards: 0, mode: "empty_all_due_each_day" })).toEqual([0, true]);
   expect(of({}, { dueCards: 3 })).toEqual([3, false]);
 });
+
+test("no part of today's goal asks for more cards than are due", () => {
+  const part = (scopeKey: string, studied: number, target: number) => ({ scopeKey, label: scopeKey, studied, target });
+  const segments = [part("exam", 0, 3), part("active", 4, 9)];
+  const partsWith = (dueCards: number) => {
+    const goal = { dailyTarget: 12, studiedToday: 4 };
+    const parts = computeTodaysGoal({ goal, mode: "empty_each_week", dueCards, secondsPerCard: 60, segments }).segments;
+    return parts.map(({ scopeKey, target }) => `${scopeKey} ${target}`);
+  };
+  expect([partsWith(2), partsWith(0)]).toEqual([["exam 2", "active 6"], ["active 4"]]);
+});

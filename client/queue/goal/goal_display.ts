@@ -61,7 +61,9 @@ export function computeTodaysGoal({ dueCards, goal, mode, secondsPerCard, segmen
     goalTarget,
     isDoneForToday: (goalTarget > 0 && remaining === 0) || (mode === "empty_all_due_each_day" && dueCards === 0),
     practiceMinutes: toPractise > 0 ? Math.max(1, Math.round((toPractise * secondsPerCard) / 60)) : 0,
-    segments: segments.length > 0 ? segments : [whole],
+    segments: (segments.length > 0 ? segments : [whole])
+      .map((segment) => ({ ...segment, target: Math.min(segment.target, segment.studied + dueCards) }))
+      .filter(({ target }) => target > 0),
   };
 }
 
