@@ -7,7 +7,7 @@ import { listItemDepth } from "../zib/list_items.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
-const { Columns, Document, List, SingleColumn } = BuiltInPowerupCode;
+const { Columns, Document, List, MultiLineCard, MultipleChoice, SingleColumn } = BuiltInPowerupCode;
 const having = (...codes: string[]) => ({
   applied_powerups: Object.fromEntries(codes.map((code) => [code, { v: true }])),
 });
@@ -114,6 +114,13 @@ test("list items that two devices have put below each other still have a depth",
   expect(["doc", "a", "b"].map((id) => listItemDepth(zib(id)))).toEqual([0, 1, 2]);
   await zib("a").update({ parent: "b" });
   expect(listItemDepth(zib("a"))).toBe(2);
+});
+
+test("the options of a multiple-choice card are numbered as a list in no other one", async () => {
+  const zib = await openOutline("question\n option");
+  await zib("question").addPowerupByCode(MultipleChoice);
+  await zib("option").addPowerupByCode(MultiLineCard);
+  expect([zib("option").isNumbered(), listItemDepth(zib("option"))]).toEqual([true, 1]);
 });
 
 test("a new option gets the one colour that no other has, and none when all are taken", async () => {

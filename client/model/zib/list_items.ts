@@ -30,7 +30,7 @@ defineZibMethods<ListItems>(
 /** 1 for the items of a list that is in no other one, 0 for other lines. Reactive. */
 export function listItemDepth(zib: ZibObject): number {
   const path = zib.getAncestors();
-  return path.length - 1 - path.findLastIndex((each) => !each.getIsListItem());
+  return path.length - 1 - path.findLastIndex((each) => !each.isNumbered());
 }
 
 /** The numbers of the numbered ones among the siblings, by their ids. Any other line begins a new list. */
