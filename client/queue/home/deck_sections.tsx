@@ -141,11 +141,11 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
     <button
       type="button"
       data-test={`Flashcards Home ${name} Title Menu Trigger`}
-      className="-mx-2 flex h-8 w-[calc(100%+16px)] items-center gap-2.5 rounded-sm px-2 text-start text-ui hover:zq-clr-background-tertiary"
+      className="-mx-2 flex min-h-8 w-[calc(100%+16px)] items-center gap-x-2.5 rounded-sm px-2 text-start text-ui hover:zq-clr-background-tertiary @max-[560px]:flex-wrap"
       onClick={({ currentTarget }) => showMenu(currentTarget, deckMenu(zib, row, !!examDate))}
     >
       <DeckIcon size={16} className="shrink-0 zq-clr-content-secondary" />
-      <span className="truncate font-medium">{name}</span>
+      <span className="max-w-[calc(100%-26px)] truncate font-medium">{name}</span>
       {examDate && <span className="shrink-0 text-sm zq-clr-content-tertiary">{countdown}</span>}
       {exam && (
         <span className={`shrink-0 text-sm ${exam.isWarning ? "zq-clr-content-warning" : "zq-clr-content-success"}`}>
