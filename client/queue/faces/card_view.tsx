@@ -3,6 +3,8 @@ import { pictureEditors } from "#client/editor/images/needs.ts";
 import { coverClozeIds } from "#client/model/payloads/cover_clozes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { historySinceLastReset } from "#client/records/card_rules.ts";
+import { isGradeScore } from "#client/records/repetition_scores.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Explained } from "#client/ui/display/explained.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -162,7 +164,7 @@ function TypeBadge({ card }: { card: SpacedRepetitionBase }): ReactElement | nul
     return badge(translate("Your answer: {{grade}}", { grade: translate(gradeOf(card.earlierGrade).label) }));
   }
   if (stored.isNew()) {
-    return stored.history.length > 0
+    return historySinceLastReset(stored.history).some(({ score }) => isGradeScore(score))
       ? badge(translate("Relearning"), "zq-clr-background-tertiary zq-clr-content-secondary")
       : badge(translate("New"), "zq-clr-background-success zq-clr-content-success");
   }
