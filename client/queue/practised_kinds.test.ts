@@ -383,6 +383,10 @@ test("what is typed marks the lines that were missed, and nothing missed cannot 
   card.checkTypedAnswer(["Blue", "red", "yellow"]);
   expect([statesOf(card), card.proposedGrade]).toEqual(["answered forgotten answered", GOOD]);
   card.unrevealAnswer();
+  card.textsBeingTyped = ["Blue", "", ""];
+  card.goOn();
+  expect(statesOf(card)).toBe("forgotten forgotten answered");
+  card.unrevealAnswer();
   card.checkTypedAnswer(["", "", ""]);
   card.answerCard(GOOD);
   expect([statesOf(card), card.proposedGrade, answersTo(card)]).toEqual(["forgotten forgotten forgotten", AGAIN, []]);

@@ -36,6 +36,8 @@ export abstract class SpacedRepetitionBase {
   private readonly isForgotten = new ReactiveVar<boolean>(false, Object.is, "inForgotModeScreen");
   readonly typedGrading: TypedAnswerGrading;
   private revealTime: number | undefined;
+  /** What stands in the fields for the answer, until it is shown. */
+  textsBeingTyped: readonly string[] = [];
 
   constructor(private readonly inQueue: CardInQueue) {
     this.item = inQueue.item;
@@ -81,7 +83,14 @@ export abstract class SpacedRepetitionBase {
     return this.typedGrading.answer;
   }
 
+  /** What the user asks for: whatever is typed by then is checked, also after its field was left. */
+  showAnswer(): void {
+    if (this.textsBeingTyped.some((text) => text.trim())) this.checkTypedAnswer(this.textsBeingTyped);
+    else this.handleRevealAnswer();
+  }
+
   handleRevealAnswer(): void {
+    this.textsBeingTyped = [];
     this.revealTime ??= currentTimeMs() - this.startTime;
     this.revealed.set(true);
   }
@@ -129,7 +138,7 @@ export abstract class SpacedRepetitionBase {
 
   /** What Space does: reveals the answer, then takes the grade that stands out. */
   goOn(): void {
-    if (!this.revealedAnswer) this.handleRevealAnswer();
+    if (!this.revealedAnswer) this.showAnswer();
     else if (this.typedGrading.isSettling) return;
     else if (this.keepsEarlierAnswer) this.skip();
     else this.answerCard(this.proposedGrade);

@@ -50,7 +50,7 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
   );
   const article = useRef<HTMLElement>(null);
   const getFace = useCallback(() => faceOf(card), [card]);
-  const reveal = useCallback(() => card.handleRevealAnswer(), [card]);
+  const reveal = useCallback(() => card.showAnswer(), [card]);
   const isOptions = card instanceof MultipleChoiceCard;
   useEffect(() => {
     if (!isRevealed || isOptions) return;

@@ -89,7 +89,8 @@ interface TypedAnswerFieldsProps {
 function TypedAnswerFields({ card, count, takesFocus }: TypedAnswerFieldsProps): ReactElement {
   const box = useRef<HTMLDivElement>(null);
   const fields = () => [...box.current!.querySelectorAll("input")];
-  const check = () => card.checkTypedAnswer(fields().map(({ value }) => value));
+  const texts = () => fields().map(({ value }) => value);
+  const check = () => card.checkTypedAnswer(texts());
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>, place: number) => {
     const { currentTarget: field, key, nativeEvent, repeat } = event;
     if (nativeEvent.isComposing || (key !== "Enter" && key !== "Escape")) return;
@@ -113,7 +114,13 @@ function TypedAnswerFields({ card, count, takesFocus }: TypedAnswerFieldsProps):
       : translate("Answer {{place, number}} of {{count, number}}", { place: place + 1, count });
   return (
     <>
-      <div ref={box} className="flex max-h-[40vh] min-w-0 flex-1 flex-col gap-2 overflow-y-auto">
+      <div
+        ref={box}
+        className="flex max-h-[40vh] min-w-0 flex-1 flex-col gap-2 overflow-y-auto"
+        onInput={() => {
+          card.textsBeingTyped = texts();
+        }}
+      >
         {Array.from({ length: count }, (_, place) => (
           <input
             // biome-ignore lint/suspicious/noArrayIndexKey: places that stay
