@@ -123,6 +123,7 @@ async function reuploadPDF(pdfZib: ZibObject): Promise<void> {
     if (!response.ok) throw new Error(`${response.status} ${response.statusText}`);
     const file = new Blob([await response.arrayBuffer()], { type: "application/pdf" });
     await writeSlots(pdfZib, { URL: await saveFile(file, "pdf", pdfZib.owner) });
+    toast.success(translate("The file is stored again."));
   } catch (error) {
     const errorMessage = (error as Error).message;
     toast.error(translate("Error reuploading PDF: {{errorMessage}}", { errorMessage }));
