@@ -15,13 +15,17 @@ import { ImportProgress } from "./import_progress.tsx";
 
 type Way = "merge" | "replace";
 
+const PROBLEM_TOAST = "problem-of-backup";
+
 /** Asks whether a backup comes beside the notes that are here, or in their place. */
 export async function importBackupFile(file: File, run: ImportRun): Promise<void> {
   const problem = await problemOfBackup(file);
   if (problem) {
-    toast.error(problem, { autoClose: false });
+    toast.error(problem, { autoClose: false, id: PROBLEM_TOAST });
     return;
   }
+  // It would stand beside what is said of this file.
+  toast.dismiss(PROBLEM_TOAST);
   const isEmpty = await isNothingHere();
   const start = async (way: Way, signal: AbortSignal) => {
     try {
