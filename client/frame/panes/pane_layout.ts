@@ -29,6 +29,8 @@ export interface OpenInPaneOptions {
   inNewPane?: boolean;
   /** With `inNewPane`: before it, not behind it. */
   newPaneIsFirst?: boolean;
+  /** With `inNewPane`: beside all panes together, whatever room that one has. */
+  isBesideAll?: boolean;
   /** With `inNewPane`: side by side, or one above the other. */
   direction?: Split<unknown>["direction"];
   isPaired?: boolean;
@@ -92,6 +94,7 @@ export class PaneLayout {
     const target = before.get(options.paneId ?? this.focused.getNonReactive() ?? "");
     const leaf: PaneDescriptor = { ...content, paneId: "" };
     if (!tree || !target) this.show(leaf);
+    else if (options.inNewPane && options.isBesideAll) this.rearrange(beside(tree, leaf, options));
     else this.rearrange(replaceLeaf(tree, target, options.inNewPane ? beside(target, leaf, options) : leaf));
     const added = [...this.descriptors.values()].find((pane) => !before.has(pane.paneId));
     const replaced = this.descriptors.get(target?.paneId ?? "");
@@ -280,7 +283,7 @@ function currentTree(): WindowTree | undefined {
 }
 
 function beside(
-  pane: PaneDescriptor,
+  pane: WindowTree<PaneDescriptor>,
   added: PaneDescriptor,
   { newPaneIsFirst = false, isPaired = false, direction }: OpenInPaneOptions,
 ): Split<PaneDescriptor> {

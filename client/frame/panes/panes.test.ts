@@ -73,6 +73,18 @@ test("panes keep their ids while others come and go", () => {
   expect([layout.windowString(), layout.side(b)]).toEqual(["(r500_c~a)", "left"]);
 });
 
+test("what opens beside all panes has room, however narrow the pane is that it comes from", () => {
+  const { layout } = openWindow("(r330_a~b)");
+  const opened = layout.open(doc("c"), {
+    paneId: layout.findShowing("b"),
+    inNewPane: true,
+    newPaneIsFirst: true,
+    isBesideAll: true,
+  });
+  expect(layout.windowString()).toBe("(r500_c~(r330_a~b))");
+  expect(layout.findShowing("c")).toBe(opened);
+});
+
 test("going back brings the document before into the same pane", () => {
   const { layout, visited } = openWindow("a");
   const pane = layout.tree;

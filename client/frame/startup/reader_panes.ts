@@ -50,7 +50,7 @@ export function provideReaderPanes(): void {
     },
     isOpen: (zibId) => panes.findShowing(zibId) !== undefined,
     openBeside(source, paneId, { isFirst, share }) {
-      const opened = openDocument(source, { paneId, inNewPane: true, newPaneIsFirst: isFirst });
+      const opened = openDocument(source, { paneId, inNewPane: true, newPaneIsFirst: isFirst, isBesideAll: true });
       const split = opened && splitsAround(panes.tree, opened)[0]?.split;
       if (split) panes.resize(split, isFirst ? share : 100 - share);
       if (innerWidth < ROOM_FOR_THREE_COLUMNS) closeRightSidebar();

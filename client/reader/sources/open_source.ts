@@ -17,7 +17,7 @@ export interface OpenReaderOptions {
   newPaneIsFirst?: boolean;
 }
 
-/** In percent of the room that it shares with the notes. */
+/** In percent of the window. */
 const SHARE_OF_READER = 33;
 
 /** Beside the notes from which the user comes, so that both are seen. */
