@@ -22,9 +22,7 @@ test("who has never written a query builds one above a search portal, and the ro
   await writeDocument(page, "Photosynthesis", "Thylakoid membrane", "Light");
   await writeDocument(page, "Cell biology", "Membrane", "Nucleus", "/sp");
   await page.getByRole("option", { name: "Search Portal" }).waitFor();
-  await press(page, "Enter");
-  await builder().locator("input:focus").waitFor();
-  await press(page, "membrane");
+  await press(page, "Enter", "membrane");
   await expect.poll(listed).toEqual(["Membrane", "Thylakoid membrane"]);
   await builder().getByText("2 notes").waitFor();
 

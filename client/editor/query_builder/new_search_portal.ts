@@ -7,7 +7,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { portalToBuild } from "./search_portal_header.tsx";
+import { openBuilderOf } from "./search_portal_header.tsx";
 
 const { PORTAL_TYPE, SEARCH_PORTAL_ORDER, TYPE } = ZibFieldKeys;
 
@@ -33,7 +33,7 @@ export async function insertSearchPortalAt(lookup: CommandLookup): Promise<void>
   const portal = await outline!.writes.add("insertEmbeddedSearch", () =>
     makeBelowLine(zib, line, insertEmbeddedSearch),
   );
-  if (portal) portalToBuild.set(portal._id);
+  if (portal) await openBuilderOf(portal._id);
 }
 
 /** Keeps what the find bar has filtered by, at the end of the document. */

@@ -1,11 +1,13 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { outlineAdditions } from "#client/editor/outline/needs.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 
 export function provideQueryBuilder(): void {
   addCommands({
     searchPortal: {
       action: {
-        run: async (lookup) => (await import("./new_search_portal.ts")).insertSearchPortalAt(lookup),
+        // The next keys are meant for its builder.
+        run: (lookup) => holdingKeys(async () => (await import("./new_search_portal.ts")).insertSearchPortalAt(lookup)),
       },
     },
   });

@@ -22,7 +22,21 @@ import { STANDARD_QUERY, withoutBlanks } from "./query_edits.ts";
 import { listsAllItMay, ResultLimit } from "./result_limit.tsx";
 
 /** A search portal that was made just now: its builder opens as soon as it is on screen. */
-export const portalToBuild = new ReactiveVar<string | undefined>(undefined, Object.is, "portalToBuild");
+const portalToBuild = new ReactiveVar<string | undefined>(undefined, Object.is, "portalToBuild");
+
+/** It may stand where nobody sees it. */
+const LONGEST_OPENING_MS = 3000;
+
+let onOpened: (() => void) | undefined;
+
+/** Until one can type into it. */
+export function openBuilderOf(portalId: string): Promise<void> {
+  return new Promise((resolve) => {
+    onOpened = resolve;
+    setTimeout(resolve, LONGEST_OPENING_MS);
+    portalToBuild.set(portalId);
+  });
+}
 
 interface SearchPortalHeaderProps {
   portal: ZibObject;
@@ -134,6 +148,7 @@ function PortalQueryPopup({ portal, anchor, focusId, onClose }: PortalQueryPopup
   const [query, setQuery] = useState<SearchQuery>(stored ?? STANDARD_QUERY);
   const [writing] = useState(() => new PortalQueryWriting(portal, query));
   useEffect(() => () => writing.finish(), [writing]);
+  useEffect(() => onOpened?.(), []);
   const frame = anchor?.closest(".outline-portal");
   return (
     <Popup
