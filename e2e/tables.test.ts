@@ -182,7 +182,7 @@ test("options are chosen and made by typing, rows are sorted, and all of it is t
 });
 
 test("values are chosen where their note stands, and stand there as their column says", async () => {
-  await writeDocument(page, "Books", "/t");
+  await writeDocument(page, "Novels", "/t");
   await page.getByText("Table", { exact: true }).first().waitFor();
   await press(page, "Enter");
   await expect.poll(async () => (await cells())[1]).toBe("*||");
@@ -209,9 +209,14 @@ test("values are chosen where their note stands, and stand there as their column
   await page.getByPlaceholder("Find or create an option").waitFor();
   await press(page, "read", "Enter");
   await expect.poll(() => values.allTextContents()).toEqual(["Column 2on the desk", "read"]);
+  await values.first().click();
+  await page.locator("[aria-label=Preview] .outline-title:focus").waitFor();
+  await press(page, "End", " at home", "Escape");
+  await expect.poll(() => values.allTextContents()).toEqual(["Column 2on the desk at home", "read"]);
+  expect(await indentedLines(page)).toEqual(["nostromo", "  Column 1→read"]);
 
-  await page.locator("aside [data-row]", { hasText: "Books" }).click();
-  await expect.poll(async () => (await cells()).at(-1)).toBe("nostromo|read|on the desk");
+  await page.locator("aside [data-row]", { hasText: "Novels" }).click();
+  await expect.poll(async () => (await cells()).at(-1)).toBe("nostromo|read|on the desk at home");
   await chooseForColumn(1, "Show in notes", "Only in tables");
   await page.locator("aside [data-row]", { hasText: "Reading" }).click();
   await expect.poll(() => indentedLines(page)).toEqual(["nostromo"]);

@@ -139,7 +139,7 @@ export class NoteProperties implements OutlineAddition {
     const place: CellPlace = { rowId: property.parent!, columnId: property.getSlotThisRepresentsId()! };
     const cells = propertiesInOutline(controller);
     const type = cells.typeOf(place);
-    if (isTyped(type)) showNotePreview(anchor, property._id, controller);
+    if (isTyped(type)) showNotePreview(anchor, property._id, { readOnly: controller.readOnly, takesCaret: true });
     else if (controller.readOnly) return;
     else if (type === FieldType.CHECKBOX) {
       const text = richTextFromString(isTicked(property.value) ? "No" : "Yes");

@@ -15,10 +15,17 @@ const CLOSE_DELAY_MS = 200;
 
 let root: Root | undefined;
 
-/** Stays while the pointer is on the reference or in the preview, and while somebody writes in it. */
-export function showNotePreview(reference: HTMLElement, zibId: string, { readOnly = false } = {}): void {
+/**
+ * Stays while the pointer is on the reference or in the preview, and while somebody writes in it. With `takesCaret` the next keys
+ * are meant for it.
+ */
+export function showNotePreview(
+  reference: HTMLElement,
+  zibId: string,
+  { readOnly = false, takesCaret = false } = {},
+): void {
   root ??= createRoot(document.createElement("div"));
-  const props = { reference, zibId, readOnly, onClose: () => root!.render(null) };
+  const props = { reference, zibId, readOnly, takesCaret, onClose: () => root!.render(null) };
   root.render(<NotePreview key={zibId} {...props} />);
 }
 
@@ -26,10 +33,11 @@ interface NotePreviewProps {
   reference: HTMLElement;
   zibId: string;
   readOnly: boolean;
+  takesCaret: boolean;
   onClose(): void;
 }
 
-function NotePreview({ reference, zibId, readOnly, onClose }: NotePreviewProps): ReactElement {
+function NotePreview({ reference, zibId, readOnly, takesCaret, onClose }: NotePreviewProps): ReactElement {
   const scroller = useRef<HTMLDivElement>(null);
   const title = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);
@@ -46,6 +54,8 @@ function NotePreview({ reference, zibId, readOnly, onClose }: NotePreviewProps):
       titleElement: title.current!,
       readOnly,
     });
+    const { focus, tree } = mounted.controller;
+    if (takesCaret && !readOnly) focus.focusOn(tree.root);
     return () => {
       mounted.dispose();
       if (!FocusManager.isInFocusOrHasChildInFocus(focusId)) return;
@@ -53,7 +63,7 @@ function NotePreview({ reference, zibId, readOnly, onClose }: NotePreviewProps):
       FocusManager.setFocusedElementProps(before[0]);
       FocusManager.setFocusedElementId(before[1]);
     };
-  }, [zibId, before, focusId, readOnly]);
+  }, [zibId, before, focusId, readOnly, takesCaret]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it looks again and again until it closes
   useEffect(() => {
