@@ -221,3 +221,21 @@ test("values are chosen where their note stands, and stand there as their column
   await page.locator("aside [data-row]", { hasText: "Reading" }).click();
   await expect.poll(() => indentedLines(page)).toEqual(["nostromo"]);
 });
+
+test("undo takes back on screen what a menu has changed about a column", async () => {
+  await writeDocument(page, "Undone", "/t");
+  await page.getByText("Table", { exact: true }).first().waitFor();
+  await press(page, "Enter");
+  await expect.poll(async () => (await cells())[1]).toBe("*||");
+  const heads = () => page.locator(".outline-table-header-cell").allTextContents();
+  await press(page, "emma", "Tab", "good", "Escape");
+  for (const path of [["Move right"], ["Type", "Checkbox"]]) {
+    const before = [await heads(), (await cells())[1]!.replace("*", "")];
+    const now = async () => [await heads(), (await cells())[1]!.replace("*", "")];
+    await page.locator(".outline-table-header-cell").nth(1).click({ button: "right" });
+    await choose(...path);
+    await expect.poll(now).not.toEqual(before);
+    await press(page, "Control+z");
+    await expect.poll(now).toEqual(before);
+  }
+});

@@ -26,6 +26,17 @@ import { type CellPlace, type Grid, keyOfPlace } from "./cell_places.ts";
 import { type CellLook, isComputed, type ListLine } from "./view/cell_drawing.ts";
 
 const { SIMPLE_TABLE_SHOW_HEADER_ROW } = ZibFieldKeys;
+
+/** Of tables and their columns. To outlines they mean nothing. */
+const settings: ReadonlySet<string> = new Set([
+  ZibFieldKeys.FIELD_TYPE,
+  ZibFieldKeys.HIDDEN_COLUMNS,
+  ZibFieldKeys.SELECT_SOURCE_TYPE,
+  ZibFieldKeys.TABLE_CELL_HEIGHT,
+  ZibFieldKeys.TABLE_COLUMN_ORDER,
+  ZibFieldKeys.TABLE_SORT,
+  ZibFieldKeys.TABLE_WIDTH,
+]);
 const { UsedAsTag } = BuiltInPowerupCode;
 
 /** What a table on screen knows of its notes. Only rows that were asked for have their cells in memory. */
@@ -58,6 +69,10 @@ export class TableNotes {
         if (!this.isPartOfTable(zibId)) return;
         this.cellsByRow.clear();
         this.changed();
+      }),
+      // Undo and other windows write them too.
+      getZibCollection(notes.knowledgeBaseId).ReactiveStore.changes.addListener(({ _id, paths }) => {
+        if (paths?.some((path) => settings.has(path.split(".")[0]!)) && this.isPartOfTable(_id)) this.changed();
       }),
       portalRowsChanged.addListener(({ portalId }) => {
         if (portalId === node.zibId) void this.load().then(this.changed);
