@@ -64,6 +64,12 @@ test("after a reload the same summary is there, with its answers", async () => {
   await questions().locator("[data-question-state=WRONG]", { hasText: "None" }).waitFor();
 });
 
+test("the sidebar makes room for reading, but is not out of reach", async () => {
+  await page.getByRole("button", { name: "Show sidebar" }).click();
+  await page.getByRole("button", { name: "Hide sidebar" }).click();
+  await page.getByRole("button", { name: "Show sidebar" }).waitFor();
+});
+
 test("the summary of a whole source is written once, and kept", async () => {
   await page.getByRole("button", { name: "Read PDF" }).click();
   const panel = page.getByRole("complementary", { name: "Summary" });

@@ -1,18 +1,15 @@
 import { type ReactElement, type ReactNode, Suspense } from "react";
 import { useContributions } from "#client/plugins/host/contributions.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
-import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
-import { findZib } from "../documents/documents.ts";
 import { learning } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
 import { LeftSidebar } from "../sidebar/left_sidebar.tsx";
+import { collapseLeftSidebar, isLeftSidebarCollapsed } from "../sidebar/left_sidebar_collapse.ts";
 import { closeRightSidebar, openedRightSidebarTab } from "../sidebar/right_sidebar_tabs.ts";
-import { panes } from "../tabs/window_tabs.ts";
 import { RefusedWritesNotice } from "../trouble/refused_writes_notice.tsx";
 import { ErrorBoundary } from "./error_boundary.tsx";
 import { TopBar } from "./top_bar.tsx";
@@ -27,8 +24,6 @@ export interface AppContainerProps {
   /** Without the way back and forward, and without the tabs. */
   hideTopToolbarNavigation?: boolean;
 }
-
-const { leftSidebarCollapsed } = LocalReactiveDataStore.sidebar;
 
 const PageBanners = lazyComponent<object>(async () => (await import("../banners/page_banners.tsx")).PageBanners);
 const PhoneFrame = lazyComponent(async () => (await import("#client/frame/phone/phone_frame.tsx")).PhoneFrame);
@@ -51,29 +46,26 @@ export function AppContainer(props: AppContainerProps): ReactElement {
 
 /** The sidebars, the bar with the tabs, and the screen below it. */
 function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactElement {
-  const isCollapsed = leftSidebarCollapsed.useValue();
   const hideTopToolbar = FastSession.hideTopToolbar.useHook();
   const hasRoomForBoth = useMediaQuery(`(min-width: ${BreakpointWidths.lg})`);
-  const { visit, inLearningSession, isReading, isRightOpen } = useReactive(
+  const { visit, inLearningSession, isCollapsed, isRightOpen } = useReactive(
     () => ({
       visit: router.current().context,
       inLearningSession: learning().isInLearningSession(),
       isRightOpen: openedRightSidebarTab() !== undefined,
-      isReading: [...panes.panes.values()].some(
-        ({ zibId, prefix }) => prefix && sourceViews.viewOf(findZib(zibId), prefix)?.hidesLeftSidebar,
-      ),
+      isCollapsed: isLeftSidebarCollapsed(),
     }),
     [],
     "visit",
   );
   // Who takes a test sees nothing but that. The sidebars come back with the bar, as they were.
   const isAlone = hideTopToolbar;
-  const hasLeftSidebar = !hidden.hideLeftSidebar && !inLearningSession && !isReading && !isAlone;
+  const hasLeftSidebar = !hidden.hideLeftSidebar && !inLearningSession && !isAlone;
   // In a small window the left one makes room for as long as the right one is open.
   const makesRoom = isRightOpen && !hidden.hideRightSidebar && !hasRoomForBoth;
   const isLeftShown = hasLeftSidebar && !isCollapsed && !makesRoom;
   const showLeftSidebar = () => {
-    leftSidebarCollapsed.set(false);
+    collapseLeftSidebar(false);
     if (makesRoom) closeRightSidebar();
   };
   return (

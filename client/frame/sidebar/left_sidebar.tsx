@@ -2,7 +2,6 @@ import { type ReactElement, useEffect, useRef } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { useContributions } from "#client/plugins/host/contributions.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
@@ -16,6 +15,7 @@ import { moveBetweenRows } from "../screen/row_keys.ts";
 import { SyncDot } from "../sync_status/sync_dot.tsx";
 import { DocumentList } from "./document_list.tsx";
 import { KnowledgeBaseButton } from "./knowledge_base_button.tsx";
+import { collapseLeftSidebar } from "./left_sidebar_collapse.ts";
 import { ResizeHandle } from "./resize_handle.tsx";
 import { SidebarLinks } from "./sidebar_links.tsx";
 import { SidebarRow } from "./sidebar_row.tsx";
@@ -49,7 +49,7 @@ export function LeftSidebar(): ReactElement {
           icon={PanelLeftIcon}
           label={translate("Hide sidebar")}
           className="-me-2"
-          onClick={() => LocalReactiveDataStore.sidebar.leftSidebarCollapsed.set(true)}
+          onClick={() => collapseLeftSidebar(true)}
         />
       </div>
       <div className="flex flex-col gap-0.5 px-2">

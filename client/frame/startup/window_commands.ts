@@ -13,6 +13,7 @@ import { closePane, goToPane } from "../panes/pane_carets.ts";
 import type { Side } from "../panes/window_tree.ts";
 import { router } from "../routes/page_router.ts";
 import { areCustomStylesOn, hasCustomStyles, toggleCustomStyles } from "../screen/custom_css.ts";
+import { collapseLeftSidebar, isLeftSidebarCollapsed } from "../sidebar/left_sidebar_collapse.ts";
 import { listedRightSidebarTabs } from "../sidebar/right_sidebar_tabs.ts";
 import { openNewTab, panes, tabs } from "../tabs/window_tabs.ts";
 
@@ -30,7 +31,7 @@ export const windowCommands: CommandActions = {
   allNotes: { run: () => router.go("Notes") },
   goBack: { run: () => router.back() },
   goForward: { run: () => router.forward() },
-  toggleSidebar: { run: () => toggle(LocalReactiveDataStore.sidebar.leftSidebarCollapsed) },
+  toggleSidebar: { run: () => collapseLeftSidebar(!isLeftSidebarCollapsed()) },
   newTab: { run: openNewTab },
   closeTab: { run: () => tabs.currentId && tabs.closeTab(tabs.currentId) },
   reopenTab: { isOffered: () => tabs.hasClosedTabs, run: () => tabs.reopenClosed() },
