@@ -50,6 +50,10 @@ test("a syllabus becomes a course with its classes, and the exam that another sc
   await page.getByRole("button", { name: "Import schedule" }).click();
   await page.getByRole("button", { name: "Paste the text" }).click();
   await page.getByRole("dialog").getByRole("textbox").fill("Midterm on 25 November");
+  // What was pasted is there again after a wrong key.
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Import schedule" }).click();
+  await page.getByRole("button", { name: "Paste the text" }).click();
   await page.getByRole("button", { name: "Read it" }).click();
   await addToCalendar();
   const exams = page.locator("aside").getByRole("button", { name: "Midterm" });

@@ -7,6 +7,7 @@ import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
+import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { FileIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
@@ -43,7 +44,7 @@ type Step =
 
 function ScheduleUpload({ course, reason, source, text }: ScheduleUploadOptions & { course: ZibObject }): ReactElement {
   const [step, setStep] = useState<Step>({ kind: source ? "reading" : "choose" });
-  const [pasted, setPasted] = useState("");
+  const [pasted, setPasted] = useKeptDraft(`schedule.${course._id}`);
   const input = useRef<HTMLInputElement>(null);
   // A second try reads the same note, and makes no other.
   const saved = useRef<{ zib: ZibObject; text: string }>(undefined);
@@ -97,6 +98,7 @@ function ScheduleUpload({ course, reason, source, text }: ScheduleUploadOptions 
   }
   if (step.kind === "review") {
     const done = async (added: number) => {
+      setPasted("");
       await closePopup();
       toast.success(translate("{{count, number}} dates are in your calendar", { count: added }));
     };

@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
+import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { FileIcon, RenameIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -50,7 +51,7 @@ const emptyPrefill: SyllabusPrefill = {
 
 function SyllabusUploadForm(): ReactElement {
   const [step, setStep] = useState<Step>({ kind: "choose" });
-  const [pasted, setPasted] = useState("");
+  const [pasted, setPasted] = useKeptDraft("syllabus");
   const input = useRef<HTMLInputElement>(null);
   const isShown = useRef(true);
   useEffect(() => {
@@ -73,7 +74,7 @@ function SyllabusUploadForm(): ReactElement {
     }
   };
 
-  if (step.kind === "form") return <NewCourseForm prefill={step.prefill} />;
+  if (step.kind === "form") return <NewCourseForm prefill={step.prefill} onCreated={() => setPasted("")} />;
   if (step.kind === "reading") {
     const { progress } = step;
     return (
@@ -140,7 +141,7 @@ function SyllabusUploadForm(): ReactElement {
   );
 }
 
-function NewCourseForm({ prefill }: { prefill: SyllabusPrefill }): ReactElement {
+function NewCourseForm({ prefill, onCreated }: { prefill: SyllabusPrefill; onCreated(): void }): ReactElement {
   const [name, setName] = useState(formatClassLabel({ className: prefill.courseName, courseCode: prefill.courseCode }));
   const [school, setSchool] = useState<Institution | null>(prefill.institution);
   const [option, setOption] = useState(() => firstOptionOf(prefill));
@@ -151,6 +152,7 @@ function NewCourseForm({ prefill }: { prefill: SyllabusPrefill }): ReactElement 
     setBusy(true);
     try {
       const course = await createCourse(name.trim());
+      onCreated();
       await closePopup();
       courseTools().openCourse(course);
       if (option) await joinClassOf(course, option, prefill.classContext);
