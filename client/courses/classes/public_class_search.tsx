@@ -20,7 +20,12 @@ export function PublicClassSearch({
   const [found] = useSearchAfterTyping(noClasses, words ? search : undefined, [words]);
   return (
     <div className="flex flex-col gap-1">
-      <TextField label={translate("Find your class")} value={typed} onChange={setTyped} />
+      <TextField
+        label={translate("Find your class")}
+        value={typed}
+        onChange={setTyped}
+        onFocus={({ target }) => target.select()}
+      />
       {found.map((each) => (
         <button
           key={each._id}
