@@ -251,24 +251,28 @@ export function ModelConfigEditor({ config, onChange, onRemove }: ModelConfigEdi
         onChange={(chosen) => onChange({ ...config, model: chosen })}
         className="w-52"
       />
-      <span className="zq-clr-content-secondary">Temperature</span>
-      <CommitNumberInput
-        label="Temperature"
-        value={temperature}
-        min={0}
-        max={2}
-        step={0.1}
-        onChange={(changed) => onChange({ ...config, temperature: changed })}
-      />
-      <span className="zq-clr-content-secondary">Tokens at most</span>
-      <CommitNumberInput
-        label="Tokens at most"
-        value={maxOutputTokens}
-        min={1}
-        max={64_000}
-        step={100}
-        onChange={(changed) => onChange({ ...config, maxOutputTokens: changed })}
-      />
+      <div className="flex items-center gap-2">
+        <span className="zq-clr-content-secondary">Temperature</span>
+        <CommitNumberInput
+          label="Temperature"
+          value={temperature}
+          min={0}
+          max={2}
+          step={0.1}
+          onChange={(changed) => onChange({ ...config, temperature: changed })}
+        />
+      </div>
+      <div className="flex items-center gap-2">
+        <span className="zq-clr-content-secondary">Tokens at most</span>
+        <CommitNumberInput
+          label="Tokens at most"
+          value={maxOutputTokens}
+          min={1}
+          max={64_000}
+          step={100}
+          onChange={(changed) => onChange({ ...config, maxOutputTokens: changed })}
+        />
+      </div>
       {onRemove && <IconButton icon={CloseIcon} label="Remove model" size="small" onClick={onRemove} />}
     </div>
   );
