@@ -206,6 +206,11 @@ test("a covered part of a page is asked in practice", async () => {
     [250, 220],
   ]);
   await page.locator('[data-test="Cover Menu"]').waitFor();
+  // Together with a stroke it has the menu of a selection, not both, one upon the other.
+  await page.locator('[data-test="Drawing Tool: select"]').click();
+  await press(page, "Control+a");
+  await page.locator('[data-test="Selection Menu"]').waitFor();
+  expect(await page.locator('[data-test="Cover Menu"]').count()).toBe(0);
   await page.locator('[data-test="Drawing Tool: occlusion_tape"]').click();
   await draw(page, line(300));
   await page.getByRole("button", { name: "Practice 2" }).click();

@@ -60,6 +60,8 @@ export function CoverControls({ controller, zib }: CoverControlsProps): ReactEle
   const selectedIds = controller.store.getSelectedItemIds();
   const selected = covers.filter(({ _id }) => selectedIds.includes(_id));
   const card = selected[0]?.occlusionCard?.cId;
+  // With other items among them, the menu of the selection stands in the same place.
+  const hasOnlyCovers = selected.length > 0 && selected.length === selectedIds.length;
   const isMerged = new Set(covers.map(({ occlusionCard }) => occlusionCard!.cId)).size < covers.length;
   return (
     <>
@@ -70,7 +72,7 @@ export function CoverControls({ controller, zib }: CoverControlsProps): ReactEle
             if (!isChecked && cover._id !== hoveredId) return null;
             return <CoverCheckbox key={cover._id} {...{ controller, cover, card, isChecked }} />;
           })}
-        {!isBusy && selected.length > 0 && <CoverMenu {...{ controller, zib, selected }} isOff={disabled(card!)} />}
+        {!isBusy && hasOnlyCovers && <CoverMenu {...{ controller, zib, selected }} isOff={disabled(card!)} />}
       </div>
       {covers.length > 1 && !isMerged && !isClosed && <MergeHint />}
     </>
