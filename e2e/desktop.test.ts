@@ -88,7 +88,14 @@ test("Alt shows the application's menu, whose items act on the window", async ()
 test("a thought that is added quickly stands in today's document", async () => {
   const page = await application.window();
   await page.keyboard.press("Control+Alt+a");
-  await page.getByRole("textbox", { name: "Quick Add" }).fill("Call the library");
+  const field = page.getByRole("textbox", { name: "Quick Add" });
+  await field.fill("Call the");
+  // Closed by mistake, it goes on where it was left.
+  await page.keyboard.press("Escape");
+  await field.waitFor({ state: "detached" });
+  await page.keyboard.press("Control+Alt+a");
+  await field.waitFor();
+  await page.keyboard.type(" library");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Show" }).click();
   await page.locator(".outline-text", { hasText: "Call the library" }).waitFor();

@@ -68,6 +68,9 @@ export interface TextAreaProps extends Omit<TextareaHTMLAttributes<HTMLTextAreaE
   "data-test"?: string;
 }
 
+/** The browser begins at the start: what is typed next would come before a draft that is there already. */
+const putCaretAtEnd = (field: HTMLTextAreaElement | null) => field?.setSelectionRange(1e9, 1e9);
+
 /** Grows with its text from `rows` lines on. */
 export function TextArea({
   label,
@@ -85,6 +88,7 @@ export function TextArea({
     <Field {...{ label, hint, error, inputId, className }}>
       <div className={`${boxLook} ${error ? "border-(--danger)" : "zq-clr-border-strong"}`}>
         <textarea
+          ref={rest.autoFocus ? putCaretAtEnd : undefined}
           id={inputId}
           rows={rows}
           aria-invalid={Boolean(error) || undefined}
