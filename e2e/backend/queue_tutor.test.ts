@@ -2,6 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { withMicrophone } from "../microphone.ts";
 import { paste } from "../paste.ts";
+import { reload } from "../reload.ts";
 import { writeDocument } from "../written_notes.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
@@ -29,14 +30,15 @@ async function practise(env = {}) {
   return page;
 }
 
+const decide = (asks: boolean) =>
+  backend.reply("queue_answer_or_question", {
+    assessment: { choice: "WRONG" },
+    asking_question: { noul: asks ? 1 : 0 },
+  });
+
 test("the tutor below a card answers questions, and takes what is an answer to the card", async () => {
   const page = await practise();
   const field = page.getByRole("textbox", { name: "Answer, or ask Zibby about this card" });
-  const decide = (asks: boolean) =>
-    backend.reply("queue_answer_or_question", {
-      assessment: { choice: "WRONG" },
-      asking_question: { noul: asks ? 1 : 0 },
-    });
   decide(true);
   backend.agent.says("Think of the core of the cell.");
   await field.fill("Where should I look?");
@@ -71,4 +73,28 @@ test("a card is practised by voice", async () => {
   await page.getByRole("button", { name: "Stop talking" }).waitFor();
   backend.agent.hears("go on");
   await end.waitFor({ state: "detached" });
+});
+
+test("on a phone the tutor waits behind a button, and leaves the screen to an answer that was graded", async () => {
+  const page = await practise();
+  await page.evaluate(() => localStorage.setItem("cypressEnvironmentOverride", "mobile"));
+  await page.setViewportSize({ width: 390, height: 780 });
+  await reload(page);
+  const ask = page.getByRole("button", { name: "Ask Zibby" });
+  await ask.click();
+  const sheet = page.getByRole("dialog", { name: "Ask Zibby" });
+  const field = sheet.getByRole("textbox");
+  decide(true);
+  backend.agent.says("Think of the core of the cell.");
+  await field.fill("Where should I look?");
+  await field.press("Enter");
+  await sheet.getByText("Think of the core of the cell.").waitFor();
+  decide(false);
+  await field.fill("the nucleus");
+  await field.press("Enter");
+  await sheet.waitFor({ state: "detached" });
+  await ask.click();
+  // Digits are grades on computers only.
+  await field.press("3");
+  expect(await field.inputValue()).toBe("3");
 });

@@ -38,6 +38,8 @@ export interface QueueTutorCard {
   submit(texts: readonly string[]): void;
   /** Nothing before the answer is shown. Without a grade it takes the one that stands out. */
   rate(grade?: SpokenGrade): TutorRating | "pick-a-grade" | undefined;
+  /** For whoever only wants to see the next thing. */
+  goOn(): void;
   /** Reads the side that is shown. */
   readAloud?(): void;
 }
@@ -83,6 +85,8 @@ export const isPhoneQueueTutorEnabled = (): boolean => Env.mobile.mode.isPhone &
 export const isComputerQueueTutorEnabled = (): boolean => !Env.mobile.mode.isPhone && isQueueTutorEnabled();
 
 export const isComputerQueueTutorShown = (): boolean => practiceOnScreen().isOpen() && isComputerQueueTutorEnabled();
+/** On phones it waits behind a button, which does not count as shown. */
+export const doesQueueTutorFollowCards = (): boolean => practiceOnScreen().isOpen() && isQueueTutorEnabled();
 export const isQueueTutorShown = (): boolean =>
   isComputerQueueTutorShown() || (practiceOnScreen().isOpen() && isPhoneQueueTutorEnabled() && isVoiceOn.get());
 

@@ -1,5 +1,6 @@
 import { practiceOnScreen } from "#client/ai/needs.ts";
 import {
+  doesQueueTutorFollowCards,
   isComputerQueueTutorShown,
   isQueueTutorFooterCollapsed,
   publishQueueTutorCard,
@@ -32,7 +33,7 @@ export function provideTutorPlaces(): void {
       async () => (await import("#client/learning/tutor/queue_dock/queue_tutor.tsx")).QueueTutor,
       null,
     ),
-    takesTypedAnswers: (zib) => isComputerQueueTutorShown() && !isAnyPrivate([zib]),
+    takesTypedAnswers: (zib) => doesQueueTutorFollowCards() && !isAnyPrivate([zib]),
     publish: publishQueueTutorCard,
     publishSlide: publishQueueTutorSlide,
     // While it is small, the field for the answer has a microphone of its own.

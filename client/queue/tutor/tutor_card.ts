@@ -45,6 +45,8 @@ export interface TutorCard {
   submit(texts: readonly string[]): void;
   /** Nothing before the answer is shown. Without a word it takes the grade that stands out. */
   rate(word?: GradeWord): Rating | "pick-a-grade" | undefined;
+  /** For whoever only wants to see the next thing. */
+  goOn(): void;
   /** Asks the AI anew. Only where it has not judged. */
   retryGrading?(): void;
   /** Where the tutor could not grade: the texts are compared here. */
@@ -81,6 +83,7 @@ export function tutorCardOf(card: SpacedRepetitionBase): TutorCard {
     setComparisonMode: (mode) => void queueSettings.typeInAnswerFuzziness.set(mode),
     submit: (texts) => card.checkTypedAnswer(texts),
     rate: (word) => rate(card, word),
+    goOn: () => card.goOn(),
     retryGrading: card.typedGrading.canAskAi ? () => card.typedGrading.askAi(true) : undefined,
     gradeOffline(texts, { wasSpoken } = { wasSpoken: false }) {
       card.checkTypedAnswer(texts, { isOffline: true });

@@ -42,11 +42,7 @@ export class CardTutor {
   private hasGivenHelp = false;
   private isOver = false;
 
-  /** `goOn` is what the queue does for whoever only wants to see the next thing. */
-  constructor(
-    private readonly cardId: string,
-    goOn: () => void,
-  ) {
+  constructor(private readonly cardId: string) {
     this.conversation = new TutorConversation({
       id: `queue-tutor:${cardId}`,
       // The card goes along with each message, as it is then.
@@ -65,7 +61,7 @@ export class CardTutor {
     this.grading = new SpokenGrading({
       card: () => this.card,
       say: (text) => this.say(text),
-      goOn,
+      goOn: () => this.card?.goOn(),
       clearInput: () => this.input.set(""),
       advancesByItself: () => queueVoiceAutoAdvance.getNonReactive(),
     });

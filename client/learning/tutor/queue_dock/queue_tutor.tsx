@@ -1,4 +1,12 @@
-import { type KeyboardEvent, type ReactElement, useEffect, useLayoutEffect, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type ReactElement,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import {
   doesQueueTutorOwnKeyboard,
   getQueueTutorCard,
@@ -24,7 +32,13 @@ import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PlayFilledIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
-import { TutorConversationView, type TutorConversationViewProps } from "../conversation/tutor_conversation_view.tsx";
+import { BottomSheet } from "#client/ui/sheets/bottom_sheet.tsx";
+import { Env } from "#libs/shared/env.ts";
+import {
+  LessonPhoneAskButton,
+  TutorConversationView,
+  type TutorConversationViewProps,
+} from "../conversation/tutor_conversation_view.tsx";
 import { CardTutor, queueVoiceAutoAdvance } from "./card_tutor.ts";
 import { SlideTutor } from "./slide_tutor.ts";
 import { END_OF_ANSWER_MS } from "./spoken_answer_countdown.ts";
@@ -38,7 +52,7 @@ export function QueueTutor(): ReactElement | null {
   const isCollapsed = useReactive(isQueueTutorFooterCollapsed, [], "queueTutorCollapsed");
   const isShown = card !== undefined || slide !== undefined;
   const hasCard = card !== undefined;
-  useEffect(() => setQueueTutorVisible(isShown), [isShown]);
+  useEffect(() => setQueueTutorVisible(isShown && !Env.mobile.mode.isPhone), [isShown]);
   useEffect(() => {
     if (hasCard) void recordUsage("QueueTutorToolbarSeen", {}, { onlyRecordOnce: true });
   }, [hasCard]);
@@ -95,7 +109,7 @@ function SmallTutor({ card }: { card?: PublishedCard }): ReactElement {
 }
 
 function QueueCardTutor({ card }: { card: PublishedCard }): ReactElement {
-  const [tutor] = useState(() => new CardTutor(card.cardId, goOn));
+  const [tutor] = useState(() => new CardTutor(card.cardId));
   const isDeciding = useReactive(() => tutor.isDeciding.get(), [tutor], "queueCardTutor");
   useEffect(() => {
     if (card.revealed) tutor.readAnswer();
@@ -139,13 +153,24 @@ function TutorBar({ tutor, isRevealed = false, ...view }: TutorBarProps): ReactE
     if (doesQueueTutorOwnKeyboard()) field.current?.focus({ preventScroll: true });
   }, []);
   const { conversation } = tutor;
+  const shared = {
+    ...view,
+    tutor: conversation,
+    onSend: () => void tutor.submit(),
+    onToggleVoice: () => (conversation.isListening ? conversation.stopVoice() : void tutor.startVoice()),
+  };
+  const onInput = () => tutor.countdown.reset();
+  if (Env.mobile.mode.isPhone) {
+    return (
+      <PhoneSheet tutor={tutor} isRevealed={isRevealed}>
+        <TutorConversationView {...shared} field={{ onInput, onKey: (event) => sendHeldAnswer(event, tutor) }} />
+      </PhoneSheet>
+    );
+  }
   return (
     <div className="mx-auto w-full max-w-[1152px] shrink-0 px-6 pb-3">
       <TutorConversationView
-        tutor={conversation}
-        {...view}
-        onSend={() => void tutor.submit()}
-        onToggleVoice={() => (conversation.isListening ? conversation.stopVoice() : void tutor.startVoice())}
+        {...shared}
         onCollapse={() => {
           void recordUsage("QueueTutorToolbarCollapsed");
           conversation.stopVoice();
@@ -153,7 +178,7 @@ function TutorBar({ tutor, isRevealed = false, ...view }: TutorBarProps): ReactE
         }}
         field={{
           ref: field,
-          onInput: () => tutor.countdown.reset(),
+          onInput,
           onFocus: () => setQueueTutorOwnsKeyboard(true),
           onKey: (event) => takeKeyInQueue(event, tutor, isRevealed),
         }}
@@ -162,10 +187,42 @@ function TutorBar({ tutor, isRevealed = false, ...view }: TutorBarProps): ReactE
   );
 }
 
+interface PhoneSheetProps extends Required<Pick<TutorBarProps, "tutor" | "isRevealed">> {
+  children: ReactNode;
+}
+
+/** The card needs the room. Each begins with a closed sheet, except for whoever practises by voice. */
+function PhoneSheet({ tutor: { conversation }, isRevealed, children }: PhoneSheetProps): ReactElement {
+  const [isOpen, setOpen] = useState(isQueueTutorVoiceOn);
+  const isAnswering = useReactive(() => conversation.chat.state.get().isStreaming, [conversation], "queueTutorSheet");
+  // What was written was an answer, and the card shows how good it is.
+  useEffect(() => {
+    if (isRevealed && !conversation.isListening) setOpen(false);
+  }, [isRevealed, conversation]);
+  return (
+    <div className="flex shrink-0 justify-center pb-3">
+      <LessonPhoneAskButton
+        emphasized={isAnswering}
+        onClick={trackClick("tutor", "QueueTutor", "Open Queue Tutor", () => setOpen(true))}
+      />
+      <BottomSheet
+        open={isOpen}
+        aria-label={translate("Ask Zibby")}
+        onClose={() => {
+          conversation.stopVoice();
+          setOpen(false);
+        }}
+      >
+        {children}
+      </BottomSheet>
+    </div>
+  );
+}
+
 /** What the queue does with a key of the tutor's field. */
 function takeKeyInQueue(
   event: KeyboardEvent<HTMLTextAreaElement>,
-  { countdown }: TutorBarProps["tutor"],
+  tutor: TutorBarProps["tutor"],
   isRevealed: boolean,
 ): boolean {
   const { altKey, ctrlKey, currentTarget, key, metaKey, nativeEvent, shiftKey } = event;
@@ -180,7 +237,11 @@ function takeKeyInQueue(
     pressInQueue(nativeEvent);
     return true;
   }
-  if (key !== "Enter" || shiftKey || !countdown.submitHeldAnswer()) return false;
+  return sendHeldAnswer(event, tutor);
+}
+
+function sendHeldAnswer(event: KeyboardEvent, { countdown }: TutorBarProps["tutor"]): boolean {
+  if (event.key !== "Enter" || event.shiftKey || !countdown.submitHeldAnswer()) return false;
   event.preventDefault();
   return true;
 }
