@@ -65,22 +65,28 @@ async function changePriority(zib: ZibObject, status: DeckStatus): Promise<void>
   await resetAndComputeTodaysDailyGoalParts({ nonExam: true, reason: "deck_priority_changed" }, zib.owner);
 }
 
-/** Chooses the priority of a document. An exam needs its date first. */
+/** Chooses the priority of a document. */
 export function priorityMenu(zib: ZibObject): MenuEntry {
+  const present = zib.getDeckStatus();
+  return {
+    label: translate("Priority"),
+    description: deckPriorities().find(({ status }) => status === present)?.name,
+    options: priorityOptions(zib),
+  };
+}
+
+/** An exam needs its date first. */
+export function priorityOptions(zib: ZibObject): MenuEntry[] {
   const present = zib.getDeckStatus();
   const choose = (status: DeckStatus) => {
     if (status === DeckStatus.UpcomingExam) flashcardScreens().openExamSetup?.(zib);
     else if (status !== present) void changePriority(zib, status).catch(captureException);
   };
-  return {
-    label: translate("Priority"),
-    description: deckPriorities().find(({ status }) => status === present)?.name,
-    options: deckPriorities().map(({ description, icon, name, status }) => ({
-      label: name,
-      description,
-      artwork: icon,
-      isSelected: status === present,
-      action: () => choose(status),
-    })),
-  };
+  return deckPriorities().map(({ description, icon, name, status }) => ({
+    label: name,
+    description,
+    artwork: icon,
+    isSelected: status === present,
+    action: () => choose(status),
+  }));
 }

@@ -7,6 +7,7 @@ import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts"
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { useCardCounts } from "#client/queue/card_counts.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { DeckStatus } from "#client/records/deck_status.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -82,19 +83,22 @@ function References({ zibId }: { zibId: string }): ReactElement | null {
   );
 }
 
+/** The cards of a paused document do not count. It can be woken up here. */
 function CardFact({ zibId }: { zibId: string }): ReactElement | null {
   const zib = useZib(zibId);
   const counts = useCardCounts(zib);
+  const isPaused = useReactive(() => findZib(zibId)?.getDeckStatus() === DeckStatus.Paused, [zibId], "isPausedDeck");
   const { all, due } = counts;
-  if (!zib || all === 0) return null;
+  if (!zib || (all === 0 && !isPaused)) return null;
   const count = all === 1 ? translate("1 card") : translate("{{count, number}} cards", { count: all });
   const showPractices = async (anchor: HTMLElement) => {
     const { practiceMenu } = await import("#client/queue/practice_menu.ts");
-    showMenu(anchor, practiceMenu(zib, counts));
+    const { priorityOptions } = await import("#client/queue/deck_priority.ts");
+    showMenu(anchor, all === 0 ? priorityOptions(zib) : practiceMenu(zib, counts));
   };
   return (
     <Fact icon={LayersIcon} onClick={({ currentTarget }) => void showPractices(currentTarget)}>
-      {due > 0 ? translate("{{count}}, {{due, number}} due", { count, due }) : count}
+      {all === 0 ? translate("Paused") : due > 0 ? translate("{{count}}, {{due, number}} due", { count, due }) : count}
     </Fact>
   );
 }
