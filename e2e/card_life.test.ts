@@ -74,7 +74,9 @@ test("weeks later all are due in both windows, and a deck that is paused in one 
   await withNotes(first, ["sums"], (deck) => deck.setDeckStatus("Paused"));
   await expect.poll(countActive).toBe(0);
   await second.locator(".queue-card").waitFor({ state: "detached" });
-  await withNotes(first, ["sums"], (deck) => deck.setDeckStatus("Active"));
+  await open(first, "sums");
+  await first.getByRole("button", { name: "Paused" }).click();
+  await first.getByRole("menuitemradio", { name: "Currently Studying" }).click();
   await expect.poll(countActive).toBe(NUM_CARDS);
   await second.locator(".queue-card").waitFor();
   expect(application.pageErrors).toEqual([]);
