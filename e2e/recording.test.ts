@@ -63,6 +63,23 @@ test("a lecture is recorded beside its notes, and each note plays what was said 
   for (const { seconds, loudSeconds } of sounds) expect(loudSeconds / seconds).toBeGreaterThan(0.3);
 });
 
+test("the recorder stays when the notes of its recording are undone", async () => {
+  application = await Application.start(withMicrophone());
+  const page = await application.window();
+  await startRecording(page, "Photosynthesis");
+  const notes = page.locator("aside").getByText("Photosynthesis", { exact: true });
+  await notes.waitFor();
+  await expect
+    .poll(async () => {
+      await press(page, "Control+z");
+      return notes.count();
+    })
+    .toBe(0);
+  await recorderOf(page).getByRole("button", { name: "Highlight" }).waitFor();
+  await recorderOf(page).getByRole("button", { name: "Finish" }).click();
+  await page.getByRole("slider", { name: "Position" }).waitFor();
+});
+
 test.skipIf(!mayMount)("a full disk costs nothing of a recording once there is room again", async () => {
   disk = new SmallDisk(60);
   application = await Application.start({ ...withMicrophone(), dataFolder: disk.folder });

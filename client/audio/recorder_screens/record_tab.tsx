@@ -27,7 +27,12 @@ import { RecordingPanel, RecordingStatus } from "./recording_panel.tsx";
 /** The recorder beside the notes. */
 export function SideRecorder(): ReactElement {
   const document = useReactive(
-    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(recorderDocumentId.get() ?? ""),
+    () => {
+      const zibs = getZibCollection(CURRENT_KNOWLEDGE_BASE);
+      const notes = zibs.findOneAsyncReactive(recorderDocumentId.get() ?? "");
+      // Notes that are deleted, or undone, do not end their recording.
+      return notes ?? zibs.findOneAsyncReactive(LectureRecordingSession.getAudioRecordingDocumentId() ?? "");
+    },
     [],
     "SideRecorder",
   );
