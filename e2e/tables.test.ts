@@ -239,3 +239,16 @@ test("undo takes back on screen what a menu has changed about a column", async (
     await expect.poll(now).toEqual(before);
   }
 });
+
+test("the name of a table is typed at once after a click on it, and no cell is written over", async () => {
+  await writeDocument(page, "Named", "/t");
+  await page.getByText("Table", { exact: true }).first().waitFor();
+  await press(page, "Enter");
+  await expect.poll(async () => (await cells())[1]).toBe("*||");
+  await press(page, "emma", "Escape");
+  const title = page.locator(".outline-table-title");
+  await title.click();
+  await press(page, "novels", "Enter");
+  await expect.poll(() => title.textContent()).toBe("novels");
+  expect((await cells())[1]).toContain("emma");
+});

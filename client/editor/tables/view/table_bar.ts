@@ -1,6 +1,7 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { FilterIcon, PlusIcon, SidebarMoreIcon, SortIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import type { TableBlock } from "../table_block.ts";
@@ -27,18 +28,23 @@ export class TableBar {
     bar.append(this.title, this.rowActions, this.chips, this.filter, this.sort, this.add, this.more);
     this.add.ariaLabel = translate("New row");
     this.add.addEventListener("click", () => void block.edits.addRow(0));
-    this.title.addEventListener("click", async () => {
-      if (!block.readOnly) await (await import("../menus/names.ts")).renameTable(block);
+    // The next keys are meant for what opens, not for the cell where the user was.
+    const opens = (button: HTMLElement, open: () => Promise<void>) =>
+      button.addEventListener("click", () => void holdingKeys(open));
+    opens(this.title, async () => {
+      if (block.readOnly) return;
+      const { renameTable } = await import("../menus/names.ts");
+      void renameTable(block);
     });
-    this.sort.addEventListener("click", async () => {
+    opens(this.sort, async () => {
       const { showSortMenu } = await import("../menus/sorting.ts");
       showSortMenu(block, this.sort);
     });
-    this.more.addEventListener("click", async () => {
+    opens(this.more, async () => {
       const { showTableMenu } = await import("../menus/table_menu.ts");
       showTableMenu(block, this.more);
     });
-    this.filter.addEventListener("click", () => void this.openFilter());
+    opens(this.filter, () => this.openFilter());
     const rows = () => import("../menus/many_rows.ts");
     this.addRowAction(translate("Set a value"), async (button) => (await rows()).setValueOfRows(block, button));
     this.addRowAction(translate("Tag"), async (button) => (await rows()).tagRows(block, button));
