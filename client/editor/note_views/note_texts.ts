@@ -30,8 +30,9 @@ export function isConcealedZib(zib: ZibObject): boolean {
 /** What a note stands in, from the top down or from below `contextZibId`. */
 export function contextOf(zib: ZibObject, contextZibId?: string): ZibObject[] {
   const above = zib.getAncestorsAsyncReactive().slice(0, -1);
-  // Zibs that stand for a powerup only hold things together behind the scenes.
-  return above.slice(above.findIndex(({ _id }) => _id === contextZibId) + 1).filter((each) => !each.isPowerup());
+  // Zibs that stand for a powerup only hold things together behind the scenes, and a table has the name of the tag in it.
+  const isNamed = (each: ZibObject) => !each.isPowerup() && !each.isTableView();
+  return above.slice(above.findIndex(({ _id }) => _id === contextZibId) + 1).filter(isNamed);
 }
 
 /** The value behind its delimiter; nothing where there is none. */
