@@ -34,6 +34,14 @@ test("a course is made by hand, takes a file to its lecture, and has its page ag
   });
   const second = page.getByRole("listitem").filter({ hasText: "Membrane transport" }).first();
   await second.getByText("lec 2 pumps").waitFor();
+  // Nothing in the course has cards yet, so an exam is on its lectures.
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("menuitem", { name: "New exam" }).click();
+  await page.getByRole("button", { name: "Get Started" }).click();
+  await page.getByRole("button", { name: "Continue" }).click();
+  await page.getByText("Which lectures are on this exam?").waitFor();
+  await page.getByRole("checkbox", { name: "Membrane transport" }).waitFor();
+  await page.getByRole("dialog").getByRole("button", { name: "Close" }).click();
   await page.waitForTimeout(1500);
 
   await application.restart();

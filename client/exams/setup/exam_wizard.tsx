@@ -67,9 +67,11 @@ function firstAnswers(
   existing: ExamConfig | undefined,
 ): ExamAnswers {
   const answers = answersOf(existing, getToday());
-  if (addsExam) {
+  // Nobody could choose from documents where none has cards yet. A new course has its lectures, or only itself.
+  if (addsExam && (documents.length > 0 || lectures.length > 0 || deck.getExamDate())) {
+    const content = documents.length === 0 && lectures.length > 0 ? "lectures" : "multiple";
     const documentIds = documents.map(({ id }) => id);
-    return { ...answers, content: "multiple", documentIds, name: defaultExamName(deck, true) };
+    return { ...answers, content, documentIds, name: defaultExamName(deck, true) };
   }
   if (existing && sourceIds.length > 0) return { ...answers, documentIds: chosenIdsOf(sourceIds, lectures) };
   const isUnnamed = deck.isExplicitFolder() && !answers.name;
