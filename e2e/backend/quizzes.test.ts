@@ -83,6 +83,21 @@ test("a quiz from a text asks in the styles that were picked", async () => {
   await page.getByText("What follows from number 1? (comparison)").waitFor();
 });
 
+test("a hint that failed is no longer told of once the tutor has answered", async () => {
+  backend.disturb("learn_interactive_question_hint", { kind: "refuse", code: "invalid-params" });
+  await page.getByText("Study Mode").click();
+  await button("Hint").click();
+  const failure = page.getByText("AI could not answer.");
+  await failure.waitFor();
+  backend.calm();
+  backend.agent.says("Steam is a gas.");
+  await page.getByPlaceholder("Ask Zibby about this question").fill("What is steam?");
+  await page.keyboard.press("Enter");
+  await page.getByText("Steam is a gas.", { exact: true }).waitFor();
+  expect(await failure.count()).toBe(0);
+  await page.getByText("Test Mode").click();
+});
+
 /** The open document gets a study plan of one section. No other quiz has its title, by which its own is found on the disk. */
 async function planSection(): Promise<void> {
   await page.evaluate(async () => {

@@ -125,6 +125,7 @@ export class TutorConversation {
     const slide = this.lesson?.getCurrentSlide();
     const withContext = (screen: string) => [modelContext, screen].filter(Boolean).join("\n\n");
     this.silence();
+    this.notice.set(undefined);
     void recordUsage("InteractiveLearnTutorMessageSent");
     if (this.voice.getNonReactive()?.session.sendText(text, withContext(describeScreenStateForVoice(slide))))
       return true;
