@@ -120,6 +120,25 @@ test("undo and redo leave what another window has written meanwhile", async () =
   expect(state()).toEqual([["changed there"], { t: { t: true } }, [below]]);
 });
 
+test("undo leaves a drawing on which strokes were drawn since, with what was made for it", async () => {
+  const { createZib, getZibCollection, undoHistory, writeGuarantee } = await openModel(server);
+  const [drawn] = await Promise.all(
+    ["drawn", "empty"].map((_id) =>
+      writeGuarantee("create", async () => {
+        const drawing = await createZib("userA", { _id, key: [_id] });
+        await createZib("userA", { _id: `${_id}'s`, key: ["whiteboard"], parent: _id });
+        return drawing;
+      }),
+    ),
+  );
+  const stroke = { _id: "stroke", type: "squiggle" };
+  await drawn!.update({ "drawing_items.stroke": { i: stroke } } as never, { dontAddToUndoRedo: true });
+  for (let i = 0; i < 4; i++) await undoHistory.undo();
+  const left = getZibCollection("userA").findAllNonReactive();
+  expect(left.map(({ _id }) => _id).toSorted()).toEqual(["drawn", "drawn's"]);
+  expect(drawn!.drawing_items?.stroke?.i).toEqual(stroke);
+});
+
 /** The same numbers for the same seed. */
 function randomNumbers(seed: number) {
   let state = seed;

@@ -6,11 +6,12 @@ import type { ZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import type { RecordedWrite } from "./undo_history.ts";
 
-const { EMBEDDED_SEARCH_ID, KEY, PARENT, VALUE } = ZibFieldKeys;
+const { DRAWING, EMBEDDED_SEARCH_ID, KEY, PARENT, VALUE } = ZibFieldKeys;
 
 /**
  * The writes that can still be taken back. Other windows may have gone on with what the step has made: their words stay, and
- * so does a note in which they have written. `left` names how the step has left the notes, `wanted` how they are to be.
+ * so does a note in which they have written. So does one on which somebody has drawn since, here too: strokes have an undo of
+ * their own, and would be gone for good. `left` names how the step has left the notes, `wanted` how they are to be.
  */
 export async function withoutWorkOfOthers(
   writes: readonly RecordedWrite[],
@@ -30,11 +31,18 @@ export async function withoutWorkOfOthers(
   const isLost = (write: RecordedWrite) => !coming.has(write.id) && !findZib(write);
   // Their words would go with the line that took them in, which another window has removed.
   const joinedWithLost = new Set(ofNotes.filter(isLost).flatMap((write) => mergedIdsIn(write[wanted] ?? {})));
+  const isDrawnOn = (id: string | null | undefined) => {
+    const made = ofNotes.find((write) => write.id === id && !write[wanted]);
+    return made !== undefined && hasNewStrokes(leaving.get(made.id), made[left]);
+  };
   const staying = new Set<string>();
   for (const [id, zib] of leaving) {
     const stays =
       joinedWithLost.has(id) ||
       rewritten.has(id) ||
+      isDrawnOn(id) ||
+      // Such as what makes it a whiteboard.
+      isDrawnOn(zib?.parent) ||
       (zib?.hasChildren() && (await zib.childrenZibAsync()).some(isOthers));
     // What it stands in stays too.
     for (let above = stays ? zib : undefined; above; above = leaving.get(above.parent ?? "")) {
@@ -44,6 +52,11 @@ export async function withoutWorkOfOthers(
   }
   const isOurs = ({ id }: RecordedWrite) => !staying.has(id);
   return writes.filter(isOurs).map((write) => (rewritten.has(write.id) ? withoutText(write) : write));
+}
+
+function hasNewStrokes(zib: ZibObject | undefined, state: ChangeSet | undefined): boolean {
+  const known = (state?.[DRAWING] ?? {}) as object;
+  return Object.entries(zib?.[DRAWING] ?? {}).some(([id, entry]) => entry?.i && !(id in known));
 }
 
 function findRewritten(
