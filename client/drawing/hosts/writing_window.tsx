@@ -117,7 +117,7 @@ function WritingWindow({ overview, onClose }: { overview: DrawingCanvasControlle
           ))}
           {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is in it */}
           <label className="ml-3 flex items-center gap-2 zq-clr-content-secondary">
-            {translate("Move on by itself")}
+            <span className="whitespace-nowrap @max-md:hidden">{translate("Move on by itself")}</span>
             <Switch checked={advances} onChange={setAdvances} aria-label={translate("Move on by itself")} />
           </label>
           <span className="flex-1" />
