@@ -176,6 +176,16 @@ test("a stroke that is moved leaves its old place at once", async () => {
   await expect.poll(() => hasInkAt(page, 300)).toBe(true);
 });
 
+test("a page that became small with its window becomes large with it", async () => {
+  await openNewDrawing();
+  const widthOfPage = async () => (await page.locator(".drawing-page").first().boundingBox())!.width;
+  const before = await widthOfPage();
+  await page.setViewportSize({ width: 525, height: 600 });
+  await expect.poll(widthOfPage).toBeLessThan(before / 2);
+  await page.setViewportSize({ width: 1050, height: 780 });
+  await expect.poll(widthOfPage).toBe(before);
+});
+
 test("the hand that rests on the page neither draws on it nor moves it", async () => {
   await openNewDrawing();
   const session = await page.context().newCDPSession(page);

@@ -470,7 +470,8 @@ export class DrawingCanvasController implements PageCanvas {
   }
 
   private isFitted(): boolean {
-    return Math.abs(this.zoomModule.zoomLevel - this.fittingZoom()) < 0.001;
+    // In a narrow window it would be smaller than a canvas can get.
+    return Math.abs(this.zoomModule.zoomLevel - this.zoomModule.boundZoomLevel(this.fittingZoom())) < 0.001;
   }
 
   /** At which a page is seen in its whole width, and no larger than it is. */
