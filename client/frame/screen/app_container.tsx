@@ -8,7 +8,7 @@ import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { learning } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
 import { LeftSidebar } from "../sidebar/left_sidebar.tsx";
-import { collapseLeftSidebar, isLeftSidebarCollapsed } from "../sidebar/left_sidebar_collapse.ts";
+import { leftSidebarCollapse } from "../sidebar/left_sidebar_collapse.ts";
 import { closeRightSidebar, openedRightSidebarTab } from "../sidebar/right_sidebar_tabs.ts";
 import { RefusedWritesNotice } from "../trouble/refused_writes_notice.tsx";
 import { ErrorBoundary } from "./error_boundary.tsx";
@@ -53,7 +53,7 @@ function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactEl
       visit: router.current().context,
       inLearningSession: learning().isInLearningSession(),
       isRightOpen: openedRightSidebarTab() !== undefined,
-      isCollapsed: isLeftSidebarCollapsed(),
+      isCollapsed: leftSidebarCollapse().get(),
     }),
     [],
     "visit",
@@ -65,7 +65,7 @@ function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactEl
   const makesRoom = isRightOpen && !hidden.hideRightSidebar && !hasRoomForBoth;
   const isLeftShown = hasLeftSidebar && !isCollapsed && !makesRoom;
   const showLeftSidebar = () => {
-    collapseLeftSidebar(false);
+    leftSidebarCollapse().set(false);
     if (makesRoom) closeRightSidebar();
   };
   return (

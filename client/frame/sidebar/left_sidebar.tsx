@@ -15,7 +15,7 @@ import { moveBetweenRows } from "../screen/row_keys.ts";
 import { SyncDot } from "../sync_status/sync_dot.tsx";
 import { DocumentList } from "./document_list.tsx";
 import { KnowledgeBaseButton } from "./knowledge_base_button.tsx";
-import { collapseLeftSidebar } from "./left_sidebar_collapse.ts";
+import { leftSidebarCollapse } from "./left_sidebar_collapse.ts";
 import { ResizeHandle } from "./resize_handle.tsx";
 import { SidebarLinks } from "./sidebar_links.tsx";
 import { SidebarRow } from "./sidebar_row.tsx";
@@ -49,7 +49,7 @@ export function LeftSidebar(): ReactElement {
           icon={PanelLeftIcon}
           label={translate("Hide sidebar")}
           className="-me-2"
-          onClick={() => collapseLeftSidebar(true)}
+          onClick={() => leftSidebarCollapse().set(true)}
         />
       </div>
       <div className="flex flex-col gap-0.5 px-2">

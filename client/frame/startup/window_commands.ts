@@ -13,7 +13,7 @@ import { closePane, goToPane } from "../panes/pane_carets.ts";
 import type { Side } from "../panes/window_tree.ts";
 import { router } from "../routes/page_router.ts";
 import { areCustomStylesOn, hasCustomStyles, toggleCustomStyles } from "../screen/custom_css.ts";
-import { collapseLeftSidebar, isLeftSidebarCollapsed } from "../sidebar/left_sidebar_collapse.ts";
+import { leftSidebarCollapse } from "../sidebar/left_sidebar_collapse.ts";
 import { listedRightSidebarTabs } from "../sidebar/right_sidebar_tabs.ts";
 import { openNewTab, panes, tabs } from "../tabs/window_tabs.ts";
 
@@ -31,7 +31,7 @@ export const windowCommands: CommandActions = {
   allNotes: { run: () => router.go("Notes") },
   goBack: { run: () => router.back() },
   goForward: { run: () => router.forward() },
-  toggleSidebar: { run: () => collapseLeftSidebar(!isLeftSidebarCollapsed()) },
+  toggleSidebar: { run: () => toggle(leftSidebarCollapse()) },
   newTab: { run: openNewTab },
   closeTab: { run: () => tabs.currentId && tabs.closeTab(tabs.currentId) },
   reopenTab: { isOffered: () => tabs.hasClosedTabs, run: () => tabs.reopenClosed() },
@@ -117,7 +117,7 @@ function split(paneId: string, direction: "row" | "column"): void {
   if (pane) void goToPane(panes.open(pane, { paneId, inNewPane: true, direction }));
 }
 
-function toggle(flag: DeviceStoredValue<boolean>): void {
+function toggle(flag: Pick<DeviceStoredValue<boolean>, "get" | "set">): void {
   flag.set(!flag.get());
 }
 
