@@ -145,7 +145,12 @@ function QuestionDialog({
           className="mt-2"
           value={typed}
           onChange={setTyped}
-          onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && answer(true, typed)}
+          onKeyDown={(event) => {
+            if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+            // Else it would also press the button that has the focus once the question is gone.
+            event.preventDefault();
+            answer(true, typed);
+          }}
         />
       )}
     </Dialog>
