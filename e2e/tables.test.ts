@@ -172,6 +172,10 @@ test("options are chosen and made by typing, rows are sorted, and all of it is t
   await choose("Sort A to Z");
   const sorted = [expect.stringMatching("dune.*bad"), expect.stringMatching("emma.*good")];
   await expect.poll(async () => (await cells()).slice(1, 3)).toEqual(sorted);
+  await press(page, "Control+z");
+  await expect.poll(async () => (await cells()).slice(1, 3)).toEqual(sorted.toReversed());
+  await press(page, "Control+Shift+z");
+  await expect.poll(async () => (await cells()).slice(1, 3)).toEqual(sorted);
   const file = `${notesFolderIn(application.homeFolder)}/kessaro.db`;
   const sortedTables = "SELECT _id FROM quanta WHERE doc ->> '$.table_sort' IS NOT NULL";
   await expect.poll(() => storedColumn(file, sortedTables)).toHaveLength(1);

@@ -1,7 +1,11 @@
+import { orderRows } from "#client/model/tables/row_writing.ts";
+import { rowsOfTable } from "#client/model/tables/table_data.ts";
 import { setTableSort } from "#client/model/tables/table_edits.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { SortDirection } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { sortTableRowsBySlots } from "#client/search/portals/table_sorting.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
@@ -12,7 +16,17 @@ const { TABLE_SORT } = ZibFieldKeys;
 type Sort = Parameters<typeof setTableSort>[1];
 /** The rows move at once, also under the selection: it was asked for. */
 export async function sortTable(block: TableBlock, entries: Sort): Promise<void> {
-  await block.edits.write("tableSort", (table) => setTableSort(table, entries));
+  await block.edits.write("tableSort", async (table) => {
+    await setTableSort(table, entries);
+    if (entries.length === 0) return;
+    // With the places of the rows, undo brings back an order that was made by hand.
+    const rows = await getZibCollection(table.owner).findManyAsync(rowsOfTable(table));
+    await sortTableRowsBySlots(rows, entries, table.owner);
+    await orderRows(
+      table,
+      rows.map(({ _id }) => _id),
+    );
+  });
   await block.runQuery();
 }
 
