@@ -10,6 +10,9 @@ test.each([
   ["mon", "December 28th, 2026"],
   ["12 jan", "January 12th, 2027"],
   ["jan 12", "January 12th, 2027"],
+  ["next fri", "January 1st, 2027"],
+  ["in 3 days", "December 28th, 2026"],
+  ["12/31", "December 31st, 2026"],
 ])("“%s” finds %s first", (query, text) => {
   expect(find(query)[0]).toBe(text);
 });

@@ -1,6 +1,6 @@
 import dayjs from "dayjs";
 import advancedFormat from "dayjs/plugin/advancedFormat.js";
-import { translate } from "#client/runtime/translate.ts";
+import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 
 dayjs.extend(advancedFormat);
 
@@ -13,15 +13,26 @@ export interface DayHit {
 
 const MOST_HITS = 8;
 
-/** The days around today that fit what was typed, the nearest to come first: "tom", "fri", "12 jan". */
+/** The days around today that fit what was typed, the nearest to come first: "tom", "next fri", "in 3 days", "12 jan", "12/31". */
 export function findDays(query: string, today: Date, format: string): DayHit[] {
   const typed = query.toLowerCase().split(/[\s,.]+/);
   const hits: DayHit[] = [];
+  const formats = [
+    new Intl.DateTimeFormat(getInterfaceLocale()),
+    new Intl.RelativeTimeFormat(getInterfaceLocale()),
+  ] as const;
+  const whole = query.trim().toLowerCase();
+  // A number alone is a day of a month.
+  const isPhrase = whole !== "" && !/^\d+$/.test(whole);
   for (const distance of distances) {
     const day = dayjs(today).add(distance, "day");
     const hit = { date: day.toDate(), name: nameOfDay(distance, day), text: day.format(format) };
-    const words = `${hit.name} ${hit.text} ${day.format("D dddd MMMM YYYY")}`.toLowerCase().split(/[\s,.]+/);
-    if (typed.every((start) => words.some((word) => word.startsWith(start)))) hits.push(hit);
+    const phrases = isPhrase ? [formats[0].format(hit.date), formats[1].format(distance, "day")] : [];
+    // People mean either of the next two by it.
+    const next = distance > 0 && distance <= 14 ? "next" : "";
+    const words = `${hit.name} ${hit.text} ${day.format("D dddd MMMM YYYY")} ${next}`.toLowerCase().split(/[\s,.]+/);
+    const isMeant = phrases.some((phrase) => phrase.toLowerCase().startsWith(whole));
+    if (isMeant || typed.every((start) => words.some((word) => word.startsWith(start)))) hits.push(hit);
     if (hits.length === MOST_HITS) break;
   }
   return hits;
