@@ -4,7 +4,11 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useSearchAfterTyping } from "#client/ui/hooks/use_search_after_typing.ts";
 import { type ClassRecord, formatClassLabel, searchPublicClasses } from "./class_platform.ts";
 
-const noClasses: readonly ClassRecord[] = [];
+interface Found {
+  classes: readonly ClassRecord[];
+  hasFailed?: boolean;
+}
+const nothing: Found = { classes: [] };
 
 /** Most classes are there already: their name is enough to find them. */
 export function PublicClassSearch({
@@ -16,8 +20,12 @@ export function PublicClassSearch({
 }) {
   const [typed, setTyped] = useState(initialText);
   const words = typed.trim();
-  const search = () => searchPublicClasses(words).catch(() => []);
-  const [found] = useSearchAfterTyping(noClasses, words ? search : undefined, [words]);
+  const search = (): Promise<Found> =>
+    searchPublicClasses(words).then(
+      (classes) => ({ classes }),
+      () => ({ classes: [], hasFailed: true }),
+    );
+  const [{ classes, hasFailed }] = useSearchAfterTyping(nothing, words ? search : undefined, [words]);
   return (
     <div className="flex flex-col gap-1">
       <TextField
@@ -26,7 +34,8 @@ export function PublicClassSearch({
         onChange={setTyped}
         onFocus={({ target }) => target.select()}
       />
-      {found.map((each) => (
+      {hasFailed && <p className="text-ui zq-clr-content-danger">{translate("Search failed.")}</p>}
+      {classes.map((each) => (
         <button
           key={each._id}
           type="button"
