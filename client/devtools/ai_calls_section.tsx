@@ -2,11 +2,13 @@ import { type ReactElement, useEffect, useState } from "react";
 import { type AiCallDebugRecord, aiCallRecords } from "#client/ai_calls/calls/call_records.ts";
 import { aiCallStubs } from "#client/ai_calls/calls/call_stubs.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { hasRight } from "#client/settings/account/accounts.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { describeCall, formatAiCallsAsText } from "./ai_call_text.ts";
 import { openStubEditor } from "./call_stub_editor.tsx";
+import { pageInside } from "./needs.ts";
 
 /** What was asked of AI since the panel is open, with the answers. */
 export function AiCallsView(): ReactElement {
@@ -34,6 +36,11 @@ export function AiCallsView(): ReactElement {
           <Button size="small" className="mt-1" onClick={() => openStubEditor(record)}>
             Stub…
           </Button>
+          {hasRight("ADMIN_AI") && (
+            <Button size="small" className="ms-1 mt-1" onClick={() => void pageInside().openInAiConsole?.(record)}>
+              Open in console
+            </Button>
+          )}
           <pre className="mt-1 whitespace-pre-wrap text-xs [overflow-wrap:anywhere]">
             {formatAiCallsAsText([record])}
           </pre>

@@ -12,4 +12,6 @@ export const pageInside = service<{
   FlowPreview?: ComponentType<{ trackable: string; fallback: ReactElement | null; scale: number }>;
   /** The practice on screen. */
   QueueView?: ComponentType;
+  /** Opens the console for staff with what the call has sent. */
+  openInAiConsole?(call: { promptName: string; payload: Record<string, unknown> }): Promise<void>;
 }>("pageInside", { history: () => ({ back: [], current: "", forward: [] }), goBack() {}, goForward() {} });

@@ -1,5 +1,6 @@
 import dayjs from "dayjs";
 import { type ReactElement, useEffect, useRef, useState } from "react";
+import type { AiCallDebugRecord } from "#client/ai_calls/calls/call_records.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { readEventStream } from "#client/storage/backend/event_stream.ts";
@@ -9,6 +10,7 @@ import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { CloseIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
+import { adminPost } from "../requests.ts";
 import type { AdminScreenProps } from "../screens.ts";
 import { ConsoleSectionLabel, ModelConfigEditor, newModelConfig, PromptEditor } from "./console_prompt.tsx";
 import { type Baseline, ResultView } from "./console_results.tsx";
@@ -43,9 +45,20 @@ const emptyPrompt: ConsolePrompt = {
 };
 
 /** Opens the console with this prompt, to be changed and asked again. */
-export function openInAiConsole(prompt: Partial<ConsolePrompt>): void {
+function openInAiConsole(prompt: Partial<ConsolePrompt>): void {
   keepDraft({ prompt: { ...emptyPrompt, ...prompt }, configs: [newModelConfig()] });
   pages().open("Admin", {}, { panel: "aiConsole" });
+}
+
+/** The words that a call has sent, as the backend puts them together. */
+export async function openCallInAiConsole({ promptName, payload }: Pick<AiCallDebugRecord, "payload" | "promptName">) {
+  try {
+    const text = await adminPost("/ai/get_text_prompt", { promptName, payload });
+    const message = { role: "user", parts: [{ type: "text", text: String(text?.payload ?? "") }] } as const;
+    openInAiConsole({ systemPrompt: String(text?.prompt ?? ""), messages: [message] });
+  } catch (error) {
+    toast.error(messageOf(error));
+  }
 }
 
 function readDraft(): Draft {

@@ -18,7 +18,7 @@ import { parseIfJson } from "#libs/shared/http_request.ts";
 import { formatCount } from "../cells/percents.ts";
 import { AdminSectionButton } from "../cells/sections.tsx";
 import { adminPost } from "../requests.ts";
-import { openInAiConsole } from "./ai_console.tsx";
+import { openCallInAiConsole } from "./ai_console.tsx";
 import { toDollars } from "./ai_usage.ts";
 import { copyWithToast } from "./copying.tsx";
 import {
@@ -230,21 +230,12 @@ function PromptCallView({ call }: { call: DebuggedPromptCall }): ReactElement {
     ["Output Tokens:", extraInfo?.outputTokens === undefined ? "–" : formatCount(extraInfo.outputTokens)],
     ["Total Cost:", dollars(costOf(call))],
   ];
-  const openInConsole = async () => {
-    try {
-      const text = await adminPost("/ai/get_text_prompt", { promptName, payload });
-      const message = { role: "user", parts: [{ type: "text", text: String(text?.payload ?? "") }] } as const;
-      openInAiConsole({ systemPrompt: String(text?.prompt ?? ""), messages: [message] });
-    } catch (error) {
-      toast.error(messageOf(error));
-    }
-  };
   return (
     <EntryFrame title={promptName} isError={isError(call)}>
       <div className="flex items-center gap-1">
         <AiDebugPromptCopyMenu call={call} />
         <IconButton icon={TrashIcon} label="Delete from the AI cache" onClick={() => void deleteFromCache(call)} />
-        <Button size="small" onClick={() => void openInConsole()}>
+        <Button size="small" onClick={() => void openCallInAiConsole(call)}>
           Open in console
         </Button>
       </div>

@@ -24,6 +24,7 @@ export function provideDeveloperTools(): void {
       null,
     ),
     QueueView: lazyComponent(async () => (await import("#client/queue/debugging/queue_debugger.tsx")).QueueDebugger),
+    openInAiConsole: async (call) => (await import("#client/admin/ai/ai_console.tsx")).openCallInAiConsole(call),
     PluginsView: lazyComponent(async () => (await import("#client/plugins/host/plugins_view.tsx")).PluginsView),
   });
   registerRightSidebarTab({
