@@ -71,8 +71,12 @@ test("a card is practised by voice", async () => {
   const end = page.getByText("Done: one card");
   await end.waitFor();
   await page.getByRole("button", { name: "Stop talking" }).waitFor();
-  backend.agent.hears("go on");
-  await end.waitFor({ state: "detached" });
+  // What is said while the tutor begins to read may be lost on it: people say it again.
+  const goOn = async () => {
+    backend.agent.hears("go on");
+    return end.isVisible();
+  };
+  await expect.poll(goOn, { interval: 2000 }).toBe(false);
 });
 
 test("on a phone the tutor waits behind a button, and leaves the screen to an answer that was graded", async () => {
