@@ -2,6 +2,7 @@ import {
   type KeyboardEvent,
   type ReactElement,
   type ReactNode,
+  type RefObject,
   useEffect,
   useLayoutEffect,
   useRef,
@@ -34,6 +35,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PlayFilledIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { BottomSheet } from "#client/ui/sheets/bottom_sheet.tsx";
 import { Env } from "#libs/shared/env.ts";
+import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import {
   LessonPhoneAskButton,
   TutorConversationView,
@@ -45,6 +47,8 @@ import { END_OF_ANSWER_MS } from "./spoken_answer_countdown.ts";
 
 /** Between two cards there is none for a moment. */
 const KEEPS_CARD_MS = 500;
+const KEEPS_ROOM_MS = 1500;
+const HEIGHTS_KEY = "queueTutorFooterContentHeights";
 
 /** Below the card, or what stands in its place: a tutor that takes answers and questions, written or spoken. */
 export function QueueTutor(): ReactElement | null {
@@ -62,10 +66,50 @@ export function QueueTutor(): ReactElement | null {
       setQueueTutorVisible(false);
     };
   }, []);
-  if (!isShown) return null;
+  const isAwaited = useIsAwaited(isShown);
+  if (!isShown) return isAwaited ? <FooterPlaceholder isCollapsed={isCollapsed} /> : null;
   if (isCollapsed) return <SmallTutor card={card} />;
   if (slide) return <QueueSlideTutor key={slide.id} slide={slide} />;
   return card ? <QueueCardTutor key={JSON.stringify([card.cardId, card.question])} card={card} /> : null;
+}
+
+/** Before the first card is there. One that no tutor goes with leaves its room to the card. */
+function useIsAwaited(isShown: boolean): boolean {
+  const [isAwaited, setAwaited] = useState(!Env.mobile.mode.isPhone);
+  useEffect(() => {
+    if (isShown) return setAwaited(false);
+    const timer = setTimeout(() => setAwaited(false), KEEPS_ROOM_MS);
+    return () => clearTimeout(timer);
+  }, [isShown]);
+  return isAwaited;
+}
+
+type FooterHeights = { collapsed?: number; expanded?: number };
+
+function rememberedHeights(): FooterHeights {
+  try {
+    return (JSON.parse(readLocalStorage(HEIGHTS_KEY) ?? "{}") as FooterHeights | null) ?? {};
+  } catch {
+    return {};
+  }
+}
+
+/** The card doesn't jump when the tutor comes. */
+function FooterPlaceholder({ isCollapsed }: { isCollapsed: boolean }): ReactElement {
+  const { collapsed, expanded } = rememberedHeights();
+  return <div aria-hidden className="shrink-0" style={{ height: (isCollapsed ? collapsed : expanded) ?? 0 }} />;
+}
+
+/** Of the element that gets the ref. What a conversation adds is not counted: it is as high as it was at first. */
+function useRememberedHeight(state: keyof FooterHeights): RefObject<HTMLDivElement | null> {
+  const footer = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const height = footer.current?.offsetHeight;
+    const heights = rememberedHeights();
+    if (!height || heights[state] === height) return;
+    localStorageIfAny()?.setItem(HEIGHTS_KEY, JSON.stringify({ ...heights, [state]: height }));
+  }, [state]);
+  return footer;
 }
 
 function useWhatToShow(): { card?: PublishedCard; slide?: QueueTutorSlide } {
@@ -84,8 +128,9 @@ function useWhatToShow(): { card?: PublishedCard; slide?: QueueTutorSlide } {
 function SmallTutor({ card }: { card?: PublishedCard }): ReactElement {
   // What is read has a control of its own.
   const canPlay = useReactive(() => !!card?.readAloud && !FastSession.isReadingAloud.get(), [card], "queueTutorPlay");
+  const footer = useRememberedHeight("collapsed");
   return (
-    <div className="flex shrink-0 justify-center px-6 pb-3">
+    <div ref={footer} className="flex shrink-0 justify-center px-6 pb-3">
       <div className="flex items-center rounded-full border px-1 py-0.5 zq-clr-background-elevated">
         <Button
           kind="quiet"
@@ -144,6 +189,7 @@ interface TutorBarProps extends Pick<TutorConversationViewProps, "placeholder" |
 function TutorBar({ tutor, isRevealed = false, ...view }: TutorBarProps): ReactElement {
   const isVoiceOn = useReactive(isQueueTutorVoiceOn, [], "queueTutorVoiceOn");
   const field = useRef<HTMLTextAreaElement>(null);
+  const footer = useRememberedHeight("expanded");
   useEffect(() => () => tutor.dispose(), [tutor]);
   useEffect(() => {
     if (isVoiceOn) void tutor.startVoice();
@@ -168,7 +214,7 @@ function TutorBar({ tutor, isRevealed = false, ...view }: TutorBarProps): ReactE
     );
   }
   return (
-    <div className="mx-auto w-full max-w-[1152px] shrink-0 px-6 pb-3">
+    <div ref={footer} className="mx-auto w-full max-w-[1152px] shrink-0 px-6 pb-3">
       <TutorConversationView
         {...shared}
         onCollapse={() => {
