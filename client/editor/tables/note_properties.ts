@@ -31,6 +31,8 @@ export class NoteProperties implements OutlineAddition {
   private readonly shown = new Map<HTMLElement, ShownValues>();
   /** Notes whose values are in memory, or on their way there. */
   private readonly read = new Set<string>();
+  /** Options and days that values name. Some may have been deleted: each is looked for once. */
+  private readonly lookedFor = new Set<string>();
   private readonly stopListening: () => void;
 
   constructor(private readonly outline: OutlineOnScreen) {
@@ -67,7 +69,7 @@ export class NoteProperties implements OutlineAddition {
       if (this.shown.has(row)) this.hide(row);
       return;
     }
-    if (isChosen) void this.readValues(zib, [zib]);
+    void this.readNamed(values);
     const state = JSON.stringify(values.map((value) => this.stateOf(value)));
     if (this.shown.get(row)?.state === state) return;
     this.hide(row);
@@ -97,16 +99,18 @@ export class NoteProperties implements OutlineAddition {
     const tags = await zib.allTypeAncestorZibAsync();
     const slots = (await Promise.all(tags.map((tag) => tag.slotsOfThisTagAsync()))).flat();
     if (!slots.some((slot) => placeOfProperty(slot) === FieldLocation.RIGHT)) return;
-    await this.readValues(zib, (await zib.childrenZibAsync()).filter(standsBeside));
+    await zib.childrenZibAsync();
+    this.update();
   }
 
-  /** The options and days that the values name. */
-  private async readValues(zib: ZibObject, values: readonly ZibObject[]): Promise<void> {
+  private async readNamed(values: readonly ZibObject[]): Promise<void> {
+    const { controller } = this.outline;
     const ids = values.flatMap(({ value }) => getZibIdsFromRichText(value));
-    const missing = ids.filter((id) => !findZib(this.outline.controller, id));
-    if (missing.length > 0) await getZibCollection(zib.owner).findManyAsync(missing);
-    else if (values[0] === zib) return;
-    for (const node of this.outline.controller.tree.nodesOf(zib._id)) this.show(node);
+    const missing = ids.filter((id) => !this.lookedFor.has(id) && !findZib(controller, id));
+    if (missing.length === 0) return;
+    for (const id of missing) this.lookedFor.add(id);
+    await getZibCollection(controller.notes.knowledgeBaseId).findManyAsync(missing);
+    this.update();
   }
 
   private stateOf(property: ZibObject): unknown[] {
