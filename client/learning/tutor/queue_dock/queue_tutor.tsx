@@ -22,7 +22,9 @@ import {
   setQueueTutorVoiceOn,
 } from "#client/ai/queue_tutor/queue_tutor.ts";
 import { TutorMicrophoneWaveform } from "#client/ai_agent/views/voice_bar.tsx";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -35,7 +37,6 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PlayFilledIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { BottomSheet } from "#client/ui/sheets/bottom_sheet.tsx";
 import { Env } from "#libs/shared/env.ts";
-import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import {
   LessonPhoneAskButton,
   TutorConversationView,
@@ -48,7 +49,8 @@ import { END_OF_ANSWER_MS } from "./spoken_answer_countdown.ts";
 /** Between two cards there is none for a moment. */
 const KEEPS_CARD_MS = 500;
 const KEEPS_ROOM_MS = 1500;
-const HEIGHTS_KEY = "queueTutorFooterContentHeights";
+type FooterHeights = { collapsed?: number; expanded?: number };
+const footerHeights = new DeviceStoredValue<FooterHeights>({ key: "queueTutorFooterContentHeights", defaultValue: {} });
 
 /** Below the card, or what stands in its place: a tutor that takes answers and questions, written or spoken. */
 export function QueueTutor(): ReactElement | null {
@@ -84,19 +86,9 @@ function useIsAwaited(isShown: boolean): boolean {
   return isAwaited;
 }
 
-type FooterHeights = { collapsed?: number; expanded?: number };
-
-function rememberedHeights(): FooterHeights {
-  try {
-    return (JSON.parse(readLocalStorage(HEIGHTS_KEY) ?? "{}") as FooterHeights | null) ?? {};
-  } catch {
-    return {};
-  }
-}
-
 /** The card doesn't jump when the tutor comes. */
 function FooterPlaceholder({ isCollapsed }: { isCollapsed: boolean }): ReactElement {
-  const { collapsed, expanded } = rememberedHeights();
+  const { collapsed, expanded } = footerHeights.useValue();
   return <div aria-hidden className="shrink-0" style={{ height: (isCollapsed ? collapsed : expanded) ?? 0 }} />;
 }
 
@@ -105,9 +97,8 @@ function useRememberedHeight(state: keyof FooterHeights): RefObject<HTMLDivEleme
   const footer = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const height = footer.current?.offsetHeight;
-    const heights = rememberedHeights();
-    if (!height || heights[state] === height) return;
-    localStorageIfAny()?.setItem(HEIGHTS_KEY, JSON.stringify({ ...heights, [state]: height }));
+    const heights = Tracker.nonreactive(() => footerHeights.get());
+    if (height && heights[state] !== height) footerHeights.set({ ...heights, [state]: height });
   }, [state]);
   return footer;
 }
