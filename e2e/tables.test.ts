@@ -30,6 +30,14 @@ async function choose(...path: string[]): Promise<void> {
   for (const label of path) await page.locator("[role^=menuitem]").getByText(label, { exact: true }).click();
 }
 
+/** In a document of its own, with the user in its first cell. */
+async function beginTable(title: string): Promise<void> {
+  await writeDocument(page, title, "/t");
+  await page.getByText("Table", { exact: true }).first().waitFor();
+  await press(page, "Enter");
+  await expect.poll(async () => (await cells())[1]).toBe("*||");
+}
+
 test("a grid is typed into like a spreadsheet, and undo leads back to where each step was made", async () => {
   await writeDocument(page, "Grid", "/grid");
   await page.getByText("Simple Table").waitFor();
@@ -66,10 +74,7 @@ test("arrow keys lead through a table into the lines around it", async () => {
 });
 
 test("the lines of a cell are written in like any others, and a search leads to each of them", async () => {
-  await writeDocument(page, "Lists", "/t");
-  await page.getByText("Table", { exact: true }).first().waitFor();
-  await press(page, "Enter");
-  await expect.poll(async () => (await cells())[1]).toBe("*||");
+  await beginTable("Lists");
   await press(page, "emma", "Tab", "one", "Escape", "F2", "/ctl");
   await page.getByText("Turn Cell Into List").waitFor();
   await press(page, "Enter", "two", "Enter", "three", "Tab", "Escape");
@@ -88,10 +93,7 @@ test("the lines of a cell are written in like any others, and a search leads to 
 });
 
 test("a row that is made under a filter stays while it is written, and without the filter all rows are in order", async () => {
-  await writeDocument(page, "Shelf", "/t");
-  await page.getByText("Table", { exact: true }).first().waitFor();
-  await press(page, "Enter");
-  await expect.poll(async () => (await cells())[1]).toBe("*||");
+  await beginTable("Shelf");
   // A new table has three rows.
   await press(page, "emma", "Enter", "dune", "Enter", "ulysses", "Enter", "ivanhoe", "Escape");
   const filter = page.locator(".outline-table-bar button[aria-label=Filter]");
@@ -147,19 +149,13 @@ test("cells from a spreadsheet become a table, and a copy of that a table of its
 });
 
 test("a table gets columns for what is pasted beyond its last one", async () => {
-  await writeDocument(page, "Narrow", "/t");
-  await page.getByText("Table", { exact: true }).first().waitFor();
-  await press(page, "Enter");
-  await expect.poll(async () => (await cells())[1]).toBe("*||");
+  await beginTable("Narrow");
   await paste(page, { "text/plain": "a\tb\tc\td" });
   await shown("Name|Column 1|Column 2|Untitled", "a|b|c|d*", "|||", "|||");
 });
 
 test("options are chosen and made by typing, rows are sorted, and all of it is there after a crash", async () => {
-  await writeDocument(page, "Books", "/t");
-  await page.getByText("Table", { exact: true }).first().waitFor();
-  await press(page, "Enter");
-  await expect.poll(async () => (await cells())[1]).toBe("*||");
+  await beginTable("Books");
   await press(page, "emma", "Enter", "dune", "Enter");
   await page.getByText("Column 1").click();
   await choose("Type", "Single select");
@@ -186,10 +182,7 @@ test("options are chosen and made by typing, rows are sorted, and all of it is t
 });
 
 test("values are chosen where their note stands, and stand there as their column says", async () => {
-  await writeDocument(page, "Novels", "/t");
-  await page.getByText("Table", { exact: true }).first().waitFor();
-  await press(page, "Enter");
-  await expect.poll(async () => (await cells())[1]).toBe("*||");
+  await beginTable("Novels");
   await press(page, "middlemarch", "Escape");
   const chooseForColumn = async (column: number, ...path: string[]) => {
     await page.locator(".outline-table-header-cell").nth(column).click({ button: "right" });
@@ -227,10 +220,7 @@ test("values are chosen where their note stands, and stand there as their column
 });
 
 test("undo takes back on screen what a menu has changed about a column", async () => {
-  await writeDocument(page, "Undone", "/t");
-  await page.getByText("Table", { exact: true }).first().waitFor();
-  await press(page, "Enter");
-  await expect.poll(async () => (await cells())[1]).toBe("*||");
+  await beginTable("Undone");
   const heads = () => page.locator(".outline-table-header-cell").allTextContents();
   await press(page, "emma", "Tab", "good", "Escape");
   for (const path of [["Move right"], ["Type", "Checkbox"]]) {
@@ -245,10 +235,7 @@ test("undo takes back on screen what a menu has changed about a column", async (
 });
 
 test("the name of a table is typed at once after a click on it, and no cell is written over", async () => {
-  await writeDocument(page, "Named", "/t");
-  await page.getByText("Table", { exact: true }).first().waitFor();
-  await press(page, "Enter");
-  await expect.poll(async () => (await cells())[1]).toBe("*||");
+  await beginTable("Named");
   await press(page, "emma", "Escape");
   const title = page.locator(".outline-table-title");
   await title.click();
