@@ -251,28 +251,22 @@ export function ModelConfigEditor({ config, onChange, onRemove }: ModelConfigEdi
         onChange={(chosen) => onChange({ ...config, model: chosen })}
         className="w-52"
       />
-      <div className="flex items-center gap-2">
-        <span className="zq-clr-content-secondary">Temperature</span>
-        <CommitNumberInput
-          label="Temperature"
-          value={temperature}
-          min={0}
-          max={2}
-          step={0.1}
-          onChange={(changed) => onChange({ ...config, temperature: changed })}
-        />
-      </div>
-      <div className="flex items-center gap-2">
-        <span className="zq-clr-content-secondary">Tokens at most</span>
-        <CommitNumberInput
-          label="Tokens at most"
-          value={maxOutputTokens}
-          min={1}
-          max={64_000}
-          step={100}
-          onChange={(changed) => onChange({ ...config, maxOutputTokens: changed })}
-        />
-      </div>
+      <CommitNumberInput
+        label="Temperature"
+        value={temperature}
+        min={0}
+        max={2}
+        step={0.1}
+        onChange={(changed) => onChange({ ...config, temperature: changed })}
+      />
+      <CommitNumberInput
+        label="Tokens at most"
+        value={maxOutputTokens}
+        min={1}
+        max={64_000}
+        step={100}
+        onChange={(changed) => onChange({ ...config, maxOutputTokens: changed })}
+      />
       {onRemove && <IconButton icon={CloseIcon} label="Remove model" size="small" onClick={onRemove} />}
     </div>
   );
@@ -297,15 +291,19 @@ function CommitNumberInput({ label, value, onChange, ...rest }: CommitNumberInpu
     setTyped(undefined);
   };
   return (
-    <input
-      {...rest}
-      type="number"
-      aria-label={label}
-      value={typed ?? String(value)}
-      onChange={({ target }) => setTyped(target.value)}
-      onBlur={commit}
-      onKeyDown={(event) => event.key === "Enter" && commit()}
-      className="h-[30px] w-20 rounded-sm border zq-clr-border-strong zq-clr-background-primary px-2 text-end text-ui tabular-nums"
-    />
+    // Its name stays beside it when the row has no room.
+    <div className="flex items-center gap-2">
+      <span className="zq-clr-content-secondary">{label}</span>
+      <input
+        {...rest}
+        type="number"
+        aria-label={label}
+        value={typed ?? String(value)}
+        onChange={({ target }) => setTyped(target.value)}
+        onBlur={commit}
+        onKeyDown={(event) => event.key === "Enter" && commit()}
+        className="h-[30px] w-20 rounded-sm border zq-clr-border-strong zq-clr-background-primary px-2 text-end text-ui tabular-nums"
+      />
+    </div>
   );
 }
