@@ -110,19 +110,12 @@ function Bullet({
       <FeynmanBulletMark bullet={bullet} delayMs={Math.min(place, MOST_DELAYS) * POP_DELAY_MS} />
       <div className="min-w-0 flex-1">
         {hasMore ? (
-          <>
-            <button
-              type="button"
-              aria-expanded={isOpen}
-              className={`block w-full text-start ${isOpen ? "sr-only" : ""}`}
-              onClick={() => setOpened(!isOpen)}
-            >
-              {bullet.text}
-            </button>
-            <Folding isOpen={isOpen}>
-              <FeynmanBulletExplanation bullet={bullet} source={source} />
-            </Folding>
-          </>
+          <FeynmanBulletExplanation
+            bullet={bullet}
+            source={source}
+            isOpen={isOpen}
+            onToggle={() => setOpened(!isOpen)}
+          />
         ) : (
           bullet.text
         )}
@@ -186,39 +179,42 @@ function FeynmanBulletMark({
   );
 }
 
-/** What was said, and where it differs, what the source says. */
-function FeynmanBulletExplanation({ bullet, source }: { bullet: OutlineBullet; source: LessonSource }): ReactElement {
+/** What was said. A press on it shows where it differs, and what the source says. */
+function FeynmanBulletExplanation({
+  bullet,
+  source,
+  isOpen,
+  onToggle,
+}: {
+  bullet: OutlineBullet;
+  source: LessonSource;
+  isOpen: boolean;
+  onToggle(): void;
+}): ReactElement {
   const { text, fix, explanation, page, wrongParts, rightParts } = bullet;
   const said = splitHighlightRuns(text, wrongParts);
   const meant = splitHighlightRuns(fix ?? "", rightParts);
   const hasMarks = [...said, ...meant].some(({ isMarked }) => isMarked);
   const chip = page !== undefined && <FeynmanPageChip page={page} source={source} words={fix ?? explanation} />;
-  if (!hasMarks) {
-    return (
-      <div>
-        <p>{text}</p>
-        {fix && <p className="zq-clr-content-secondary">{fix}</p>}
-        {explanation && <p className="text-ui zq-clr-content-secondary">{explanation}</p>}
-        {chip}
-      </div>
-    );
-  }
   return (
-    <div>
-      <p className="text-sm zq-clr-content-tertiary">{translate("You said")}</p>
-      <p>
-        <Runs runs={said} colour="bg-(--danger-soft)" />
-      </p>
-      {fix && (
-        <>
-          <p className="mt-1 text-sm zq-clr-content-tertiary">{translate("The lecture")}</p>
-          <p>
-            <Runs runs={meant} colour="bg-(--success-soft)" /> {chip}
+    <>
+      <Folding isOpen={isOpen && hasMarks}>
+        <p className="text-sm zq-clr-content-tertiary">{translate("You said")}</p>
+      </Folding>
+      <button type="button" aria-expanded={isOpen} className="block w-full text-start" onClick={onToggle}>
+        {isOpen ? <Runs runs={said} colour="bg-(--danger-soft)" /> : text}
+      </button>
+      <Folding isOpen={isOpen}>
+        {fix && hasMarks && <p className="mt-1 text-sm zq-clr-content-tertiary">{translate("The lecture")}</p>}
+        {fix && (
+          <p className={hasMarks ? "" : "zq-clr-content-secondary"}>
+            <Runs runs={meant} colour="bg-(--success-soft)" /> {hasMarks && chip}
           </p>
-        </>
-      )}
-      {explanation && <p className="text-ui zq-clr-content-secondary">{explanation}</p>}
-    </div>
+        )}
+        {explanation && <p className="text-ui zq-clr-content-secondary">{explanation}</p>}
+        {!hasMarks && chip}
+      </Folding>
+    </>
   );
 }
 
