@@ -9,6 +9,7 @@ import { isTaughtBySkipped } from "../player/coverage.ts";
 import { getLessonSlideVisualStatus } from "../player/lesson_flow.ts";
 import { useActivity, useCompletion, useLessonInPlay, usePlayer, useTakeNext } from "../player/lesson_in_play.tsx";
 import { lessonPreferences } from "../player/lesson_settings.ts";
+import { RepeatBackIntroSlide } from "../repeat_back/intro_slide.tsx";
 import { KnowledgeCards } from "../repeat_back/knowledge_cards.tsx";
 import { emptyOutline, type FeynmanOutline } from "../repeat_back/outline.ts";
 import { FeynmanOutlineWorkspace } from "../repeat_back/workspace.tsx";
@@ -17,7 +18,7 @@ import { InlineCardContent } from "./card_content.tsx";
 import { LessonCardTestView, useLessonCardTest } from "./card_test.tsx";
 import { PdfCoverageRecapSlide } from "./coverage_recap.tsx";
 import { ConfusionAnswer, hasExercise, SlideExercise } from "./exercises.tsx";
-import { LessonCardReviewIntro, LessonExplainer } from "./explainer.tsx";
+import { LessonCardReviewIntro } from "./explainer.tsx";
 import { LessonEnd } from "./lesson_end.tsx";
 import { LessonText } from "./lesson_text.tsx";
 import { FigureReview, ImageOcclusion } from "./occlusion.tsx";
@@ -56,7 +57,7 @@ export function LessonSlideView({ slide, isActive }: SlideProps): ReactElement {
       {status === "writing" ? (
         <WritingPlaceholder label={translate("Writing this page…")} stage="slides" />
       ) : slide.kind === "repeat-back-intro" ? (
-        <LessonExplainer title={slide.title} markdown={slide.markdown} pose="your-turn" />
+        <RepeatBackIntroSlide title={slide.title} markdown={slide.markdown} />
       ) : (
         <>
           <LessonText className="text-base" isGrowing={slide.isStreaming}>
