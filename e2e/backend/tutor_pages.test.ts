@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
+import { reload } from "../reload.ts";
 import { dropPdf, writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
@@ -59,7 +60,9 @@ test("in a study session the tutor goes along, and writes down only what one sav
   expect(application.pageErrors).toEqual([]);
 });
 
-test("a section is explained in one's own words, and what one skips is not asked for", async () => {
+test("a section is explained in one's own words: the tutor says what it asks, and not what one skips", async () => {
+  await page.evaluate(() => localStorage.setItem("tutorSpeaksReplies", "true"));
+  await reload(page);
   await dropPdf(page, "Nucleus.pdf", await writtenPdf(["The nucleus holds the DNA."]));
   await page.getByRole("button", { name: "Learn This" }).click();
   await page.getByRole("button", { name: "It is new to me" }).click();
@@ -72,6 +75,8 @@ test("a section is explained in one's own words, and what one skips is not asked
   await page.getByRole("button", { name: "Check it" }).click();
   const tutorLine = page.locator('[data-test="Interactive Learn Tutor Line"]');
   await tutorLine.getByText("What does it hold?").waitFor();
+  const spoken = () => backend.calls("/ai/text_to_speech_stream").map(({ body }) => body.text);
+  await expect.poll(spoken).toContain("What does it hold?");
   await page.getByRole("button", { name: "Skip" }).last().click();
   await tutorLine.getByText("That is all I wanted to hear.").waitFor();
   await page.getByRole("button", { name: "Next", exact: true }).click();

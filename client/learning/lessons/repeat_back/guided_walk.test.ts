@@ -21,7 +21,7 @@ function begin(before: FeynmanOutline) {
   const answers: ((reply: string) => void)[] = [];
   const tutor = {
     ask: vi.fn(() => new Promise<string>((resolve) => answers.push(resolve))),
-    stopSpeaking: vi.fn(),
+    ...{ sayLine: vi.fn(), stopSpeaking: vi.fn() },
     hasJustSaid: vi.fn(() => true),
     dispose: vi.fn(),
   };
@@ -95,9 +95,10 @@ test("What the student skips is not asked for, until they take that back", () =>
   expect(outline().nodes[0]).toMatchObject({ id: "b1", hidden: false });
 });
 
-test("The tutor's own voice is no explanation, but the word for going on is always heard", () => {
+test("The tutor's own voice is no explanation and doesn't go on by itself, but the student's word for it is always heard", () => {
   const { walk } = begin(said);
-  expect([walk.isEcho("The middle of a cell."), walk.isEcho("Continue")]).toEqual([true, false]);
+  const heard = ["The middle of a cell.", "say continue to go on", "Continue"];
+  expect(heard.map((words) => walk.isEcho(words))).toEqual([true, true, false]);
 });
 
 test("A question that nobody could answer says so, whatever was answered before", async () => {

@@ -32,6 +32,8 @@ const BUDGET = 4000;
 export interface SectionTutor {
   /** Resolves to what it said. */
   ask(question: string, context: string): Promise<string>;
+  /** Aloud, where the student wants to hear the tutor. */
+  sayLine(line: string): void;
   stopSpeaking(): void;
   /** Whether it has said these words aloud a moment ago. */
   hasJustSaid(words: string): boolean;
@@ -118,14 +120,26 @@ export class GuidedWalk {
     if (plan && !signal.aborted) change((outline) => withPlan(outline, plan));
   }
 
-  /** Whether a microphone has only heard the tutor. The word for going on stands in its answers too. */
+  /** Says what Zibby's line is by now. */
+  sayLine(): void {
+    this.parts.tutor?.sayLine(this.state.getNonReactive().line);
+  }
+
+  /** Whether a microphone has only heard the tutor. It says "go on" too, but a student who says no more than that is meant. */
   isEcho(heard: string): boolean {
-    return routeFeynmanUtterance(heard) !== "goOn" && this.parts.tutor?.hasJustSaid(heard) === true;
+    const isCommand = routeFeynmanUtterance(heard) === "goOn" && heard.trim().split(/\s+/).length <= 2;
+    return !isCommand && this.parts.tutor?.hasJustSaid(heard) === true;
+  }
+
+  /** Whatever the tutor was asked or said before is over. */
+  private beginTurn(): number {
+    this.parts.tutor?.stopSpeaking();
+    return ++this.turn;
   }
 
   /** Takes what the student has said: a part of the explanation, a question, or that they want to go on. */
   async say(text: string): Promise<void> {
-    const turn = ++this.turn;
+    const turn = this.beginTurn();
     const { step } = this.state.getNonReactive();
     if (step === undefined) return this.explain(text);
     const route = routeFeynmanUtterance(text);
@@ -155,7 +169,7 @@ export class GuidedWalk {
   askQuestion(id: string): void {
     const question = this.parts.read().nodes.find((node) => node.id === id);
     if (!question) return;
-    this.turn++;
+    this.beginTurn();
     this.passed.delete(id);
     this.update({ step: id, line: this.lineFor(question), answer: undefined });
   }
@@ -208,7 +222,7 @@ export class GuidedWalk {
     const open = this.openQuestions().filter(({ id }) => !this.passed.has(id));
     const { step: before } = this.state.getNonReactive();
     const question = open.find(({ id }) => id === before) ?? open[0];
-    this.turn++;
+    this.beginTurn();
     this.update({
       step: question?.id ?? "next",
       line: question
@@ -284,8 +298,7 @@ export class GuidedWalk {
     ];
     try {
       const reply = await this.counted(() => tutor.ask(question, context.join("\n\n")));
-      if (this.turn !== turn) tutor.stopSpeaking();
-      else if (reply.trim() && !isSilenceReport(reply)) this.update({ answer: reply });
+      if (this.turn === turn && reply.trim() && !isSilenceReport(reply)) this.update({ answer: reply });
     } catch (error) {
       failures().report(error, "Feynman tutor question failed");
       const line = translate("I could not answer that just now. Ask again, or say “continue”.");

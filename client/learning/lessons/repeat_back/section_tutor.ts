@@ -2,19 +2,23 @@ import { captureAIAgentContextSnapshot } from "#client/ai_agent/contexts/page_co
 import { isSpokenTextMatch } from "#client/ai_agent/voice/spoken_match.ts";
 import { voiceOutputEnabled } from "#client/ai_agent/voice/tutor_voice.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { TutorConversation } from "../../tutor/conversation/tutor_conversation.ts";
 import type { SectionTutor } from "./guided_walk.ts";
 
-/** Its voice goes on for a while after the answer is written. */
+/** Its voice goes on for a while after the answer is written, and what a microphone has heard comes late. */
 const SPEECH_MS = 5000;
 const WORD_MS = 400;
 
-/** For questions on the way. Its answers stand where they were asked, and are spoken where somebody wants that. */
+/** For questions on the way. Its answers stand where they were asked. They are spoken where somebody wants that, and so are its lines. */
 export class AgentSectionTutor implements SectionTutor {
   private readonly conversation: TutorConversation;
   private firstEvent = 0;
-  private speaksUntil = 0;
+  private answersUntil = 0;
+  private line = { text: "", until: 0 };
+  private asking: Promise<unknown> = Promise.resolve();
+  private stops = 0;
 
   constructor(lessonKey: string) {
     this.conversation = new TutorConversation({
@@ -24,16 +28,33 @@ export class AgentSectionTutor implements SectionTutor {
     });
   }
 
-  async ask(question: string, modelContext: string): Promise<string> {
+  ask(question: string, modelContext: string): Promise<string> {
+    const { stops } = this;
+    // One that was stopped takes a moment to end. By then this one may be stopped too.
+    const answer = this.asking.then(() => (this.stops === stops ? this.answer(question, modelContext) : ""));
+    this.asking = answer.catch(() => {});
+    return answer;
+  }
+
+  private async answer(question: string, modelContext: string): Promise<string> {
     const { chat } = this.conversation;
     this.firstEvent = chat.current.events.length;
-    this.speaksUntil = Number.POSITIVE_INFINITY;
+    this.answersUntil = Number.POSITIVE_INFINITY;
     const wasTaken = await this.conversation.ask({ text: question, modelContext }).finally(() => {
-      this.speaksUntil = currentTimeMs() + SPEECH_MS + WORD_MS * this.latestReply.split(/\s+/).length;
+      this.answersUntil = currentTimeMs() + SPEECH_MS + WORD_MS * this.latestReply.split(/\s+/).length;
     });
     const { errorText } = chat.current;
     if (!wasTaken || errorText) throw new Error(errorText ?? translate("The tutor is still answering."));
     return this.conversation.readable(this.latestReply);
+  }
+
+  sayLine(text: string): void {
+    if (!Tracker.nonreactive(() => voiceOutputEnabled.get())) return;
+    const line = { text, until: Number.POSITIVE_INFINITY };
+    this.line = line;
+    void this.conversation.say(text, "markdown").then((end) => {
+      line.until = end === "silent" ? 0 : currentTimeMs() + SPEECH_MS;
+    });
   }
 
   /** As far as it is written. */
@@ -43,7 +64,9 @@ export class AgentSectionTutor implements SectionTutor {
   }
 
   hasJustSaid(words: string): boolean {
-    return voiceOutputEnabled.get() && currentTimeMs() < this.speaksUntil && isSpokenTextMatch(words, this.latestReply);
+    if (!voiceOutputEnabled.get()) return false;
+    const spoken = [{ text: this.latestReply, until: this.answersUntil }, this.line];
+    return spoken.some(({ text, until }) => currentTimeMs() < until && isSpokenTextMatch(words, text));
   }
 
   dispose(): void {
@@ -51,6 +74,7 @@ export class AgentSectionTutor implements SectionTutor {
   }
 
   stopSpeaking(): void {
+    this.stops++;
     this.conversation.silence();
     this.conversation.chat.stopStreaming();
   }

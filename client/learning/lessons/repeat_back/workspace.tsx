@@ -72,6 +72,8 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
     return () => walk.dispose();
   }, [walk]);
   const state = useReactive(() => walk.state.get(), [walk], "guidedWalk");
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each line once
+  useEffect(() => walk.sayLine(), [walk, state.line]);
 
   const check = useAsyncAction(async () => {
     setError(undefined);

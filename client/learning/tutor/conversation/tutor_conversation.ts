@@ -60,6 +60,8 @@ export class TutorConversation {
   readonly voice = new ReactiveVar<ConversationVoice | undefined>(undefined, Object.is, "tutorConversationVoice");
   readonly routing: TranscriptRouting;
   private readonly lines = new TutorLines();
+  /** Of the latest reply. */
+  private speech?: GrowingSpeech;
   private readonly hints = new Map<string, string[]>();
   private isOver = false;
   private readonly keeping?: ReturnType<typeof Tracker.autorun>;
@@ -234,7 +236,12 @@ export class TutorConversation {
   /** Nothing where the student wants to read, or a spoken conversation does it. */
   private beginSpeech(): GrowingSpeech | undefined {
     if (!Tracker.nonreactive(() => voiceOutputEnabled.get()) || this.isListening) return undefined;
-    return new GrowingSpeech(async (sentence) => this.lines.say(await this.readable(sentence), "markdown"));
+    const speech = new GrowingSpeech(async (sentence) => {
+      const text = await this.readable(sentence);
+      return speech.isOver ? "stopped" : this.lines.say(text, "markdown");
+    });
+    this.speech = speech;
+    return speech;
   }
 
   private async speakReplies<Result>(run: () => Promise<Result>): Promise<Result> {
@@ -254,8 +261,8 @@ export class TutorConversation {
   }
 
   /** One line that the tutor says by itself. */
-  say(text: string): Promise<LineEnd> {
-    return text.trim() === "" ? Promise.resolve("silent") : this.lines.say(text);
+  say(text: string, form?: "plain" | "markdown"): Promise<LineEnd> {
+    return text.trim() === "" ? Promise.resolve("silent") : this.lines.say(text, form);
   }
 
   /** Reactive. */
@@ -264,6 +271,7 @@ export class TutorConversation {
   }
 
   silence(): void {
+    if (this.speech) this.speech.isOver = true;
     this.lines.stop();
     this.voice.getNonReactive()?.session.cancelSpeech();
   }

@@ -6,6 +6,8 @@ export class GrowingSpeech {
   private saidLength = 0;
   private isWhole = false;
   private isSaying = false;
+  /** The rest is not to be said, not even what is still being written. */
+  isOver = false;
 
   constructor(private readonly say: (sentence: string) => Promise<LineEnd>) {}
 
@@ -22,7 +24,7 @@ export class GrowingSpeech {
   }
 
   private async sayNext(): Promise<void> {
-    if (this.isSaying) return;
+    if (this.isSaying || this.isOver) return;
     this.isSaying = true;
     for (let sentence = this.takeSentence(); sentence !== undefined; sentence = this.takeSentence()) {
       // Whoever silences the tutor doesn't want to hear the rest either.
