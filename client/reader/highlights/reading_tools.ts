@@ -90,7 +90,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
       const isDark = getPdfThemeName(pdfThemeStateOf(pdf.pdfZib)) === "Kessaro dark";
       canvas.underlay.classList.toggle("dark", isDark);
       canvas.underlay.classList.toggle("is-dark-pdf", isDark);
-      canvas.underlay.classList.toggle("is-light-pdf", !isDark);
+      canvas.underlay.classList.toggle("light", !isDark);
     }, "themeOfHighlights");
     this.forgetViewer = registerViewer(this);
     this.stopListening = this.highlights.index.changes.addListener(() => this.followOpenHighlight());

@@ -30,7 +30,7 @@ const pairs = [
   ["tooltip-content", "tooltip"],
 ];
 
-test.each([":root", ".dark"])("texts can be read on every ground that they may stand on: %s", (selector) => {
+test.each([".light", ".dark"])("texts can be read on every ground that they may stand on: %s", (selector) => {
   const colors = colorsOf(selector);
   const weak = pairs.filter(([text, ground]) => contrast(colors[text], colors[ground]) < 4.5);
   expect(weak).toEqual([]);
