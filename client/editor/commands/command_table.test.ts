@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import { defaultKeysByPlace } from "../keys/default_keys.ts";
+import { fixedShortcuts } from "../keys/fixed_keys.ts";
+import { normalizeCombination } from "../keys/key_combinations.ts";
 import { commandTable } from "./command_table.ts";
 import { getCommandsThatMatchFilter } from "./ranking.ts";
 import { type SlashCommand, SlashMenuCategory } from "./slash_command.ts";
@@ -8,8 +10,18 @@ const rows = Object.entries(commandTable);
 
 test("every action belongs to one place", () => {
   const actions = Object.values(defaultKeysByPlace).flatMap(Object.keys);
-  expect(actions.filter((action, i) => actions.indexOf(action) !== i)).toEqual([]);
+  expect(twice(actions)).toEqual([]);
 });
+
+test.each(Object.entries(defaultKeysByPlace))("no key means two things at first: %s", (_, keysByAction) => {
+  const fixed = Object.values(fixedShortcuts).flatMap(({ keys }) => keys);
+  const keys = Object.values<string>(keysByAction).filter(Boolean);
+  expect(twice([...fixed, ...keys].map((each) => normalizeCombination(each)))).toEqual([]);
+});
+
+function twice(texts: readonly string[]): string[] {
+  return texts.filter((text, i) => texts.indexOf(text) !== i);
+}
 
 const commands = rows.map(([id, row]): SlashCommand => ({ ...row, id, keywords: row.keywords ?? "", action() {} }));
 
