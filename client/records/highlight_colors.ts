@@ -1,4 +1,7 @@
-/** Stored in marks of rich text. A Zib's own highlight is stored as the name. */
+/**
+ * Stored in marks of rich text. A Zib's own highlight is stored as the name. How they look on screen stands in
+ * `client/editor/line/view/line.css`.
+ */
 export type HighlightColor = 1 | 2 | 3 | 4 | 5 | 6 | 7 | 8 | 9;
 
 export const HighlightColorNumbers = {
@@ -19,6 +22,7 @@ export const HighlightColorByName = Object.fromEntries(
   Object.entries(HighlightColorNumbers).map(([number, name]) => [name, number]),
 ) as Record<HighlightColorName, `${HighlightColor}`>;
 
+/** For HTML that other programs show. */
 export const HighlightBackgroundColors: Record<HighlightColor, string> = {
   1: "#ffe5e9",
   2: "#ffe8dd",
@@ -31,7 +35,7 @@ export const HighlightBackgroundColors: Record<HighlightColor, string> = {
   9: "rgba(249, 238, 243, 0.8)",
 };
 
-/** Without the leading "#". */
+/** For the same, without the leading "#". */
 export const HighlightTextColors: Record<HighlightColor, string> = {
   1: "e6193f",
   2: "ff8d1f",
@@ -44,6 +48,9 @@ export const HighlightTextColors: Record<HighlightColor, string> = {
   9: "ff0eb0",
 };
 
-/** The colours offered to the user. Purple is 5 and Blue is 6, so spectrum order is not number order. */
+/**
+ * The colours offered to the user, each with commands of its own (`client/editor/commands/`). Purple is 5 and Blue is 6, so
+ * spectrum order is not number order.
+ */
 export const HighlightSpectrumOrder: readonly HighlightColor[] = [1, 2, 3, 4, 6, 5];
 export const HighlightChoiceOrder: readonly HighlightColor[] = [7, ...HighlightSpectrumOrder];
