@@ -1,6 +1,5 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { pluginHost } from "../needs.ts";
@@ -29,11 +28,6 @@ declare module "../zib/zib_object.ts" {
   interface ZibObject extends TodoStates {}
 }
 
-/** Told after the write. */
-export const todoStatusChanged = new EventHub<{ zib: ZibObject; from?: TodoStatus; to?: TodoStatus }>(
-  "todoStatusChanged",
-);
-
 const { DailyDocument, Todo } = BuiltInPowerupCode;
 const { Status } = PowerupSlotCodes.Todo;
 const { SPECIAL_PLACEHOLDER_TYPE } = ZibFieldKeys;
@@ -60,7 +54,6 @@ defineZibMethods<TodoStates>(
       if (isNew && this.firstAncestorMatchingPredicate((zib) => zib.hasPowerup(DailyDocument))) {
         void recordUsage(Trackables.DailyNoteTodoCreate, undefined, { onlyRecordOnce: true });
       }
-      todoStatusChanged.dispatchEvent({ zib: this, from: before, to: status });
       pluginHost().emit("SetTodoStatus", this._id, { status });
       if (status === "Finished" && before !== "Finished") rollOverSoon(this);
     },
