@@ -3,7 +3,7 @@ import { type CardFields, MasteryLevelKind, type RepetitionInteraction } from ".
 import { isGradeScore, isPassingScore, RepetitionScore } from "./repetition_scores.ts";
 
 /** How long a card that was never answered waits until it counts as stale. */
-export const NEW_CARD_STALE_AFTER_MS = 30 * ONE_DAY_MS;
+const NEW_CARD_STALE_AFTER_MS = 30 * ONE_DAY_MS;
 const SHORTEST_STALE_DELAY_MS = 2 * ONE_DAY_MS;
 const LONGEST_STALE_DELAY_MS = 60 * ONE_DAY_MS;
 

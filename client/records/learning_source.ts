@@ -3,7 +3,7 @@
  * plan and the person's own state stand in fields of the source; sections and quizzes lie on hidden children of it.
  */
 
-export const learnPdfSourceClassifications = [
+const learnPdfSourceClassifications = [
   "LECTURE_NOTES",
   "TEXTBOOK",
   "LECTURE_SLIDES",

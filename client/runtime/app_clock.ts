@@ -40,7 +40,7 @@ export function nowSeconds(): number {
 }
 
 /** What the date tool sets: `clear` takes its replacement of the date class away, `restore` puts it back. */
-export const globalDateOverride = { clear(): void {}, restore(): void {} };
+const globalDateOverride = { clear(): void {}, restore(): void {} };
 
 /** For code that must compute with unshifted dates; both do nothing without the date tool. */
 export function clearGlobalDateOverrides(): void {

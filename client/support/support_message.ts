@@ -60,7 +60,7 @@ export interface MissingNotesAnswers {
   tried: readonly MissingNotesStep[];
 }
 
-export const missingNotesSteps = ["complete trash", "search", "recently edited", "orphan scan"] as const;
+const missingNotesSteps = ["complete trash", "search", "recently edited", "orphan scan"] as const;
 export type MissingNotesStep = (typeof missingNotesSteps)[number];
 
 const contentTypes = { typed: "Typed document", handwritten: "Handwritten document", images: "Images or PDFs" };

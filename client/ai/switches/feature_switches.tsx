@@ -84,6 +84,6 @@ function leavesOf({ feature, children = [] }: AiFeatureDefinition): AiFeature[] 
 }
 
 /** With the feature itself and all below it. */
-export function switchedWith({ feature, children = [] }: AiFeatureDefinition): AiFeature[] {
+function switchedWith({ feature, children = [] }: AiFeatureDefinition): AiFeature[] {
   return isAlwaysOnAiFeature(feature) ? [] : [feature, ...children.flatMap(switchedWith)];
 }

@@ -12,7 +12,7 @@ import { agentWindow } from "../needs.ts";
 import type { AgentConversation } from "./agent_conversation.ts";
 import { summarizeCompactionTrace } from "./compaction_trace.ts";
 
-export const SUPPORT_VIEW_PATH = "/ai_agent_support_access/";
+const SUPPORT_VIEW_PATH = "/ai_agent_support_access/";
 
 const hasAcceptedReview = createSetting<boolean>({
   key: "hasAcceptedAIAgentSupportReviewNotice",

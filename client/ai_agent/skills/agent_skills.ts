@@ -8,7 +8,7 @@ interface AgentSkill {
 }
 
 /** What the tutor reads before it does something that needs care. The rest of its instructions stand on the backend. */
-export const agentSkills: Readonly<Record<string, AgentSkill>> = {
+const agentSkills: Readonly<Record<string, AgentSkill>> = {
   write_documents: {
     description: "Write documents, lines and flashcards with create_doc, append_doc and edit_zib.",
     instructions: DOCUMENT_DIALECT,

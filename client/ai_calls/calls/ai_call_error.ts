@@ -81,7 +81,7 @@ export class AiPipelineError extends Error {
 }
 
 /** The call in which an error arose, for reports. */
-export const aiCallOfError = new WeakMap<object, AiCallIdentity>();
+const aiCallOfError = new WeakMap<object, AiCallIdentity>();
 
 /** Prompts of the features around studying have other names in front than their area. */
 const STUDY_PROMPT = /^(learn_|grade_lesson_|extract_class_todos$|extract_course_identity_from_syllabus$)/;
@@ -195,6 +195,6 @@ function reportUnexpectedBlock(error: AiCallError, promptName: string, identity?
   });
 }
 
-export function reportTagsOf(identity: AiCallIdentity | undefined): Record<string, string> {
+function reportTagsOf(identity: AiCallIdentity | undefined): Record<string, string> {
   return identity ? { aiCallId: identity.aiCallId, aiCallAttempt: String(identity.aiCallAttempt) } : {};
 }

@@ -24,7 +24,7 @@ export function getLanguageSpecForConfiguredUserDataStoreLanguage({
 }
 
 /** Nothing for what is no language. */
-export function getLanguageSpecForLanguage(iso: string | undefined): string | undefined {
+function getLanguageSpecForLanguage(iso: string | undefined): string | undefined {
   const name = iso && nameOf(iso);
   return name ? `Write in ${name}, whatever the language of the text you are given.` : undefined;
 }

@@ -215,7 +215,7 @@ const escapeMarkdown = (text: string) =>
   text.replace(/[<>\\`*_{}[\]()#+.!|~:/&-]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
 /** Also what Markdown would read in it. */
-export function inlineFormula(latex: string): string {
+function inlineFormula(latex: string): string {
   const encoded = encode(latex.trim()).replace(
     /[*_~!']/g,
     (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`,

@@ -40,7 +40,7 @@ const TICK_MS = 200;
  * The one recording of this page. Screens read it; `recording_controller.ts` alone writes it. Time comes from the clock of
  * the page and never from counted ticks, which are rare while the window is hidden.
  */
-export class RecordingSession {
+class RecordingSession {
   readonly phase = new ReactiveVar<RecordingPhase>("idle", undefined, "recordingPhase");
   /** Sound of the whole recording, without its pauses. */
   readonly elapsedSeconds = new ReactiveVar(0, undefined, "recordingElapsedSeconds");

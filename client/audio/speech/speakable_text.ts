@@ -24,7 +24,7 @@ const words: readonly [RegExp, string][] = [
 ];
 
 /** The formula in words, as one reads it to somebody. */
-export function speakFormula(latex: string): string {
+function speakFormula(latex: string): string {
   // From the inside out: a fraction may stand in a fraction.
   let spoken = latex;
   for (let depth = 0; depth < 5; depth++) {

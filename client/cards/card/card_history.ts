@@ -76,7 +76,7 @@ export async function recomputeCardStatusAndCheckDisabled(card: Card): Promise<v
 }
 
 /** Nothing is written when `change` answers nothing, or when no next time can be found. */
-export function rewriteHistory(held: Card, change: (history: History) => History | undefined): Promise<void> {
+function rewriteHistory(held: Card, change: (history: History) => History | undefined): Promise<void> {
   return withHistoryOf(held, async (card) => {
     const history = change(card.history);
     if (!history) return;

@@ -48,7 +48,7 @@ export function canGenerateCards(zib: ZibObject): boolean {
 }
 
 /** Only by what the note itself says of this type. */
-export function isCardTypeEnabled(zib: ZibObject, type: CardType): boolean {
+function isCardTypeEnabled(zib: ZibObject, type: CardType): boolean {
   if (type === FORWARD_CARD_TYPE) return !zib.disable_forward_card;
   if (type === BACKWARD_CARD_TYPE) return !!zib.enableBackSR;
   return zib.isClozeIdEnabled(type);

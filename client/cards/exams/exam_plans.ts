@@ -25,7 +25,7 @@ import { scheduleOfRun } from "./schedule_of_run.ts";
 /** Plans for exams, one at a time, in the heavy worker. The same thread writes to disk, so they go in slices. */
 
 /** Thrown to whoever still waits for a plan that was given up. */
-export class ExamPlanGivenUpError extends Error {
+class ExamPlanGivenUpError extends Error {
   override name = "ExamPlanGivenUpError";
 }
 

@@ -229,7 +229,7 @@ async function hueForExam(deck: ZibObject, examDate: Date): Promise<number> {
 const FIRST_HUE = 220;
 
 /** The middle of the widest gap between the hues that there are. */
-export function hueApartFrom(hues: readonly number[]): number {
+function hueApartFrom(hues: readonly number[]): number {
   const sorted = hues.toSorted((one, other) => one - other);
   const gaps = sorted.map((from, index) => ({ from, width: (sorted[index + 1] ?? sorted[0]! + 360) - from }));
   const widest = gaps.reduce((most, gap) => (gap.width > most.width ? gap : most), { from: FIRST_HUE, width: 0 });

@@ -94,7 +94,7 @@ export async function getExamCatchUpOptions(
   return found;
 }
 
-export function withDailyGoal({ catchUpPeriod: _, ...config }: ExamConfig, min: number): ExamConfig {
+function withDailyGoal({ catchUpPeriod: _, ...config }: ExamConfig, min: number): ExamConfig {
   return {
     ...config,
     dailyGoalRangeMin: min,

@@ -46,7 +46,7 @@ export async function computeLearningProjectStatus(
 export const isBehindPace = (rating: LearningProjectRating): boolean =>
   rating === "SignificantlyBehind" || rating === "SlightlyBehind";
 
-export function ratePace(schedule: LearningProjectSchedule): LearningPace {
+function ratePace(schedule: LearningProjectSchedule): LearningPace {
   const { cardsPerWeek: currentCardsPerWeek, currentWeek, todaySchedule, weeklySchedule } = schedule;
   const upcoming = currentWeek ? weeklySchedule.slice(weeklySchedule.indexOf(currentWeek)) : weeklySchedule;
   const planned = upcoming.map((week) => Math.max(0, week.configuredCardsGoal - week.learnedCards));

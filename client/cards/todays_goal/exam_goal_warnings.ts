@@ -7,7 +7,7 @@ import { DAILY_GOAL_CHANGE, type ExamGoalChangeWarning } from "./exam_part.ts";
 import { computeAndSaveTodaysTargetNumberOfItems, resetAndComputeTodaysDailyGoalParts } from "./todays_goal.ts";
 
 /** Exams whose part of today's goal would change a lot. The user decides. Reactive. */
-export function getExamGoalChangeWarnings(owner: string = CURRENT_KNOWLEDGE_BASE): ExamGoalChangeWarning[] {
+function getExamGoalChangeWarnings(owner: string = CURRENT_KNOWLEDGE_BASE): ExamGoalChangeWarning[] {
   return goalSettings.examWarningsNested.getNested(DAILY_GOAL_CHANGE, { owner }) ?? [];
 }
 

@@ -31,7 +31,7 @@ export interface WheelLikeEvent {
   clientY: number;
 }
 
-export const HIGHEST_ZOOM = 8;
+const HIGHEST_ZOOM = 8;
 const LOWEST_ZOOM_OF_INFINITE = 0.05;
 const BUTTON_STEP = 1.25;
 /** The event of one mouse wheel notch has a delta of at least this, those of a trackpad are small. */

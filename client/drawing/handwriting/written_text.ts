@@ -77,7 +77,7 @@ const stateOf = (items: readonly DrawingItem[]): string =>
 const lettersOf = (line: string) => line.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
 
 /** What was erased stays: somebody may have learnt from it. */
-export function withNewLines(passages: Passages, page: number, lines: readonly string[]): Passages {
+function withNewLines(passages: Passages, page: number, lines: readonly string[]): Passages {
   const known = new Set(passages.flatMap(({ text }) => text.split("\n").map(lettersOf)));
   const text = lines.filter((line) => !known.has(lettersOf(line))).join("\n");
   return text ? [...passages, { page, text }] : passages;

@@ -112,7 +112,7 @@ export function distanceToSegment(point: Point, a: Point, b: Point): number {
   return Math.hypot(a.x + dx * part - point.x, a.y + dy * part - point.y);
 }
 
-export function distanceOfSegments(a: Point, b: Point, c: Point, d: Point): number {
+function distanceOfSegments(a: Point, b: Point, c: Point, d: Point): number {
   const turns = (p: Point, q: Point, r: Point) => (r.y - p.y) * (q.x - p.x) > (q.y - p.y) * (r.x - p.x);
   if (turns(a, c, d) !== turns(b, c, d) && turns(a, b, c) !== turns(a, b, d)) return 0;
   return Math.min(

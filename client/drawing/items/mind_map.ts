@@ -39,7 +39,7 @@ export function mindMapNodes(items: readonly DrawingItem[]): Map<string, MindMap
   return nodes;
 }
 
-export function rootOf(node: MindMapNode): MindMapNode {
+function rootOf(node: MindMapNode): MindMapNode {
   return node.parent ? rootOf(node.parent) : node;
 }
 

@@ -23,8 +23,8 @@ export interface ExtraDrawingInfo {
 }
 
 /** US letter at 100 units an inch. */
-export const PAGE_WIDTH = 850;
-export const PAGE_HEIGHT = 1100;
+const PAGE_WIDTH = 850;
+const PAGE_HEIGHT = 1100;
 export const PAGE_GAP = 10;
 /** Below the last page, for the button that adds one. */
 export const ROOM_BELOW_PAGES = 64;

@@ -51,7 +51,7 @@ export function ToolSettingsPanel({ controller, tool }: PanelProps): ReactElemen
   return null;
 }
 
-export function useToolSettings<Tool extends keyof ToolSettings>(
+function useToolSettings<Tool extends keyof ToolSettings>(
   settings: ToolSettingsManager,
   tool: Tool,
 ): [ToolSettings[Tool], (changed: Partial<ToolSettings[Tool]>) => void] {

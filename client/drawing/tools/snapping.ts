@@ -37,7 +37,7 @@ export function snapBox(box: Box, others: readonly Box[], distance: number): { b
 }
 
 /** The smallest way to a value of another box; of equal ways the one with the most matches. */
-export function bestDelta(
+function bestDelta(
   values: readonly number[],
   others: readonly Box[],
   axis: Axis,

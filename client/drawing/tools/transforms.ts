@@ -9,7 +9,7 @@ export interface BoxHandle {
   y: -1 | 0 | 1;
 }
 
-export const LEAST_SIZE = 2;
+const LEAST_SIZE = 2;
 
 const rounded = ({ x, y, width, height }: Box): Box => ({
   x: roundCoordinate(x),

@@ -4,7 +4,7 @@ import type { LinePaste } from "../line/line_inputs.ts";
 import { linkToNote, noteOfLink } from "../references/note_links.ts";
 
 /** Carries the id of a copied note, behind the sign of a reference to it. */
-export const COPIED_NOTE = "application/zib-id";
+const COPIED_NOTE = "application/zib-id";
 
 /** The note that was copied just now. Until the next key, the line that is clicked says how to paste it. */
 export const waitingNote: { zibId?: string } = {};

@@ -251,7 +251,7 @@ export type TableActionId = { [Place in keyof Places]: keyof Places[Place] }[key
 export type FeatureActionId = `command:${string}`;
 export type ShortcutActionId = TableActionId | FeatureActionId;
 
-export const defaultKeys: Readonly<Record<TableActionId, string>> = {
+const defaultKeys: Readonly<Record<TableActionId, string>> = {
   ...defaultKeysByPlace.page,
   ...defaultKeysByPlace.queue,
   ...defaultKeysByPlace.canvas,

@@ -33,7 +33,7 @@ const queryWithin = (documentId: string): DocumentQuery => ({
 const isUnfilled = (query: DocumentQuery) => (withoutBlanks(query) as DocumentQuery).exps.length < 2;
 
 /** The user's own condition comes before that on the document. Alone, the latter stays where it is. */
-export function queryOfSavedFilter({ exps: [first, second, ...others] }: DocumentQuery): SearchQuery {
+function queryOfSavedFilter({ exps: [first, second, ...others] }: DocumentQuery): SearchQuery {
   return { exp: "And", exps: [second, first, ...others].filter((each) => each !== undefined) };
 }
 

@@ -21,7 +21,7 @@ export const allSettingsSources = (): SettingsSource[] => [...framePanes, ...set
 export type LoadedGroups = ReadonlyMap<SettingsSource, readonly SettingsGroup[]>;
 
 /** What one feature cannot bring is reported, and missing from the page. */
-export async function loadGroups(source: SettingsSource): Promise<readonly SettingsGroup[]> {
+async function loadGroups(source: SettingsSource): Promise<readonly SettingsGroup[]> {
   try {
     return await source.load();
   } catch (error) {

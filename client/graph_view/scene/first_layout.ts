@@ -1,7 +1,7 @@
 import type { ShownGraph } from "./shown_graph.ts";
 
 /** The width of the whole: the fixed steps of the zoom then fit ten notes as well as 100,000. */
-export const PLANE_WIDTH = 2000;
+const PLANE_WIDTH = 2000;
 /** Of a few notes, each may have so much room. */
 const MOST_ROOM = 240;
 const GOLDEN_ANGLE = Math.PI * (3 - Math.sqrt(5));

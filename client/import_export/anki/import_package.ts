@@ -115,7 +115,7 @@ async function withCovers(lines: RichText[][], covers: CoverDrawing, media: Anki
 }
 
 /** A note comes along when its deck and all of its tags are chosen. */
-export function chosenCards({ tags, cards }: AnkiNote, choice: AnkiChoice): AnkiCard[] {
+function chosenCards({ tags, cards }: AnkiNote, choice: AnkiChoice): AnkiCard[] {
   const isTagChosen = tags.length > 0 ? tags.every((tag) => choice.tags.has(tag)) : choice.tags.has("");
   return isTagChosen ? cards.filter(({ deckId }) => choice.deckIds.has(deckId)) : [];
 }

@@ -70,7 +70,7 @@ export function planPicture(plan: NotePlan, fieldValues: readonly string[], { fi
 }
 
 /** The names of the fields that a card's side shows, in order. */
-export function fieldsInTemplate(format: string): string[] {
+function fieldsInTemplate(format: string): string[] {
   const withoutComments = format.replace(/<!--.*?-->/gs, "");
   const names = [...withoutComments.matchAll(/\{\{\s*([^#^/}][^}]*?)\s*\}\}/g)].map(([, name]) => name!);
   return names.map((name) => name.slice(name.lastIndexOf(":") + 1).trim()).filter((name) => name !== "FrontSide");

@@ -228,7 +228,7 @@ function reviewOf({ id, ease, time, type }: SqlRow, usesFirstScheduler: boolean)
 }
 
 /** The column has blanks at both ends. */
-export const splitTags = (tags: string): string[] => tags.split(/\s+/).filter((tag) => tag !== "");
+const splitTags = (tags: string): string[] => tags.split(/\s+/).filter((tag) => tag !== "");
 
 const deckName = (name: unknown) => String(name).replaceAll("\x1f", "::");
 const byName = (a: { name: string }, b: { name: string }) => a.name.localeCompare(b.name);

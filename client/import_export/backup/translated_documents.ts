@@ -69,7 +69,7 @@ export function translatedCard(card: CardDocument, zibId: string, id: string, id
 }
 
 /** Ids are long and random: whatever reads like one is one, in every field of today and of later. */
-export function translateIds(value: unknown, idOf: IdOf): unknown {
+function translateIds(value: unknown, idOf: IdOf): unknown {
   if (typeof value === "string") return idOf(value) ?? value;
   if (Array.isArray(value)) return value.map((item) => translateIds(item, idOf));
   if (typeof value !== "object" || value === null) return value;

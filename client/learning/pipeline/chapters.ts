@@ -182,7 +182,7 @@ function toChapters(entries: readonly ChapterEntry[], words: SourceWords): Learn
   return chapters.length < 2 ? [] : chapters.map((chapter, chapterIndex) => ({ ...chapter, chapterIndex }));
 }
 
-export function serializeBookmarks(bookmarks: readonly PdfBookmark[], depth = 0): string {
+function serializeBookmarks(bookmarks: readonly PdfBookmark[], depth = 0): string {
   return bookmarks
     .flatMap(({ title, page, entries }) => [
       `${"  ".repeat(depth)}- ${title}${page === undefined ? "" : ` (page ${page})`}`,

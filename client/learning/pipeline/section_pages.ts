@@ -50,11 +50,7 @@ function splitByPage(text: string): Map<number, string> {
 }
 
 /** Of a text with a mark above each page: those from which the outline was written. */
-export async function findLearnPdfSectionPages(
-  source: ZibObject,
-  outline: string,
-  pdfPagesText: string,
-): Promise<number[]> {
+async function findLearnPdfSectionPages(source: ZibObject, outline: string, pdfPagesText: string): Promise<number[]> {
   const chunks: string[] = [""];
   for (const block of pdfPagesText.split(/\b(?=PAGE \d+:)/)) {
     if (chunks.at(-1) && chunks.at(-1)!.length + block.length > LONGEST_CHUNK) chunks.push("");

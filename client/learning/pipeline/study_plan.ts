@@ -33,7 +33,7 @@ import { classifyLearnPdfSourceText, detectLanguageOfText, shouldAskStudyLanguag
 import { SourceWords } from "./source_words.ts";
 import { clearLearnPdfGeneratedContentCaches, getLearnPdfStudyGoalFromInferredClass } from "./study_goal.ts";
 
-export const planSteps = [
+const planSteps = [
   "loading",
   "extracting_text",
   "detecting_language",

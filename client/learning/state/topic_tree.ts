@@ -11,7 +11,7 @@ import { citedBulletTextOf, getHeaderLevel, titleOfHeader } from "../outline/out
  * above the first of several subheadings counts for the first of them.
  */
 
-export const newTopic = (title: string): TopicProgressNode => ({
+const newTopic = (title: string): TopicProgressNode => ({
   title,
   subtopics: [],
   quiz_mastery: "not_practiced",

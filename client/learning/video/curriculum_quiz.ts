@@ -33,7 +33,7 @@ export function openCurriculumQuiz(video: ZibObject, lessonId: string): Promise<
 }
 
 /** The multiple-choice cards of a document, as questions of a quiz. */
-export async function readChoiceQuestions(document: ZibObject): Promise<PracticeExamQuestion[]> {
+async function readChoiceQuestions(document: ZibObject): Promise<PracticeExamQuestion[]> {
   const cards = (await document.allDescendantsAsync()).filter((zib) => zib.getIsMultiChoiceCard());
   const textOf = ({ key, owner }: ZibObject) => toMarkdown(key, { knowledgeBaseId: owner }).trim();
   const questions = cards.map((card): PracticeExamQuestion => {

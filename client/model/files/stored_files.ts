@@ -20,7 +20,7 @@ import { extensionOf, typeOfExtension } from "./file_types.ts";
 export const LOCAL_FILE_PLACEHOLDER = "%LOCAL_FILE%";
 
 /** Larger files go to the disk in parts of this size, so that no message holds a whole film. */
-export const FILE_PART_BYTES = 16 * 2 ** 20;
+const FILE_PART_BYTES = 16 * 2 ** 20;
 
 /** Told once all of a file is written. Who lets one grow tells it at its end. */
 export const fileKept = new EventHub<{ url: string; knowledgeBaseId: string }>("fileKept");

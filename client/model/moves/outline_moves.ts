@@ -164,7 +164,7 @@ async function holdsOtherAnswers(parent: ZibObject | null | undefined, moved: re
 }
 
 /** Selections can be made upwards. */
-export function inSiblingOrder(zibs: readonly ZibObject[]): ZibObject[] {
+function inSiblingOrder(zibs: readonly ZibObject[]): ZibObject[] {
   const keyOf = (zib: ZibObject | undefined) => zib?.getDirectFractionalIndex() ?? "";
   return keyOf(zibs[0]) > keyOf(zibs.at(-1)) ? zibs.toReversed() : [...zibs];
 }

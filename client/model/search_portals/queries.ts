@@ -119,7 +119,7 @@ const withoutMarker = (query: RichText) => RichTextStore.substring(query, MARKER
 const withMarker = (query: RichText) => RichTextStore.clean([MARKER, ...query]);
 
 /** The ids of the tags named in a query: a reference after a "#". */
-export function tagsInQuery(query: RichText): string[] {
+function tagsInQuery(query: RichText): string[] {
   const ids = query.flatMap((item, i) => {
     const before = RichTextStore.textOfItem(query[i - 1]);
     return before?.trimEnd().endsWith("#") && RichTextStore.isRichTextZibReferenceItem(item) ? item._id : [];

@@ -51,7 +51,7 @@ export function deletedWithin(zibs: readonly DeletedZib[], scope: TrashScope): D
   return zibs.filter(({ _id }) => found.has(_id));
 }
 
-export const deletedAtOf = (zib: DeletedZib): number => zib[DELETED_AT] ?? zib[SyncFieldKeys.U_LAST_UPDATE_TIME] ?? 0;
+const deletedAtOf = (zib: DeletedZib): number => zib[DELETED_AT] ?? zib[SyncFieldKeys.U_LAST_UPDATE_TIME] ?? 0;
 
 /** The events that are worth a look, by day, the newest first. */
 export function groupZibByDeletedDate(

@@ -46,7 +46,7 @@ const NOT_RECORDED = { dontAddToUndoRedo: true };
  * What the user can take back. Everything that is written from the beginning of one write guarantee until none is open
  * is one step, so that one action is undone at once, whatever it changed.
  */
-export class UndoHistory {
+class UndoHistory {
   readonly canUndo = new ReactiveVar(false);
   readonly canRedo = new ReactiveVar(false);
   private readonly undoSteps: Step[] = [];

@@ -197,7 +197,7 @@ function FakeEmbedWrapper({ id, node, dispatchEvent, onFirstSize, children }: Fa
 }
 
 /** Nearly all are inherited. Elements and other objects stay here. */
-export function plainPropertiesOf(event: Event): Record<string, unknown> {
+function plainPropertiesOf(event: Event): Record<string, unknown> {
   const properties: Record<string, unknown> = {};
   for (const name in event) {
     const value = event[name as keyof Event] as unknown;

@@ -44,7 +44,7 @@ export function dueWords(card: CardFields & { isNew(): boolean }, zib: ZibObject
 }
 
 /** "Today", "Tomorrow", "In 5 days", "2 days ago". */
-export function dayFromToday(days: number): string {
+function dayFromToday(days: number): string {
   const text = new Intl.RelativeTimeFormat(getInterfaceLocale(), { numeric: "auto" }).format(days, "day");
   return text.charAt(0).toUpperCase() + text.slice(1);
 }

@@ -36,7 +36,7 @@ export function schedulerSettings(): SettingsGroup[] {
 }
 
 /** Reactive. The scheduler of all notes that have chosen none. */
-export function readGlobalScheduler(owner: string): SchedulerConfig {
+function readGlobalScheduler(owner: string): SchedulerConfig {
   const id = coreUserSettings.spacedRepetitionSchedulerIdKb.get({ owner });
   const stored = id ? SpacedRepetitionSchedulerCollection(owner).findOneAsyncReactive(id) : undefined;
   return stored ? { ...stored } : defaultScheduler;

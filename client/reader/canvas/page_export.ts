@@ -45,7 +45,7 @@ export async function exportPdfWithDrawings({ file, pages, drawings, renderPage 
 }
 
 /** Twice as fine as the page is measured, within what a canvas can hold. */
-export function scaleOfPicture({ width, height }: { width: number; height: number }): number {
+function scaleOfPicture({ width, height }: { width: number; height: number }): number {
   return Math.min(2, MOST_PIXELS_A_SIDE / Math.max(width, height));
 }
 

@@ -10,7 +10,7 @@ import type {
   ThumbnailRequest,
 } from "./pdf_types.ts";
 
-export const RASTER_WORKER_NAME = "drawing_canvas_pdf_raster";
+const RASTER_WORKER_NAME = "drawing_canvas_pdf_raster";
 
 /** What the worker tells the page. */
 export interface RasterWorkerEvents {

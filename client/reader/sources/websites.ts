@@ -28,7 +28,7 @@ async function createWebsite(hostName: string, knowledgeBaseId: string): Promise
 }
 
 /** Where the small pictures of sites come from. Nobody is asked for them until it is set. */
-export const faviconService = createSetting({
+const faviconService = createSetting({
   key: "faviconServiceAddress",
   syncType: SettingSyncType.Local,
   defaultValue: "",

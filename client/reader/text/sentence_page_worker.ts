@@ -11,7 +11,7 @@ export function startPDFSentencePageFinderWorker(): Worker {
 }
 
 /** In a worker of its own: a long document would hold up the window for seconds. */
-export async function findPagesInWorker(...request: Request): Promise<Answer> {
+async function findPagesInWorker(...request: Request): Promise<Answer> {
   const worker = startPDFSentencePageFinderWorker();
   try {
     return await new Promise<Answer>((resolve, reject) => {

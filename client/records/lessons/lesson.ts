@@ -8,7 +8,7 @@ import { VideoScript } from "./whiteboard_script.ts";
  * The stored lesson keeps everything that came, for a run that goes on with it.
  */
 
-export const lessonSlideKinds = [
+const lessonSlideKinds = [
   "intro",
   "background-knowledge",
   "repeat-back-intro",

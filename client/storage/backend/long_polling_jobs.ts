@@ -21,7 +21,7 @@ export const LongPollingJobKind = {
 } as const;
 export type LongPollingJobKind = (typeof LongPollingJobKind)[keyof typeof LongPollingJobKind];
 
-export const LONG_POLLING_JOBS_PATH = "/long_polling_jobs";
+const LONG_POLLING_JOBS_PATH = "/long_polling_jobs";
 /** It still runs: ask again. */
 export const LONG_POLLING_JOB_BUSY = "LONG_POLLING_JOB_BUSY";
 export const LONG_POLLING_JOB_TIMED_OUT = "LONG_POLLING_JOB_TIMED_OUT";

@@ -1,7 +1,7 @@
 import type { KnowledgeBaseId } from "./knowledge_base_forms.ts";
 
 export const databaseNamePrefix = "kessaro";
-export const LEGACY_DATABASE_NAME = "zivado";
+const LEGACY_DATABASE_NAME = "zivado";
 const OWNERLESS = "default";
 
 /**

@@ -69,7 +69,7 @@ export function getOpenDatabases(): ReadonlyMap<string, SqliteDatabaseHandle> {
 }
 
 /** To what runs its SQL, without any look at the database itself. */
-export function connectToDatabase(databaseName: string): DatabaseConnection {
+function connectToDatabase(databaseName: string): DatabaseConnection {
   return databaseBackends.slot.value?.connect(databaseName) ?? new SqliteServerBackend(databaseName);
 }
 

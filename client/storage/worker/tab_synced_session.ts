@@ -2,7 +2,7 @@ import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { type TabSyncedOptions, TabSyncedReactiveVar } from "./tab_synced_reactive_var.ts";
 
 /** A value whose every change is written to a persisted log, with who made it. */
-export class LoggedTabSyncedReactiveVar<T> extends TabSyncedReactiveVar<T | undefined> {
+class LoggedTabSyncedReactiveVar<T> extends TabSyncedReactiveVar<T | undefined> {
   constructor(
     options: TabSyncedOptions<T | undefined>,
     private readonly logCategory: string,

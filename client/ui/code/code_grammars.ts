@@ -3,7 +3,7 @@ import type { HLJSApi, LanguageFn } from "highlight.js";
 type Grammar = () => Promise<{ default: LanguageFn }>;
 
 /** By the names of `CODE_LANGUAGES`. Each is a file of its own, and loads with the first card that needs it. */
-export const codeGrammars: Readonly<Record<string, Grammar>> = {
+const codeGrammars: Readonly<Record<string, Grammar>> = {
   bash: () => import("highlight.js/lib/languages/bash"),
   c: () => import("highlight.js/lib/languages/c"),
   cpp: () => import("highlight.js/lib/languages/cpp"),

@@ -55,7 +55,7 @@ const ranges = [
 ] as const;
 
 /** From 0 to 1, as one hears it: what is quiet counts more than its share. */
-export function driveOf(amplitudes: readonly number[]): number {
+function driveOf(amplitudes: readonly number[]): number {
   const latest = amplitudes.slice(-3);
   const mean = latest.reduce((sum, each) => sum + each, 0) / Math.max(1, latest.length);
   return Math.sqrt(Math.min(1, Math.max(0, (mean - QUIET) / (LOUD - QUIET))));

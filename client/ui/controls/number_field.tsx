@@ -58,7 +58,7 @@ export function NumberField({ value, onChange, min, max, className = "", ...rest
 }
 
 /** Nothing for what is no whole number, or beyond the range. */
-export function wholeNumberIn(text: string, min: number, max: number): number | undefined {
+function wholeNumberIn(text: string, min: number, max: number): number | undefined {
   const number = /^\s*[+-]?\d+\s*$/.test(text) ? Number(text) : Number.NaN;
   return number >= min && number <= max ? number : undefined;
 }

@@ -87,7 +87,7 @@ const referencesOf = (part: Element) =>
   );
 
 /** A strict reading, as an inert document. */
-export function parseSvg(markup: string, onError?: SafeSvgOptions["onError"]): SVGSVGElement | undefined {
+function parseSvg(markup: string, onError?: SafeSvgOptions["onError"]): SVGSVGElement | undefined {
   const parsed = new DOMParser().parseFromString(markup, "image/svg+xml");
   const error = parsed.querySelector("parsererror");
   const root = parsed.documentElement;

@@ -45,7 +45,7 @@ function modeOfCustom(mode: ColorMode, lightness: number): ColorMode {
 }
 
 /** The mode whose text can be read everywhere on the background. */
-export function contrastModeOf(background: ThemeBackground): ColorMode {
+function contrastModeOf(background: ThemeBackground): ColorMode {
   const [first, second] = colorsOf(background);
   const between = second === undefined ? [] : [0.25, 0.5, 0.75].map((share) => mixColors(first, second, share));
   const grounds = [...colorsOf(background), ...between];

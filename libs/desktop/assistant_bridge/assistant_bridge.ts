@@ -18,7 +18,7 @@ export interface PageAnswer {
   body?: unknown;
 }
 
-export const ASSISTANT_PORT = 9312;
+const ASSISTANT_PORT = 9312;
 const PATH = "/mcp";
 const ACCESS_MODES: unknown[] = ["read-only", "read-write"] satisfies KessaroMcpAccessMode[];
 

@@ -53,7 +53,7 @@ const listSign = /^(?:[-*+•◦▪‣–]|(\d{1,3})[.)])(?:\s+|$)/;
 const quoteSign = /^>(?: >)*(?:\s+|$)/;
 
 /** What the signs at the start of a row say that it is. */
-export function withoutLineSigns(row: string): { content: string; kind: LineKind; isItem: boolean } {
+function withoutLineSigns(row: string): { content: string; kind: LineKind; isItem: boolean } {
   const kind: LineKind = {};
   let content = row;
   const take = (sign: RegExp) => {

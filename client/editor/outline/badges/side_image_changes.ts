@@ -128,7 +128,7 @@ export function showSideImageMenu(
 }
 
 /** At the end of the line. All that belongs to it goes along, such as the cards that ask for parts of it. */
-export async function moveIntoText(zib: ZibObject, image: ImageElement): Promise<void> {
+async function moveIntoText(zib: ZibObject, image: ImageElement): Promise<void> {
   await openLines().rewrite(zib, ({ key, value }) =>
     value ? { key, value: [...value, image] } : { key: [...key, image] },
   );

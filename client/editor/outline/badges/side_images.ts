@@ -11,7 +11,7 @@ import type { OutlineOnScreen } from "../outlines_on_screen.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 import "./side_images.css";
 
-export const SIDE_IMAGE_WIDTH = 200;
+const SIDE_IMAGE_WIDTH = 200;
 const GAP = 16;
 
 interface ShownImage {

@@ -72,7 +72,7 @@ function setFormat(element: HTMLElement, { fill, color, marks = {}, align }: Cel
 
 const timeFormat = { dateStyle: "medium", timeStyle: "short" } as const;
 
-export function drawOption(option: ZibObject | undefined): HTMLElement | undefined {
+function drawOption(option: ZibObject | undefined): HTMLElement | undefined {
   if (!option) return undefined;
   const pill = make("span", "outline-table-option");
   pill.dataset.highlight = option.getHighlightColor() ?? "Gray";

@@ -59,7 +59,7 @@ function lastDays(kbId: KnowledgeBaseId) {
 }
 
 /** Sends what has changed, one after the other. Who asks meanwhile gets one more turn. */
-export class ChangedDataPush<Data extends { kbId: string; computedAt: number }> {
+class ChangedDataPush<Data extends { kbId: string; computedAt: number }> {
   private isRunning = false;
   private isWantedAgain = false;
   private lastSent?: string;

@@ -244,7 +244,7 @@ export class ExamAttempt {
 }
 
 /** The first answer of a new attempt makes the exam unfinished again. */
-export function withAnswers(exam: PracticeExam, patches: readonly WaitingPatch[]): PracticeExam {
+function withAnswers(exam: PracticeExam, patches: readonly WaitingPatch[]): PracticeExam {
   const attempt = attemptNumberOf(exam);
   const questions = [...exam.questions];
   const valid: WaitingPatch[] = [];

@@ -19,7 +19,7 @@ interface SectionResult {
 }
 
 /** By the sections from which a quiz on the whole source has asked. */
-export function resultsBySection(
+function resultsBySection(
   { questions, sourceSectionIdByBulletNumber: sectionIds = {} }: PracticeExam,
   { results }: Pick<ExamScore, "results">,
 ): SectionResult[] {

@@ -13,7 +13,7 @@ import { readQuestions } from "../writing/written_questions.ts";
 const MOST_FOLLOW_UPS = 3;
 
 /** Only quizzes in the style of an exam go into what was missed, and not for long. */
-export function mayFollowUp({ generationOptions, questions }: PracticeExam, index: number): boolean {
+function mayFollowUp({ generationOptions, questions }: PracticeExam, index: number): boolean {
   const followUps = questions.filter(({ followUpOf }) => followUpOf !== undefined);
   const question = questions[index];
   return (

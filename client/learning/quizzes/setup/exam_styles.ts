@@ -130,7 +130,7 @@ export interface QuizSetupSelection {
 }
 
 /** The nearest count that quizzes can have. */
-export const allowedCount = (wanted: number): number =>
+const allowedCount = (wanted: number): number =>
   [...questionCounts].sort((one, other) => Math.abs(one - wanted) - Math.abs(other - wanted))[0]!;
 
 export function buildQuizOptionsFromStyle(selection: QuizSetupSelection): QuizRequestOptions {

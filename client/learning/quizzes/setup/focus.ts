@@ -10,7 +10,7 @@ export interface QuizTopic {
   bulletKeys: readonly string[];
 }
 
-export const focusPresets = ["all", "got_wrong", "not_covered"] as const;
+const focusPresets = ["all", "got_wrong", "not_covered"] as const;
 export type FocusPreset = (typeof focusPresets)[number];
 
 /** No selection means everything. */

@@ -13,7 +13,7 @@ export type MarkedPlace = Pick<TextMark, "start" | "end" | "questionId">;
 type MarkKind = Pick<TextMark, "type" | "mode">;
 
 /** Marks of other kinds and texts stay. One that reaches further keeps what lies outside. */
-export function withoutMarks(marks: readonly TextMark[], place: MarkedPlace, kind: MarkKind): TextMark[] {
+function withoutMarks(marks: readonly TextMark[], place: MarkedPlace, kind: MarkKind): TextMark[] {
   return marks.flatMap((mark) => {
     if (!isOfKind(mark, kind) || !overlaps(mark, place)) return mark;
     const parts = [

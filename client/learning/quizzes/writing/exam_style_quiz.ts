@@ -69,7 +69,7 @@ export interface ExamStyleJob {
 const MOST_QUESTIONS = 90;
 
 /** A long book is cut, or its quiz would fail every time. */
-export function buildExamStyleRequest(job: ExamStyleJob): ExamStyleQuizRequest {
+function buildExamStyleRequest(job: ExamStyleJob): ExamStyleQuizRequest {
   const { material, options, style } = job;
   const isPreset = style.kind === "preset";
   const difficulty = options.examDifficulty && `Write questions that are ${options.examDifficulty} than in the exam.`;

@@ -88,7 +88,7 @@ export async function writeQuestions(quiz: QuestionsToWrite): Promise<void> {
   });
 }
 
-export const examDescriptionOf = (source: ZibObject): string => `Source: ${source.getKeyAsString()}`;
+const examDescriptionOf = (source: ZibObject): string => `Source: ${source.getKeyAsString()}`;
 
 /** What the course does not ask for. A quiz goes on without it. */
 async function loadCourseRulesForQuiz(source: ZibObject): Promise<CourseRulesForQuiz | undefined> {

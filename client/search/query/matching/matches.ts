@@ -144,7 +144,7 @@ export const conditionsIn = (query: SearchQuery, withCells = true) =>
 const columnsIn = (query: SearchQuery): string[] =>
   nodesIn(query).flatMap((node) => (node.exp === "GetSlot" && node.slotZibId) || []);
 
-export function idsIn(query: SearchQuery): string[] {
+function idsIn(query: SearchQuery): string[] {
   const ids = conditionsIn(query).flatMap((node) =>
     "zibIds" in node ? (node.zibIds ?? []) : "zibId" in node ? [node.zibId] : [],
   );

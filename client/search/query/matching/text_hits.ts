@@ -53,7 +53,7 @@ export async function notesThatMayHold(
 }
 
 /** The database knows only the capitals of ASCII, so that other words are looked for in their usual forms. */
-export function likePatterns(text: string): string[] {
+function likePatterns(text: string): string[] {
   const trimmed = text.trim();
   const hasLetters = /[\p{L}\p{N}]/u.test(trimmed);
   const lower = trimmed.toLowerCase();

@@ -176,7 +176,7 @@ export class CollectionSyncState {
 type OldSyncRow = Partial<SyncData>;
 
 /** The first record of a collection, continuing where the rows of the older table stopped. */
-export function firstSyncData(collectionName: string, oldRows: OldSyncRow[]): SyncData {
+function firstSyncData(collectionName: string, oldRows: OldSyncRow[]): SyncData {
   const largest = (field: "lastSync" | "lastServerTime" | "minDeletedDocsTime") =>
     Math.max(0, ...oldRows.map((row) => row[field] ?? 0));
   return {

@@ -14,7 +14,7 @@ import { type CommandReply, fromSentError, type LinkMessage, toSentError, toText
 const MAX_CANCELLED = 1000;
 const MAX_COMPLETED = 100;
 /** The command through which the worker runs functions in windows. */
-export const RUN_TAB_FUNCTION = "runTabFunction";
+const RUN_TAB_FUNCTION = "runTabFunction";
 
 export interface SharedWorkerLinkerOptions {
   heartbeatInterval?: number;
