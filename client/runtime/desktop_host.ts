@@ -66,7 +66,6 @@ export const ipcOpenPath = (path: string) => askHost("OPEN_PATH", path);
 export const ipcDownloadFile = (address: string) => askHost("DOWNLOAD_FILE", address);
 export const ipcOpenCurrentDirectoryDailyBackupsFolder = (databaseName: string) =>
   askHost("OPEN_CURRENT_DIRECTORY_DAILY_BACKUPS_FOLDER", databaseName);
-export const ipcAskForMediaAccess = (kind: "microphone" | "camera") => askHost("ASK_FOR_MEDIA_ACCESS", kind);
 
 export const ipcShowOpenDialog = (options: Parameters<HostRequests["SHOW_OPEN_DIALOG"]>[0]) =>
   askHost("SHOW_OPEN_DIALOG", options);

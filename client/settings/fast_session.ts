@@ -205,8 +205,6 @@ export const FastSession = declareSession({
 
   // Pages and their searches
   tagsPageSearchQuery: value(""),
-  notesSearchQuery: value(""),
-  notesRequestedFilter: value(""),
   lastCommunityCategoryPage: unset<any>(),
   lastCommunityPageToKeepOpen: unset<any>(),
 

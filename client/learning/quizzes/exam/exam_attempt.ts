@@ -159,11 +159,6 @@ export class ExamAttempt {
     return questions.flatMap((question, index) => (resultOf(question, index) === "ungraded" ? index : []));
   }
 
-  /** Also those that were begun before. */
-  async waitForGradings(): Promise<void> {
-    await Promise.all(this.gradings.values());
-  }
-
   /** Not reactive. */
   examNow(): PracticeExam | undefined {
     return Tracker.nonreactive(() => this.exam());
