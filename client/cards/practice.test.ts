@@ -165,6 +165,19 @@ test("answers and recomputations that overlap keep every answer", async () => {
   expect(item!.card.history.map(({ score }) => score)).toEqual([AGAIN, GOOD]);
 });
 
+test("a window that closes right after an answer waits until it is written", async () => {
+  const cards = await openCards();
+  const { unwrittenWork } = await import("#client/runtime/unwritten_work.ts");
+  const zib = await cards.createZib("userA", { key: ["front"], value: ["back"] });
+  await zib.ensureCardsExistForZib();
+  const [item] = await cards.dueCards();
+  void cards.answerCard(item!, { score: GOOD });
+  expect(unwrittenWork.has()).toBe(true);
+  await unwrittenWork.write();
+  expect(item!.card.history).toHaveLength(1);
+  expect(unwrittenWork.has()).toBe(false);
+});
+
 test("today's goal grows with the first cards, moves with each answer and keeps the streak", async () => {
   const cards = await openCards();
   const { getCardsTodayTarget, renewSmallGoal } = await import("./todays_goal/todays_goal.ts");

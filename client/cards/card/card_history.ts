@@ -4,6 +4,7 @@ import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { Cards } from "./card_collection.ts";
 import type { Card } from "./card_object.ts";
 import { contextOfCard, statusAfter } from "./card_status.ts";
@@ -16,10 +17,14 @@ type History = readonly RepetitionInteraction[];
  * object than the caller holds. It does not run for a card that is gone.
  */
 export function withHistoryOf<T>({ _id, owner }: Card, change: (card: Card) => Promise<T>): Promise<T | undefined> {
-  return withLock(`cardHistory:${owner}:${_id}`, async () => {
+  const writing = withLock(`cardHistory:${owner}:${_id}`, async () => {
     const card = await Cards(owner).findOneAsync(_id);
     return card && change(card);
   });
+  // The next card is on screen before the answer is written, and the window may be closed then.
+  const write = async () => void (await Promise.allSettled([writing]));
+  const forgetWork = unwrittenWork.add({ has: () => true, write });
+  return writing.finally(forgetWork);
 }
 
 /** Lets the card begin anew, and keeps what was. */
