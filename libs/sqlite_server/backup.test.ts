@@ -102,6 +102,19 @@ test("what is written while a backup is packed comes into the next one", async (
   expect(missesBackup(file)).toBe(true);
 });
 
+test("a backup from a day on which the clock was years ahead keeps no later one from being made", async () => {
+  const file = path.join(folder, "kessaro.db");
+  const connection = new Database(file);
+  connection.exec("CREATE TABLE quanta(a); INSERT INTO quanta VALUES ('new')");
+  connection.close();
+  const wrong = "Kessaro_Backup_2100-01-01.db.zip";
+  writeFileSync(path.join(backups, wrong), "");
+  utimesSync(path.join(backups, wrong), new Date("2100-01-01"), new Date("2100-01-01"));
+  await backUpAfterClosing(file);
+  expect(readdirSync(backups).sort()).toEqual([`${today}.zip`, wrong]);
+  expect(missesBackup(file)).toBe(false);
+});
+
 test("a backup that fails leaves no copy that takes the room of the notes", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   mkdirSync(path.join(backups, `${today}.zip`));

@@ -71,7 +71,10 @@ export function missesBackup(databaseFile: string): boolean {
   const folder = path.join(path.dirname(databaseFile), "backups");
   const names = existsSync(folder) ? readdirSync(folder).filter((name) => BACKUP_NAME.test(name)) : [];
   const timeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-  const lastBackup = Math.max(0, ...names.map((name) => timeOf(path.join(folder, name))));
+  // A clock that had the wrong day may have left one that would count as the last for years.
+  const tomorrow = Date.now() + DAY_IN_MS;
+  const times = names.map((name) => timeOf(path.join(folder, name))).filter((time) => time < tomorrow);
+  const lastBackup = Math.max(0, ...times);
   // After a crash the last changes are still in the engine's log.
   return Math.max(timeOf(databaseFile), timeOf(`${databaseFile}-wal`)) > lastBackup;
 }
