@@ -61,10 +61,15 @@ export function computeTodaysGoal({ dueCards, goal, mode, secondsPerCard, segmen
     goalTarget,
     isDoneForToday: (goalTarget > 0 && remaining === 0) || (mode === "empty_all_due_each_day" && dueCards === 0),
     practiceMinutes: toPractise > 0 ? Math.max(1, Math.round((toPractise * secondsPerCard) / 60)) : 0,
-    segments: (segments.length > 0 ? segments : [whole])
-      .map((segment) => ({ ...segment, target: Math.min(segment.target, segment.studied + dueCards) }))
-      .filter(({ target }) => target > 0),
+    segments: withinReach(segments.length > 0 ? segments : [whole], dueCards),
   };
+}
+
+/** No part asks for more cards than are due. */
+export function withinReach(segments: readonly GoalSegment[], dueCards: number): GoalSegment[] {
+  return segments
+    .map((segment) => ({ ...segment, target: Math.min(segment.target, segment.studied + dueCards) }))
+    .filter(({ target }) => target > 0);
 }
 
 export interface GlobalGoalInputs {

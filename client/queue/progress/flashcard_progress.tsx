@@ -18,7 +18,7 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, ChevronDownIcon, ChevronRightIcon, CloseIcon, InfoIcon } from "#client/ui/icons/icons.ts";
 import { Env } from "#libs/shared/env.ts";
-import type { GoalSegment } from "../goal/goal_display.ts";
+import { type GoalSegment, withinReach } from "../goal/goal_display.ts";
 import { getQueueGoalDisplay, getTodaysGoalSegments } from "../goal/queue_goal.ts";
 import { Segment } from "../home/todays_goal.tsx";
 import { readQueueCount } from "../queue_count.ts";
@@ -120,7 +120,7 @@ function readLadders({ goal, numResumed, props, queue }: Practice) {
       wasRaised: hasExamGoalSatisfiedForReasonToday("goal_met", knowledgeBaseId),
     },
   });
-  const segments = getTodaysGoalSegments(knowledgeBaseId);
+  const segments = withinReach(getTodaysGoalSegments(knowledgeBaseId), day.totalDue);
   if (isOfWholeDay) return { global, segments };
   const deck = subQueueId ? getZibCollection(knowledgeBaseId).findOneAsyncReactive(subQueueId) : undefined;
   const rows = localLadder({

@@ -4,7 +4,7 @@ import { globalLadder, localLadder } from "./ladder_rows.ts";
 
 const goal = (changes: Partial<GoalDisplayInfo>): GoalDisplayInfo => ({
   goalKind: "global",
-  displayCount: 0,
+  displayCount: 15,
   firstGoalTarget: 20,
   goalTarget: 20,
   isFirstGoalDone: false,
@@ -52,4 +52,13 @@ test.each([
 ] as const)("of a deck with %j and %s to learn", (changes, needToLearn, totalCards, ids) => {
   const rows = localLadder({ goal: goal(changes), needToLearn, totalCards, studiedHere: 3 });
   expect(rows.map(({ id }) => id)).toEqual(ids);
+});
+
+test("no goal asks for more cards than are left, as the number above the queue", () => {
+  const few = { displayCount: 2, totalDue: 2, studiedToday: 1 };
+  const targets = [
+    ...globalLadder({ ...figures, answered: 1, goal: goal(few) }),
+    ...localLadder({ goal: goal({ ...few, goalKind: "exam" }), needToLearn: 0, studiedHere: 1 }),
+  ].map(({ id, target }) => `${id} ${target}`);
+  expect(targets).toEqual(["streak 3", "goal 3", "scope-goal 3", "due-here 3"]);
 });

@@ -1,5 +1,5 @@
 import { translate } from "#client/runtime/translate.ts";
-import type { GoalDisplayInfo } from "../goal/goal_display.ts";
+import { type GoalDisplayInfo, getReachableTarget } from "../goal/goal_display.ts";
 
 /** One step of what there is to reach. */
 export interface GoalLadderRow {
@@ -36,21 +36,23 @@ export function globalLadder({
   streakGoal,
 }: GlobalFigures): GoalLadderRow[] {
   const rows: GoalLadderRow[] = [];
-  if (streakGoal > 0) {
+  // Whoever has practised all that is due keeps the streak.
+  const streakTarget = isStreakCredited ? streakGoal : Math.min(streakGoal, answered + goal.totalDue);
+  if (streakTarget > 0) {
     rows.push({
       id: "streak",
       label: translate("Streak"),
       labelSuffix: streakDays > 0 ? daysOf(streakDays) : undefined,
-      target: streakGoal,
+      target: streakTarget,
       done: isStreakCredited,
       studied: answered,
     });
   }
-  if (goal.firstGoalTarget > 0) {
+  if (firstTargetOf(goal) > 0) {
     rows.push({
       id: "goal",
       label: translate("Today's Goal"),
-      target: goal.firstGoalTarget,
+      target: firstTargetOf(goal),
       done: goal.isFirstGoalDone,
       studied: goal.studiedToday,
       note: goal.isFirstGoalDone ? noteOf(examCredit, goal) : undefined,
@@ -67,6 +69,10 @@ export function globalLadder({
   });
   return rows;
 }
+
+/** Never more than can be practised, as it stands above the queue. */
+const firstTargetOf = (goal: GoalDisplayInfo): number =>
+  goal.isFirstGoalDone ? goal.firstGoalTarget : Math.min(goal.firstGoalTarget, getReachableTarget(goal));
 
 /** The number of cards is less than the goal: people would count again. */
 function noteOf(credit: GlobalFigures["examCredit"], { studiedToday }: GoalDisplayInfo): string | undefined {
@@ -107,12 +113,12 @@ export interface LocalFigures {
 export function localLadder({ goal, needToLearn, studiedHere, totalCards }: LocalFigures): GoalLadderRow[] {
   const isExam = goal.goalKind === "exam";
   const rows: GoalLadderRow[] = [];
-  if (isExam && goal.firstGoalTarget > 0) {
+  if (isExam && firstTargetOf(goal) > 0) {
     rows.push({
       id: "scope-goal",
       label: translate("Due Reviews"),
       labelSuffix: goal.examName,
-      target: goal.firstGoalTarget,
+      target: firstTargetOf(goal),
       done: goal.isFirstGoalDone,
       studied: goal.studiedToday,
     });
