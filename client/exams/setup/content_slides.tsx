@@ -24,8 +24,10 @@ function ContentSlide({ answers, change, deck, found, next }: SlideProps): React
   const isFolder = deck.isExplicitFolder();
   const hasExam = !!deck.getExamDate();
   const choose = (content: typeof answers.content) => {
-    const documentIds = content === "multiple" ? documents.map(({ id }) => id) : [];
-    change({ content, documentIds, name: content === "single" ? "" : defaultExamName(deck, true) });
+    const chosen = content === "single" ? [] : content === "lectures" ? lectures : documents;
+    // A single document gives the exam its own name.
+    const name = isFolder || content !== "single" ? defaultExamName(deck, content !== "single") : "";
+    change({ content, documentIds: chosen.map(({ id }) => id), name });
   };
   return (
     <SlideFrame
@@ -112,9 +114,13 @@ function NameSlide({ answers: { documentIds, name }, change, next }: SlideProps)
   return (
     <SlideFrame
       title={translate("Name your exam")}
-      subtitle={translate("Your {{documentCount, number}} selected documents will be collected under this exam.", {
-        documentCount,
-      })}
+      subtitle={
+        documentCount === 1
+          ? translate("The selected document will be collected under this exam.")
+          : translate("Your {{documentCount, number}} selected documents will be collected under this exam.", {
+              documentCount,
+            })
+      }
       disabled={!name.trim()}
       onContinue={next}
     >

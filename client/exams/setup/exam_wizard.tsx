@@ -70,7 +70,7 @@ function firstAnswers(
   // Nobody could choose from documents where none has cards yet. A new course has its lectures, or only itself.
   if (addsExam && (documents.length > 0 || lectures.length > 0 || deck.getExamDate())) {
     const content = documents.length === 0 && lectures.length > 0 ? "lectures" : "multiple";
-    const documentIds = documents.map(({ id }) => id);
+    const documentIds = (content === "lectures" ? lectures : documents).map(({ id }) => id);
     return { ...answers, content, documentIds, name: defaultExamName(deck, true) };
   }
   if (existing && sourceIds.length > 0) return { ...answers, documentIds: chosenIdsOf(sourceIds, lectures) };
