@@ -5,6 +5,7 @@ import {
   consumePendingCalendarCreateEventRequest,
   type DayRange,
 } from "#client/model/daily/calendar_events.ts";
+import { pages } from "#client/model/decks/needs.ts";
 import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import type { RecordedWrite } from "#client/model/undo/undo_history.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -109,7 +110,8 @@ export function CalendarView({ children, course, date, eventId }: CalendarViewPr
 const isToday = (today: string) => (day: Date) => toDayText(day) === today;
 
 function openItem(item: CalendarItem): void {
-  if (item.kind === "exam" || item.kind === "learn") calendarTools().open(item.zib);
+  // An exam may be on a whole folder. Its page says more of it than the notes there.
+  if (item.kind === "exam" || item.kind === "learn") pages().open("LearningExamPage", { examId: item.zib._id });
   else openEventEditor(item);
 }
 

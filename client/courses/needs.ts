@@ -1,6 +1,8 @@
 import type { ComponentType, ReactNode } from "react";
+import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
+import type { Deadline } from "./record/course_items.ts";
 
 /** What other features do for courses. */
 export const courseTools = service<{
@@ -20,6 +22,12 @@ export const courseTools = service<{
   /** What has a day, in one course. */
   Calendar?: ComponentType<{ course: ZibObject; date?: string; eventId?: string; children?: ReactNode }>;
 }>("courseTools", { addExam() {}, open() {}, openCourse() {}, readPdfPages: async () => [] });
+
+/** An exam has its page also where it is on a whole course, whose notes would open otherwise. */
+export function openDeadline({ kind, zib }: Pick<Deadline, "kind" | "zib">): void {
+  if (kind === "exam") pages().open("LearningExamPage", { examId: zib._id });
+  else courseTools().open(zib);
+}
 
 export interface ExamPlan {
   examZib: ZibObject;

@@ -15,7 +15,7 @@ import {
   UndoIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
-import { courseTools, examPractice } from "../needs.ts";
+import { courseTools, examPractice, openDeadline } from "../needs.ts";
 import { DeadlineIcon, formatDay } from "../page/course_calendar.tsx";
 import type { CourseDeadline } from "../record/all_courses.ts";
 import { learningSession } from "../session/session_store.ts";
@@ -45,7 +45,7 @@ export function TodaysAgenda({ deadlines, today }: TodaysAgendaProps): ReactElem
           title={deadline.title}
           detail={deadline.courseName}
           choice={deadline.kind}
-          onOpen={() => courseTools().open(deadline.zib)}
+          onOpen={() => openDeadline(deadline)}
         />
       ))}
     </section>
@@ -84,7 +84,7 @@ function StudyAgendaLine({ choice, detail, icon, label, onOpen, right, title }: 
 /** With questions where there are any to ask, else by the page of the exam. */
 async function prepareForExam(deadline: CourseDeadline): Promise<void> {
   const { prepareExamSession } = await import("./exam_practice.ts");
-  if (!(await prepareExamSession(deadline.zib))) courseTools().open(deadline.zib);
+  if (!(await prepareExamSession(deadline.zib))) openDeadline(deadline);
 }
 
 interface StudyOption {
@@ -118,7 +118,6 @@ export function StudyPlanOptionPills({
   const isInSession = useReactive(() => learningSession.current() !== undefined, [], "learningSession");
   const lesson = useAsync(async () => courseTools().findBegunLesson?.(), []);
   const asksQuestions = useReactive(() => examPractice().isOffered(), [], "examPractice");
-  const open = (deadline: CourseDeadline) => () => courseTools().open(deadline.zib);
   const options: StudyOption[] = [
     {
       kind: "flashcards",
@@ -127,7 +126,9 @@ export function StudyPlanOptionPills({
       open: () => pages().open("Flashcards", {}),
     },
     ...(lesson ? [{ kind: "learn" as const, icon: ExplainAiTutorIcon, ...lesson }] : []),
-    ...(lecture ? [{ kind: "lecture" as const, icon: BookFilledIcon, title: lecture.title, open: open(lecture) }] : []),
+    ...(lecture
+      ? [{ kind: "lecture" as const, icon: BookFilledIcon, title: lecture.title, open: () => openDeadline(lecture) }]
+      : []),
     ...(exam
       ? [{ kind: "exam" as const, icon: ExamPadFilledIcon, title: exam.title, open: () => void prepareForExam(exam) }]
       : []),

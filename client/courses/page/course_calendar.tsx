@@ -1,16 +1,17 @@
 import { type ReactElement, useState } from "react";
-import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
+import { daysBetween, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { BookFilledIcon, CalendarAltIcon, ExamPadFilledIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
-import { courseTools } from "../needs.ts";
+import { openDeadline } from "../needs.ts";
 import { type Deadline, daysUntil } from "../record/course_items.ts";
 
 const EXAM_COLOR = "var(--warning)";
 const OTHER_COLOR = "var(--border-strong)";
 const MOST_SHOWN = 8;
+const NEAR_DAYS = 120;
 
 export interface DatedItem extends Deadline {
   /** Where several courses stand together. */
@@ -64,7 +65,7 @@ export function StudyPlanComingUp({
             <button
               type="button"
               className="col-span-full grid h-[30px] grid-cols-subgrid items-center gap-x-3 rounded-sm text-start text-ui hover:zq-clr-background-secondary"
-              onClick={() => courseTools().open(deadline.zib)}
+              onClick={() => openDeadline(deadline)}
             >
               <span className="text-sm zq-clr-content-tertiary">{formatDay(deadline.day)}</span>
               <span className="flex min-w-0 items-center gap-2">
@@ -104,10 +105,12 @@ export function daysLeft(count: number): string {
     : translate("{{count, number}} days ago", { count: -count });
 }
 
-/** "Nov 5", with the year only where it is another one. */
+/** "Nov 5", with the year only where it is another one. Nobody mistakes an exam in January while it is December. */
 export function formatDay(day: string): string {
   const date = parseDayText(day)!;
-  const isThisYear = date.getFullYear() === new Date(currentTimeMs()).getFullYear();
+  const now = new Date(currentTimeMs());
+  const isNear = Math.abs(daysBetween(now, date)) < NEAR_DAYS;
+  const isThisYear = isNear || date.getFullYear() === now.getFullYear();
   return date.toLocaleDateString(getInterfaceLocale(), {
     month: "short",
     day: "numeric",

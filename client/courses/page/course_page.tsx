@@ -23,7 +23,7 @@ import { usePageUndo } from "#client/ui/registries/page_undo.ts";
 import { classIdOf, unlinkCourseFromClass } from "../classes/class_folder.ts";
 import { moderationOfClass } from "../classes/class_moderation.ts";
 import { leaveClass } from "../classes/class_platform.ts";
-import { courseTools } from "../needs.ts";
+import { courseTools, openDeadline } from "../needs.ts";
 import { type CourseItems, type CourseLecture, courseItemsOf } from "../record/course_items.ts";
 import { CommunityLectures } from "./community_lectures.tsx";
 import { CourseCalendar } from "./course_calendar.tsx";
@@ -212,7 +212,7 @@ function ExamCountdowns({ items }: { items: CourseItems }): ReactElement | null 
       {shown.map(({ exam, color }) => (
         <li key={exam.id} className="flex items-center gap-2">
           <span className="size-2 rounded-full" style={{ background: color }} />
-          <button type="button" onClick={() => courseTools().open(exam.zib)}>
+          <button type="button" onClick={() => openDeadline(exam)}>
             {exam.title} <span className="lowercase">{formatExamCountdown(parseDayText(exam.day)!)}</span>
           </button>
         </li>
