@@ -14,6 +14,8 @@ test("only questions that matter are asked", () => {
   expect([without.includes("catch-up"), without.includes("mastery")]).toEqual([true, false]);
   const ofSome = slidesOf({ ...answers, content: "multiple" }, { ...firstExam, documentCount: 2 });
   expect(ofSome.slice(1, 4)).toEqual(["content", "content-select", "deck-name"]);
+  const forTomorrow = slidesOf(answers, { ...firstExam, daysLeft: 1 });
+  expect(first.filter((slide) => !forTomorrow.includes(slide))).toEqual(["still-learning", "daily-goal", "study-days"]);
 });
 
 test("who is still learning says how much is to come, and by when", () => {

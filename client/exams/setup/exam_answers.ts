@@ -68,7 +68,8 @@ export function slidesOf(answers: ExamAnswers, state: SetupState): ExamSlide[] {
   const { daysLeft = 2, documentCount, isExisting, lectureCount = 0, newCards = 0, overdueCards } = state;
   const isOnAll = content === "single";
   // For an exam tomorrow there is nothing to spread.
-  const isLearning = learning.isStillLearning && daysLeft > 1;
+  const hasDays = daysLeft > 1;
+  const isLearning = learning.isStillLearning && hasDays;
   const isAsked: Record<ExamSlide, boolean> = {
     welcome: !isExisting,
     content: !isExisting && documentCount + lectureCount > 1,
@@ -77,7 +78,7 @@ export function slidesOf(answers: ExamAnswers, state: SetupState): ExamSlide[] {
     "deck-name": !isExisting && !isOnAll,
     "exam-date": true,
     "folder-exam-name": isOnAll && !!state.isFolder,
-    "still-learning": daysLeft > 1,
+    "still-learning": hasDays,
     "learning-schedule-type": isLearning,
     "new-content-amount": isLearning,
     "existing-cards": isLearning && newCards > 0 && !isExisting,
@@ -89,9 +90,9 @@ export function slidesOf(answers: ExamAnswers, state: SetupState): ExamSlide[] {
     "catch-up": !isExisting && overdueCards > FEW_CARDS,
     "high-retention": false,
     retrievability: true,
-    "daily-goal": true,
+    "daily-goal": hasDays,
     "daily-goal-preview": !isExisting,
-    "study-days": true,
+    "study-days": hasDays,
     // A card can be asked until it is known only in the last review.
     mastery: hasFinalReview,
     progress: false,

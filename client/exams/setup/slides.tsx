@@ -210,7 +210,9 @@ function GoalPreviewSlide({ answers, deck, next, plans: { config, schedule } }: 
   );
   const today = getToday().toDateString();
   const middle = config ? Math.ceil((config.dailyGoalRangeMin + config.dailyGoalRangeMax) / 2) : 0;
-  const ofExam = schedule.plan ? (schedule.plan.totalCardsPerDay[today] ?? 0) : middle;
+  const { totalCards = 0, totalCardsPerDay } = schedule.plan ?? {};
+  // Right before an exam a card is asked more than once a day. The goal counts it once.
+  const ofExam = totalCardsPerDay ? Math.min(totalCards, totalCardsPerDay[today] ?? 0) : middle;
   const name = answers.name.trim() || deck.getKeyAsString().trim() || translate("This Exam");
   return (
     <SlideFrame
@@ -296,6 +298,7 @@ function ConfirmSlide(props: SlideProps): ReactElement {
   const hasFailed = learning.hasFailed || range.hasFailed || schedule.hasFailed;
   const retry = learning.hasFailed ? learning.retry : range.hasFailed ? range.retry : schedule.retry;
   const toLearn = Object.values(upcomingWeeks(config?.learningPlan?.cardsPerWeek ?? {}, getToday()));
+  const hasDays = getDaysFromToday(examDate ?? getToday()) > 1;
   const newContent = answers.learning.isStillLearning
     ? formatRoundedCardCount(toLearn.reduce((sum, cards) => sum + cards, 0))
     : translate("None");
@@ -331,23 +334,23 @@ function ConfirmSlide(props: SlideProps): ReactElement {
                 ? translate("1 document")
                 : translate("{{documentCount, number}} documents", { documentCount: sourceCount })
             }
-            onEdit={isExisting || content === "multiple" ? () => edit("content-select") : undefined}
+            onEdit={() => edit(!isExisting && content === "lectures" ? "content-lectures" : "content-select")}
           />
         )}
         <SummaryRow label={translate("Exam date")} value={date} onEdit={() => edit("exam-date")} />
         <SummaryRow
           label={translate("Cards a day")}
           value={goal ?? (hasFailed ? translate("The schedule could not be worked out.") : translate("Computing..."))}
-          onEdit={() => edit("daily-goal")}
+          onEdit={hasDays ? () => edit("daily-goal") : undefined}
         />
-        {(getDaysFromToday(examDate ?? getToday()) > 1 || answers.learning.isStillLearning) && (
+        {(hasDays || answers.learning.isStillLearning) && (
           <SummaryRow
             label={translate("New content")}
             value={newContent}
             onEdit={() => edit(answers.learning.isStillLearning ? "learning-schedule-type" : "still-learning")}
           />
         )}
-        <SummaryRow label={translate("Study days")} value={days} onEdit={() => edit("study-days")} />
+        {hasDays && <SummaryRow label={translate("Study days")} value={days} onEdit={() => edit("study-days")} />}
         <SummaryRow
           label={translate("Final review")}
           value={onOrOff(hasFinalReview)}
