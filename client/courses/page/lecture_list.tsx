@@ -5,6 +5,7 @@ import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { CalendarAltIcon, FileIcon, PlusIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
@@ -12,7 +13,7 @@ import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { classIdOf } from "../classes/class_folder.ts";
 import { moveCourseLectureFile } from "../files/lecture_files.ts";
 import { canShare, courseTools } from "../needs.ts";
-import { type CourseItems, type CourseLecture, daysUntil, learntShareOf } from "../record/course_items.ts";
+import { type CourseItems, type CourseLecture, daysUntil, isOnExam, learntShareOf } from "../record/course_items.ts";
 import { formatDay } from "./course_calendar.tsx";
 import { classThatHas, openCourseLectureFilesUpload, openShareFile } from "./lecture_files_upload.tsx";
 import { COURSE_FILE, useFileDrop } from "./use_file_drop.ts";
@@ -74,8 +75,11 @@ function LectureRow({ course, isNext, items, lecture, onEdit }: LectureRowProps)
   const input = useRef<HTMLInputElement>(null);
   const { day, files, number, title, zib } = lecture;
   const left = day === undefined ? undefined : daysUntil(day, today);
-  // It is asked in the first exam after it.
-  const exam = items.exams.findIndex((each) => day !== undefined && each.day >= day);
+  const exam = useReactive(
+    () => items.exams.findIndex((each) => isOnExam(lecture, each)),
+    [items, lecture],
+    "examOfLecture",
+  );
   const add = (added: readonly File[]) => openCourseLectureFilesUpload(course, added, items.lectures, lecture);
   const drop = useFileDrop({
     onFiles: add,
@@ -118,9 +122,13 @@ function LectureRow({ course, isNext, items, lecture, onEdit }: LectureRowProps)
             />
           </span>
           <FileInput ref={input} onFiles={add} />
-          {exam >= 0 && <span className="size-2 rounded-full" style={{ background: colorOfExam(exam) }} />}
+          {exam >= 0 && (
+            <Tooltip label={items.exams[exam]!.title}>
+              <span className="size-2 rounded-full" style={{ background: colorOfExam(exam) }} />
+            </Tooltip>
+          )}
           <span
-            className={`${day && day.slice(0, 4) !== today.slice(0, 4) ? "w-20" : "w-14"} whitespace-nowrap text-end text-sm ${left === 0 ? "font-semibold zq-clr-content-accent" : "zq-clr-content-tertiary"}`}
+            className={`min-w-14 whitespace-nowrap text-end text-sm ${left === 0 ? "font-semibold zq-clr-content-accent" : "zq-clr-content-tertiary"}`}
           >
             {left === 0 ? translate("Today") : day && formatDay(day)}
           </span>

@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { addDays, toDayText } from "#client/model/todos/calendar_days.ts";
+import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { loadCourseItems } from "./course_items.ts";
+import { isOnExam, loadCourseItems } from "./course_items.ts";
 import { createLecture } from "./course_writes.ts";
 
 test("a lecture that is held every week comes up again after its first day", async () => {
@@ -16,4 +18,20 @@ test("a lecture that is held every week comes up again after its first day", asy
   const { deadlines, lectures } = await loadCourseItems(course);
   expect(deadlines).toMatchObject([{ kind: "lecture", day: inDays(1) }]);
   expect(lectures).toMatchObject([{ day: inDays(-6) }]);
+});
+
+test("what was chosen for an exam is on it, and nothing else", async () => {
+  registerBuiltInPowerups([]);
+  const course = (await openOutline("course"))("course");
+  const today = toDayText(new Date());
+  const [chosen, other] = [await createLecture(course, "Cells", today), await createLecture(course, "Genes", today)];
+  const exam = await createChildZib(course, { key: ["Midterm"] });
+  await exam.setSources([chosen]);
+  await exam.setPowerupPropertyAsEnum(BuiltInPowerupCode.Deck, PowerupSlotCodes.Deck.ExamSchedulerCollection, "true");
+  const { lectures } = await loadCourseItems(course);
+  const lecturesOn = (zib: ZibObject) => {
+    const deadline = { id: zib._id, day: today, kind: "exam", title: "", zib } as const;
+    return lectures.filter((lecture) => isOnExam(lecture, deadline)).map((lecture) => lecture.zib._id);
+  };
+  expect([lecturesOn(exam), lecturesOn(course)]).toEqual([[chosen._id], [chosen._id, other._id]]);
 });

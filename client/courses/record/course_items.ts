@@ -8,7 +8,7 @@ import { MasteryLevelKind } from "#client/records/card_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 
-const { AudioRecording, HandwrittenDocument, Lecture, Todo, UploadedFile } = BuiltInPowerupCode;
+const { AudioRecording, HandwrittenDocument, Lecture, Sources, Todo, UploadedFile } = BuiltInPowerupCode;
 
 export interface CourseLecture {
   /** In the order of their days. */
@@ -116,6 +116,14 @@ const isLearningFile = (zib: ZibObject) =>
   (zib.isTaggedAsDocument() && !zib.hasPowerup(Lecture) && !zib.getExamDate() && !zib.isExamCollectionOfDocuments());
 
 const titleOf = (zib: ZibObject) => zib.getKeyAsString().trim() || translate("Untitled");
+
+/** Reactive. What was chosen for an exam decides; any other asks about all that was held before it. */
+export function isOnExam({ day, zib }: Pick<CourseLecture, "day" | "zib">, exam: Deadline): boolean {
+  if (exam.zib.isExamCollectionOfDocuments()) {
+    return exam.zib.getPowerupPropertyReferencedZibIds(Sources, PowerupSlotCodes.Sources.Sources).includes(zib._id);
+  }
+  return day !== undefined && exam.day >= day;
+}
 
 export const daysUntil = (day: string, today: string): number => daysBetween(parseDayText(today)!, parseDayText(day)!);
 
