@@ -61,7 +61,7 @@ export async function computeExamSchedulerWarningFixOptions(
   const { _id, owner } = deck;
   const dailyGoalRange = await planCardsPerDay(_id, owner, config, planOptions);
   const raiseTo = (max: number) =>
-    getDailyGoalChoices({ min: dailyGoalRange.min, max })
+    getDailyGoalChoices({ ...dailyGoalRange, max })
       .map((choice) => raiseAction(choice, config))
       .filter((action) => action.permanentDailyGoalMax > config.dailyGoalRangeMax);
   const smallRaises = raiseTo(dailyGoalRange.max);

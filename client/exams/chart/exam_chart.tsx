@@ -91,7 +91,7 @@ export function ExamChart({
             style={{ left: AXIS_WIDTH + x, top: y, width }}
           >
             {index === 0 && (
-              <span className="absolute bottom-0.5 left-0 whitespace-nowrap font-medium zq-clr-content-primary">
+              <span className="absolute bottom-0.5 left-0 whitespace-nowrap rounded-xs bg-[color-mix(in_srgb,var(--background-elevated)_80%,transparent)] pr-1 font-medium zq-clr-content-primary">
                 {translate("Maximum Daily Goal")} ({value})
               </span>
             )}

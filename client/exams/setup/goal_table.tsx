@@ -14,8 +14,10 @@ interface GoalTableProps {
 /** Ways to reach the exam, with what each asks for on a day. Arrow keys choose. */
 export function GoalTable({ options, chosen, onChoose }: GoalTableProps): ReactElement {
   const secondsPerCard = useReactive(userAverageTimePerCardSeconds, [], "GoalTable");
-  const minutes = (cards: number) =>
-    translate("{{count, number}} minutes", { count: Math.max(1, Math.round((cards * secondsPerCard) / 60)) });
+  const minutes = (cards: number) => {
+    const count = Math.max(1, Math.round((cards * secondsPerCard) / 60));
+    return count === 1 ? translate("1 minute") : translate("{{count, number}} minutes", { count });
+  };
   const step = (by: number) => {
     const place = chosen ? options.indexOf(chosen) : 0;
     const other = options[(place + by + options.length) % options.length];
