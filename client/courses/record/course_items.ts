@@ -8,7 +8,7 @@ import { MasteryLevelKind } from "#client/records/card_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 
-const { AudioRecording, HandwrittenDocument, Lecture, Sources, Todo, UploadedFile } = BuiltInPowerupCode;
+const { AudioRecording, Deck, HandwrittenDocument, Lecture, Sources, Todo, UploadedFile } = BuiltInPowerupCode;
 
 export interface CourseLecture {
   /** In the order of their days. */
@@ -113,7 +113,12 @@ const isLearningFile = (zib: ZibObject) =>
   zib.hasPowerup(UploadedFile) ||
   zib.hasPowerup(AudioRecording) ||
   zib.hasPowerup(HandwrittenDocument) ||
-  (zib.isTaggedAsDocument() && !zib.hasPowerup(Lecture) && !zib.getExamDate() && !zib.isExamCollectionOfDocuments());
+  (zib.isTaggedAsDocument() && !zib.hasPowerup(Lecture) && !zib.getExamDate() && !isDeckOfDocuments(zib));
+
+/** An exam on some documents stays as a deck of them when it is over. There is nothing to read in it. */
+const isDeckOfDocuments = (zib: ZibObject) =>
+  zib.isExamCollectionOfDocuments() ||
+  (zib.hasPowerup(Deck) && zib.getSourcesRichText().length > 0 && zib.childrenZibNumberIds().length === 0);
 
 const titleOf = (zib: ZibObject) => zib.getKeyAsString().trim() || translate("Untitled");
 
