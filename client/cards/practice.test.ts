@@ -310,6 +310,20 @@ async function deckOf(cards: Awaited<ReturnType<typeof openCards>>, count: numbe
   return deck;
 }
 
+test("on the day of an exam what is due for it comes first, although today's goal has no part for it", async () => {
+  const cards = await openCards();
+  const { computeAndSaveTodaysTargetNumberOfItems } = await import("./todays_goal/todays_goal.ts");
+  const studied = await deckOf(cards, 3);
+  await studied.setDeckStatus(DeckStatus.Active);
+  const exam = await deckOf(cards, 12);
+  await makeExam(exam, 0);
+  await cards.followUp();
+  await computeAndSaveTodaysTargetNumberOfItems("userA");
+  expect(cards.getTodaysDailyGoalInfo("userA")?.examGoalsByExamId).toEqual({ [exam._id]: 0 });
+  const today = await cards.todaysCards("userA");
+  expect([today.cardPhase, today.cards.length]).toEqual([DeckActiveStatus.InAnyExam, 12]);
+});
+
 test("the goal follows its settings within the day, and working it out again writes nothing", async () => {
   const cards = await openCards();
   const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");

@@ -19,6 +19,7 @@ import {
   getPracticedByScopeForToday,
   isExamGoalSatisfiedToday,
 } from "./goals/daily_goal.ts";
+import { getDaysFromToday } from "./learning_days.ts";
 
 export interface TodaysCardsOptions {
   /** Cards that the queue has already. */
@@ -106,7 +107,7 @@ async function getExamCards(owner: string, options: TodaysCardsOptions): Promise
 /** As many as the exam's part of today's goal has left. The queue mixes them, so the others must not be among them. */
 function cardsForExamToday(examDeck: ZibObject, cards: readonly QueueCardData[]): readonly QueueCardData[] {
   const { _id, owner } = examDeck;
-  const goal = Tracker.nonreactive(() => getExamGoalsByExamIdForToday(owner)[_id]);
+  const goal = Tracker.nonreactive(() => getExamGoalForToday(examDeck));
   if (goal === undefined) return cards;
   const practised = Tracker.nonreactive(() => getPracticedByScopeForToday(owner)[_id] ?? 0);
   const daysToBegin = getFirstAnswerDaysLeft(examDeck);
@@ -114,10 +115,21 @@ function cardsForExamToday(examDeck: ZibObject, cards: readonly QueueCardData[])
   return cardsForToday(cards, ({ card }) => card, { count, daysToBegin });
 }
 
+/**
+ * The exam's part of today's goal. Nothing while there is none, and on the day of the exam: the plan asks for no more cards then, but
+ * whoever looks at some wants those that are due for it. Reactive.
+ */
+export function getExamGoalForToday(exam: ZibObject): number | undefined {
+  const goal = getExamGoalsByExamIdForToday(exam.owner)[exam._id];
+  const examDate = exam.getExamDate();
+  return goal === 0 && examDate && getDaysFromToday(examDate) <= 0 ? undefined : goal;
+}
+
 /** Its part of today's goal is reached, or counts as reached. */
-export function isExamDoneForToday({ _id, owner }: ZibObject): boolean {
+export function isExamDoneForToday(exam: ZibObject): boolean {
+  const { _id, owner } = exam;
   return Tracker.nonreactive(() => {
-    const goal = getExamGoalsByExamIdForToday(owner)[_id];
+    const goal = getExamGoalForToday(exam);
     const practised = getPracticedByScopeForToday(owner)[_id] ?? 0;
     return isExamGoalSatisfiedToday(_id, owner) || (goal !== undefined && practised >= Math.ceil(goal));
   });

@@ -162,7 +162,7 @@ function ExamStatus({ content, exam, reviews }: TodayProps & { content: Learning
 
 /** Cards that are known come back; new ones are learnt. An exam may have no new ones. */
 function Today({ content, exam, reviews }: TodayProps): ReactElement {
-  const { available, remaining, studied } = reviews;
+  const { available, due, remaining, studied } = reviews;
   const { item, progress } = content ?? {};
   const newToday = useReactive(
     () => (item ? progressOf(item, getLearnedByExam(exam.owner), "day").remaining : 0),
@@ -174,7 +174,13 @@ function Today({ content, exam, reviews }: TodayProps): ReactElement {
       <Summary
         title={translate("Due reviews")}
         count={remaining}
-        done={studied > 0 ? translate("Done for today") : translate("Nothing is due now")}
+        done={
+          studied > 0
+            ? translate("Done for today")
+            : due > 0
+              ? translate("Nothing planned for today")
+              : translate("Nothing is due now")
+        }
         more={
           studied > 0
             ? translate("{{studied, number}} practiced today, {{available, number}} in all", { studied, available })

@@ -9,7 +9,7 @@ import {
   isExamGoalSatisfiedToday,
 } from "#client/cards/goals/daily_goal.ts";
 import { userAverageTimePerCardSeconds } from "#client/cards/goals/practice_limits.ts";
-import { countTodaysCards } from "#client/cards/todays_cards.ts";
+import { countTodaysCards, getExamGoalForToday } from "#client/cards/todays_cards.ts";
 import { getCardsTodayTarget, getCardsTodayTargetAsync } from "#client/cards/todays_goal/todays_goal.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
@@ -129,7 +129,7 @@ function getSubQueueGoal(knowledgeBaseId: string, subQueueId: string): SubQueueG
   const exam = deck.firstInclusiveZibOrAncestorMatchingPredicate(
     (zib) => zib._id in examGoals && !!zib.getExamConfig(),
   );
-  if (exam) return examGoal(exam, examGoals);
+  if (exam) return getExamGoalForToday(exam) === undefined ? null : examGoal(exam, examGoals);
   const [onlyExamId, ...otherExams] = Object.keys(examGoals);
   if (status === DeckActiveStatus.InAnyExam && onlyExamId && otherExams.length === 0) {
     return examGoal(getZibCollection(knowledgeBaseId).findOne(onlyExamId) ?? { _id: onlyExamId }, examGoals);
