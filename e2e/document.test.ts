@@ -71,6 +71,20 @@ test("the to-dos of all documents are listed, ticked off there, and kept above a
   await expect.poll(() => panel.count()).toBe(0);
 });
 
+test("a new to-do is written on their page, with its date; a line without words is none yet", async () => {
+  await writeDocument(page, "Plans", "", "Water the trees");
+  await press(page, "Control+Enter", "ArrowUp", "Control+Enter");
+  await expect.poll(() => page.locator('.outline-line[data-todo="open"]').count()).toBe(2);
+  await page.locator("aside").getByText("To-dos").click();
+  await page.getByRole("button", { name: "New to-do" }).click();
+  await press(page, "Call Anna 2031-05-17 5pm", "Enter");
+  const main = page.locator("main");
+  await main.getByText("May 17, 2031, 5 PM").waitFor();
+  await main.getByRole("checkbox", { name: "Call Anna", exact: true }).waitFor();
+  await main.getByRole("checkbox", { name: "Water the trees" }).waitFor();
+  expect(await main.getByText("Untitled").count()).toBe(0);
+});
+
 test("a to-do whose text ends with a date offers to take it over", async () => {
   await writeDocument(page, "Errands", "Pay 2031-05-17 5pm");
   await press(page, "Control+Enter");

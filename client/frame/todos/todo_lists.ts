@@ -16,14 +16,17 @@ export interface ListedTodo extends TodoEntry {
   facts: unknown[];
 }
 
-const { APPLIED_POWERUPS, PARENT, POWERUP_SLOTS } = ZibFieldKeys;
+const { APPLIED_POWERUPS, KEY, PARENT, POWERUP_SLOTS } = ZibFieldKeys;
 const { Todo } = BuiltInPowerupCode;
 
 /** What was found out about each, until it changes: there can be thousands, and one is ticked off at a time. */
 const known = new Map<string, ListedTodo>();
 let isFollowing = false;
 
-/** With those that are done, in the order in which they were written. Rows read their texts themselves. */
+/**
+ * With those that are done, in the order in which they were written. Rows read their texts themselves. A line that was made a
+ * to-do and has no words yet is none to be done.
+ */
 const todos: GraphQuestion<readonly ListedTodo[]> = {
   delayMs: 30,
   async ask(graph) {
@@ -41,7 +44,7 @@ const todos: GraphQuestion<readonly ListedTodo[]> = {
       listed.set(zib._id, todo);
       known.set(zib._id, todo);
     }
-    return ids.flatMap((id) => listed.get(id) ?? []);
+    return ids.flatMap((id) => listed.get(id) ?? []).filter(({ zib }) => !zib.isTextEmpty());
   },
   isConcernedBy: concernsTodos,
 };
@@ -53,18 +56,19 @@ function forgetWhatChanged(change: DocumentChange): void {
 
 function concernsTodos({ _id, paths, isRemoved }: DocumentChange): boolean {
   const has = (field: string) => !paths || paths.some((path) => path.startsWith(field));
-  if (!has(APPLIED_POWERUPS) && !has(PARENT) && !has(POWERUP_SLOTS)) return false;
+  const hasOtherPlace = has(APPLIED_POWERUPS) || has(PARENT) || has(POWERUP_SLOTS);
+  if (!hasOtherPlace && !has(KEY)) return false;
   const zib = isRemoved ? undefined : getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(_id, { reactive: false });
   const before = known.get(_id);
   // Without paths, as a rule something was only computed about it.
   if (before) return !zib || !dequal(factsOf(zib), before.facts);
-  return !!zib && (zib.hasPowerup(Todo) || (paths !== undefined && zib.hasChildren()));
+  return hasOtherPlace && !!zib && (zib.hasPowerup(Todo) || (paths !== undefined && zib.hasChildren()));
 }
 
 /** By which it is listed. */
 function factsOf(zib: ZibObject): unknown[] {
   const { dueDate, startDate } = taskOfZib(zib);
-  return [zib.getTodoStatus(), zib.parent, dueDate, startDate];
+  return [zib.getTodoStatus(), zib.parent, dueDate, startDate, zib.isTextEmpty()];
 }
 
 function isTodo(zibId: string): boolean {

@@ -1,6 +1,7 @@
 import type { ReactElement } from "react";
 import { TaskPriorityMark } from "#client/calendar/task_priority.tsx";
 import { today } from "#client/model/daily/daily_documents.ts";
+import { formatWallTime } from "#client/model/todos/calendar_days.ts";
 import { todoEntryOf } from "#client/model/todos/todo_views.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -22,7 +23,7 @@ export function TodoRow({ zib, onToggled }: TodoRowProps): ReactElement {
   const { task, isCompleted } = useReactive(() => todoEntryOf(zib), [zib], "TodoRow");
   const title = task.title.trim() || translate("Untitled");
   const now = useReactive(today, [], "today");
-  const date = (task.dueDate ?? task.startDate)?.date;
+  const when = task.dueDate ?? task.startDate;
   const isLate = !isCompleted && !!task.dueDate && task.dueDate.date < now;
   return (
     <div className="flex h-9 items-center gap-2.5 rounded-sm px-2 text-ui hover:zq-clr-background-secondary">
@@ -46,9 +47,10 @@ export function TodoRow({ zib, onToggled }: TodoRowProps): ReactElement {
       </button>
       {task.priority && !isCompleted && <TaskPriorityMark priority={task.priority} />}
       {task.recurrence !== "None" && <RefreshIcon size={14} className="zq-clr-content-tertiary" />}
-      {date && (
+      {when && (
         <span className={`shrink-0 text-sm ${isLate ? "zq-clr-content-danger" : "zq-clr-content-tertiary"}`}>
-          {dayNear(date, now)}
+          {dayNear(when.date, now)}
+          {when.time && `, ${formatWallTime(when.time)}`}
         </span>
       )}
     </div>

@@ -2,10 +2,12 @@ import { type ReactElement, useMemo, useState } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { askForText } from "#client/editor/line/text_question.tsx";
 import { getTodaysDocument, today } from "#client/model/daily/daily_documents.ts";
+import { addTaskFromTodoQuickEntry } from "#client/model/todos/quick_entry.ts";
 import { createTodoZib } from "#client/model/todos/tasks.ts";
 import { filterTodosForView, type TodoEntry, type TodoView } from "#client/model/todos/todo_views.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
@@ -128,13 +130,15 @@ export function TodosPage(): ReactElement {
   );
 }
 
-/** It stands on the page of the day, like all that is written in passing. */
+/** It stands on the page of the day, like all that is written in passing. "Call Anna tomorrow" gets its date. */
 function NewTodoButton(): ReactElement {
   const ask = async (anchor: DOMRect) => {
     const title = (
       await askForText({ anchor, label: translate("What needs to be done?"), icon: SquareCheckIcon })
     )?.trim();
-    if (title) await createTodoZib(title, { parent: await getTodaysDocument() });
+    if (!title) return;
+    const parent = await getTodaysDocument();
+    await writeGuarantee("newTodo", async () => addTaskFromTodoQuickEntry(await createTodoZib(title, { parent })));
   };
   return (
     <Button
