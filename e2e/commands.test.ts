@@ -169,6 +169,12 @@ test("what is made a template below a tag is taken over by a line with that tag,
   await expect.poll(lines).toEqual(["standup "]);
 });
 
+test("a tag brings its commands to a menu that was called for while it was on its way", async () => {
+  await press(page, "hotel ##town", "Enter", "/aap");
+  await page.getByRole("option", { name: "Add All Properties" }).waitFor();
+  await press(page, "Escape");
+});
+
 test("a day is found by name and becomes a reference to its page", async () => {
   await press(page, "due !!tomorrow", "Enter", "!");
   await expect.poll(lines).toEqual([expect.stringMatching(/^due \w+ \d+\w+, \d{4}!$/)]);

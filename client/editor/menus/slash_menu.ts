@@ -25,12 +25,14 @@ export class SlashMenu implements LookupPopup {
   private isMoved = false;
   /** Nothing while the user is still choosing a category. */
   private activeCommand: number | undefined;
+  private stopListening?: () => void;
 
   constructor(private readonly options: CaretMenuOptions) {}
 
   show(lookup: Lookup | undefined): void {
     if (!lookup) {
       this.anchor = undefined;
+      this.stopListening?.();
       hideAtCaret();
       return;
     }
@@ -40,8 +42,7 @@ export class SlashMenu implements LookupPopup {
     this.anchor = lookup.anchor;
     this.isInWord = lookup.isInWord;
     this.query = query;
-    this.found = query ? getCommandsThatMatchFilter(this.all, query) : [];
-    this.activeCommand = query && !this.isOrdinaryText ? 0 : undefined;
+    this.find();
     this.draw();
   }
 
@@ -84,10 +85,35 @@ export class SlashMenu implements LookupPopup {
   }
 
   private open(): void {
+    const { focus, notes } = this.options.outline;
+    const { focusedZibId } = focus;
+    let isDue = false;
+    // What was done to the line right before, such as giving it its first tag, is still on its way into the notes.
+    this.stopListening = notes.onChange(({ zibId, look }) => {
+      if (!look || zibId !== focusedZibId || isDue) return;
+      isDue = true;
+      requestAnimationFrame(() => {
+        isDue = false;
+        // Nothing moves under the finger of somebody who is choosing.
+        if (!this.anchor || this.isMoved) return;
+        this.list();
+        this.find();
+        this.draw();
+      });
+    });
+    this.activeCategory = 0;
+    this.list();
+  }
+
+  private list(): void {
     const controller = new SlashCommandController(new CommandLookup(this.options.outline));
     this.all = controller.getCommands();
     this.categories = categoriesOf(controller.getCommands({ hideFrequentActions: true }));
-    this.activeCategory = 0;
+  }
+
+  private find(): void {
+    this.found = this.query ? getCommandsThatMatchFilter(this.all, this.query) : [];
+    this.activeCommand = this.query && !this.isOrdinaryText ? 0 : undefined;
   }
 
   /** The command acts on the text without what was typed to find it. The next key may come right behind this one. */
