@@ -1,13 +1,14 @@
 import { Tracker } from "#client/runtime/tracker.ts";
 import { DEFAULT_DATE_FORMAT, settingsTable } from "./settings_table.ts";
 
-const CUSTOM = "Custom";
+/** In place of a format: the user's own pattern counts. */
+export const CUSTOM_FORMAT = "Custom";
 const { dateFormatting, dateFormattingCustom } = settingsTable;
 
 /** The pattern in which the user writes dates. Reactive. */
 export function getDateFormat(): string {
   const chosen = dateFormatting.get() || DEFAULT_DATE_FORMAT;
-  return chosen === CUSTOM ? dateFormattingCustom.get() || DEFAULT_DATE_FORMAT : chosen;
+  return chosen === CUSTOM_FORMAT ? dateFormattingCustom.get() || DEFAULT_DATE_FORMAT : chosen;
 }
 
 /** The same, for code that must not take the default for the user's choice while the settings load. */

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
-import { angleTo, endOfGradient } from "./gradient_angle.ts";
-import { colorOfTyping } from "./typed_color.ts";
+import { angleTo, colorOfTyping, endOfGradient } from "./background_input.ts";
 
 test.each([
   [" #A1B2C3 ", "#a1b2c3"],

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type PointerEvent, type ReactElement, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { ArrowLeftIcon, ArrowRightIcon } from "#client/ui/icons/icons.ts";
-import { colorOfTyping } from "./typed_color.ts";
+import { colorOfTyping } from "./background_input.ts";
 
 interface BackgroundColorFieldProps {
   label: string;

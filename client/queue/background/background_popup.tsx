@@ -15,8 +15,8 @@ import {
 import { mixColors } from "#client/ui/theme/color_math.ts";
 import { BackgroundPresetPicker } from "./background_choice.tsx";
 import { BackgroundColorField, BackgroundPreviewNavButton, GradientHandle } from "./background_controls.tsx";
+import { angleTo, endOfGradient } from "./background_input.ts";
 import { CardSketch } from "./card_sketch.tsx";
-import { angleTo, endOfGradient } from "./gradient_angle.ts";
 import "./background.css";
 import {
   getBackgroundChoice,

@@ -2,12 +2,12 @@ import { type ReactElement, useState } from "react";
 import { dayTitle } from "#client/model/daily/day_title.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { CUSTOM_FORMAT } from "#client/settings/date_format.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { DEFAULT_DATE_FORMAT, settingsTable } from "#client/settings/settings_table.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
-import { CUSTOM_FORMAT, isDatePattern } from "../date_format_choice.ts";
 
 const formats = [
   DEFAULT_DATE_FORMAT,
@@ -69,4 +69,12 @@ export function DatePatternField({ titleId }: { titleId?: string }): ReactElemen
       </Button>
     </span>
   );
+}
+
+/** A pattern without a day, month and year would give several days one name. */
+function isDatePattern(pattern: string): boolean {
+  const names = [new Date(2024, 0, 2), new Date(2024, 0, 3), new Date(2024, 1, 2), new Date(2025, 0, 2)].map((day) =>
+    dayTitle(day, pattern),
+  );
+  return new Set(names).size === names.length;
 }

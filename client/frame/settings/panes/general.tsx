@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import { firstDayOfWeek, translate } from "#client/runtime/translate.ts";
+import { CUSTOM_FORMAT } from "#client/settings/date_format.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
@@ -12,7 +13,6 @@ import { openCustomStyles } from "../../screen/custom_css.ts";
 import { CustomizeSidebarButton } from "../../sidebar/sidebar_customization.tsx";
 import { sidebarLinkSettings } from "../../sidebar/sidebar_links.tsx";
 import { syncingIndicatorDot } from "../../sync_status/sync_dot.tsx";
-import { CUSTOM_FORMAT } from "../date_format_choice.ts";
 import { DateFormatChoice, DatePatternField } from "./date_format_rows.tsx";
 import { InterfaceLanguageChoice } from "./interface_language_choice.tsx";
 

@@ -9,7 +9,6 @@ import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts
 import { usePolling } from "#client/ui/hooks/use_polling.ts";
 import { BookFilledIcon, ExamPadFilledIcon, StopwatchOutlineIcon } from "#client/ui/icons/icons.ts";
 import { Env } from "#libs/shared/env.ts";
-import { waitProgress } from "./wait_progress.ts";
 
 /** Nobody knows how long it will take: the bar comes near its end and never reaches it. */
 export function SessionQuizWaitProgressBar({ seconds }: { seconds: number }): ReactElement {
@@ -17,6 +16,13 @@ export function SessionQuizWaitProgressBar({ seconds }: { seconds: number }): Re
   const read = () => waitProgress((performance.now() - begun.at) / 1000, begun.seconds);
   const percentage = usePolling(read, 100, !Env.app.isAutomatedRun) ?? 0;
   return <ProgressBar percentage={percentage} aria-label={translate("Progress")} />;
+}
+
+/** In percent, after so many seconds of work that is expected to take `expected` seconds. Never all of it. */
+function waitProgress(elapsed: number, expected: number): number {
+  const full = 2 * expected;
+  if (full > 0 && elapsed <= full) return (elapsed / full) * 95;
+  return 95 + 4 * (1 - Math.exp(-(elapsed - full) / Math.max(full, 20)));
 }
 
 export function GeneratingPracticeExamView({ exam }: { exam: PracticeExam }): ReactElement {
