@@ -3,6 +3,7 @@ import { aiModelCatalogue } from "#client/ai_calls/models/model_choice.ts";
 import { toDataUrl } from "#client/runtime/data_url.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
@@ -129,17 +130,7 @@ function MessageEditor({ message, onChange, onRemove }: MessageEditorProps): Rea
         <Button size="small" onClick={() => files.current?.click()}>
           Add image
         </Button>
-        <input
-          ref={files}
-          type="file"
-          accept="image/*"
-          multiple
-          hidden
-          onChange={({ target }) => {
-            void addImages([...(target.files ?? [])]);
-            target.value = "";
-          }}
-        />
+        <FileInput ref={files} accept="image/*" onFiles={(chosen) => void addImages(chosen)} />
         {onRemove && <IconButton icon={CloseIcon} label="Remove message" size="small" onClick={onRemove} />}
       </div>
       {parts.map(

@@ -87,17 +87,7 @@ export function AttachMenu({ controller }: { controller: AIAgentController }): R
         <IconButton icon={PlusIcon} label={translate("Add something")} />
       </Menu>
       <FileInput ref={files} onFiles={(chosen) => void addFiles(controller, chosen)} />
-      <input
-        ref={images}
-        type="file"
-        accept="image/*"
-        multiple
-        hidden
-        onChange={({ target }) => {
-          controller.images.add([...(target.files ?? [])]);
-          target.value = "";
-        }}
-      />
+      <FileInput ref={images} accept="image/*" onFiles={(chosen) => controller.images.add(chosen)} />
     </span>
   );
 }

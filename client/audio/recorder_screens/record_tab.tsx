@@ -6,6 +6,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SidebarMoreIcon } from "#client/ui/icons/icons.ts";
@@ -115,8 +116,7 @@ function RecordingElsewhere({ notesId }: { notesId?: string }): ReactElement {
 function UploadAudio({ document }: { document: ZibObject }): ReactElement {
   const input = useRef<HTMLInputElement>(null);
   const [isAdding, setAdding] = useState(false);
-  const add = async (file: File | undefined) => {
-    if (!file) return;
+  const add = async (file: File) => {
     setAdding(true);
     try {
       const { addSoundFile } = await import("../recording/added_sound.ts");
@@ -133,15 +133,11 @@ function UploadAudio({ document }: { document: ZibObject }): ReactElement {
       <div className="my-4 flex items-center gap-3 text-sm zq-clr-content-tertiary before:h-px before:flex-1 before:bg-(--border) after:h-px after:flex-1 after:bg-(--border)">
         {translate("or")}
       </div>
-      <input
+      <FileInput
         ref={input}
-        type="file"
-        hidden
         accept={SOUND_FILE_ENDINGS.join()}
-        onChange={({ currentTarget }) => {
-          void add(currentTarget.files?.[0]);
-          currentTarget.value = "";
-        }}
+        multiple={false}
+        onFiles={([file]) => void add(file!)}
       />
       <Button className="w-full" isLoading={isAdding} onClick={() => input.current!.click()}>
         {translate("Upload audio file")}

@@ -5,6 +5,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
@@ -125,17 +126,12 @@ function ScheduleUpload({ course, reason, source, text }: ScheduleUploadOptions 
             description={translate("From the page of your course")}
             onClick={() => setStep({ kind: "paste" })}
           />
-          <input
+          <FileInput
             ref={input}
-            type="file"
-            hidden
             accept=".pdf,.html,.htm,.txt,.md,text/plain,text/html"
+            multiple={false}
             data-test="schedule-file"
-            onChange={({ target }) => {
-              const [file] = target.files ?? [];
-              target.value = "";
-              if (file) void readFile(file);
-            }}
+            onFiles={([file]) => void readFile(file!)}
           />
         </>
       ) : (

@@ -3,6 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
 import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
@@ -108,17 +109,12 @@ function SyllabusUploadForm(): ReactElement {
             title={translate("Begin with a name")}
             onClick={() => setStep({ kind: "form", prefill: emptyPrefill })}
           />
-          <input
+          <FileInput
             ref={input}
-            type="file"
-            hidden
             accept=".pdf,.html,.htm,.txt,.md,text/plain,text/html"
+            multiple={false}
             data-test="syllabus-file"
-            onChange={({ target }) => {
-              const [file] = target.files ?? [];
-              target.value = "";
-              if (file) void read({ file });
-            }}
+            onFiles={([file]) => void read({ file: file! })}
           />
         </>
       ) : (

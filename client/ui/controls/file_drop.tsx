@@ -1,5 +1,6 @@
 import { type DragEvent, type ReactElement, type ReactNode, useRef, useState } from "react";
 import { UploadIcon } from "../icons/icons.ts";
+import { FileInput } from "./file_input.tsx";
 
 interface FileDropProps {
   /** What the file picker offers, as `accept` of a file input. */
@@ -13,7 +14,13 @@ interface FileDropProps {
 }
 
 /** A place for files: dropped on it, or chosen after a click. */
-export function FileDrop({ children, className = "h-24", onFiles, ...picker }: FileDropProps): ReactElement {
+export function FileDrop({
+  children,
+  className = "h-24",
+  multiple = false,
+  onFiles,
+  ...picker
+}: FileDropProps): ReactElement {
   const input = useRef<HTMLInputElement>(null);
   const [isDropping, setDropping] = useState(false);
   const onDrop = (event: DragEvent) => {
@@ -23,18 +30,7 @@ export function FileDrop({ children, className = "h-24", onFiles, ...picker }: F
   };
   return (
     <>
-      <input
-        {...picker}
-        ref={input}
-        type="file"
-        hidden
-        onChange={({ target }) => {
-          const files = [...(target.files ?? [])];
-          // The same file can be chosen again.
-          target.value = "";
-          onFiles(files);
-        }}
-      />
+      <FileInput {...picker} multiple={multiple} ref={input} onFiles={onFiles} />
       <button
         type="button"
         className={`flex ${className} flex-col items-center justify-center gap-2 rounded-md border border-dashed zq-clr-content-secondary hover:zq-clr-background-secondary ${isDropping ? "zq-clr-border-accent" : "zq-clr-border-strong"}`}

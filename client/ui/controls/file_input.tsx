@@ -3,21 +3,26 @@ import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts"
 
 interface FileInputProps {
   ref: Ref<HTMLInputElement>;
+  /** By default every kind of file from which a source can be made. */
+  accept?: string;
+  multiple?: boolean;
   onFiles(files: readonly File[]): void;
   "data-test"?: string;
 }
 
-/** Opened by a button of its owner. Takes every kind of file from which a source can be made. */
-export function FileInput({ onFiles, ...rest }: FileInputProps): ReactElement {
+/** Opened by a button of its owner. */
+export function FileInput({
+  accept = endingsOfSources(),
+  multiple = true,
+  onFiles,
+  ...rest
+}: FileInputProps): ReactElement {
   return (
     <input
       {...rest}
       type="file"
-      accept={importedFileKinds
-        .all()
-        .flatMap(({ endings }) => endings)
-        .join()}
-      multiple
+      accept={accept}
+      multiple={multiple}
       hidden
       onChange={({ target }) => {
         const files = [...(target.files ?? [])];
@@ -27,4 +32,11 @@ export function FileInput({ onFiles, ...rest }: FileInputProps): ReactElement {
       }}
     />
   );
+}
+
+function endingsOfSources(): string {
+  return importedFileKinds
+    .all()
+    .flatMap(({ endings }) => endings)
+    .join();
 }

@@ -6,6 +6,7 @@ import type { QuizQuestionType } from "#client/records/practice_exam.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
@@ -293,17 +294,12 @@ function ExamChoice({ chosen, onChoose, source }: ExamChoiceProps): ReactElement
         <Button isLoading={isReading} onClick={() => fileInput.current?.click()}>
           {translate("Use a former exam…")}
         </Button>
-        <input
+        <FileInput
           ref={fileInput}
-          type="file"
-          hidden
           accept=".pdf,.html,.htm,.txt,.md,text/plain,text/html"
+          multiple={false}
           data-test="example-exam-file"
-          onChange={({ target }) => {
-            const [file] = target.files ?? [];
-            target.value = "";
-            if (file) void readExample(file);
-          }}
+          onFiles={([file]) => void readExample(file!)}
         />
       </div>
     </div>
