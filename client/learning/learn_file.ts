@@ -1,7 +1,7 @@
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { fileImport } from "#client/ui/needs.ts";
+import { chooseFile } from "#client/ui/pickers/choose_file.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
-import { chooseFile } from "./choose_file.ts";
 import { learningPlace } from "./needs.ts";
 
 /** Asks for a file, and opens the way to learn it. */

@@ -1,4 +1,3 @@
-import { chooseFile } from "#client/learning/choose_file.ts";
 import { learningPlace } from "#client/learning/needs.ts";
 import { mayLearnWithAi } from "#client/learning/pipeline/learning_prompt.ts";
 import { planRunOf, startStudyPlan } from "#client/learning/pipeline/plan_runs.ts";
@@ -9,6 +8,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { personNamePattern } from "#client/settings/account/account_forms.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { chooseFile } from "#client/ui/pickers/choose_file.ts";
 import type { FailurePanelProps } from "../failure_panel.tsx";
 import { countPages, uploadOnboardingPdf, validateOnboardingPdf } from "../first_pdf.ts";
 import { markAsOver } from "../leaving.ts";

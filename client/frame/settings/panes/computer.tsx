@@ -1,5 +1,4 @@
 import { type ReactElement, useState } from "react";
-import { chooseFile } from "#client/learning/choose_file.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ipcOpenCurrentDirectoryDailyBackupsFolder, sendToHost } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -9,6 +8,7 @@ import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { chooseFile } from "#client/ui/pickers/choose_file.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { AssistantSettings } from "../../assistant/assistant_settings.tsx";

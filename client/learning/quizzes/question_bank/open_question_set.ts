@@ -1,8 +1,8 @@
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { AI_PRACTICE_EXAM_SECTION_ID } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { chooseFile } from "#client/ui/pickers/choose_file.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { chooseFile } from "../../choose_file.ts";
 import { learnPdfPageStoreTextPracticeExamData, withoutAttempt } from "../exam/exam_operations.ts";
 import { createPracticeExamDocument } from "../from_text/text_exam.ts";
 import { openOneByOneTextPracticeExamPDF } from "../open_quiz.ts";
