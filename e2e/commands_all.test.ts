@@ -79,8 +79,6 @@ describe("a command changes the notes, and one undo takes all of it back", () =>
 
 /** Take an action out of this list when its feature comes. */
 const actionsOfComingFeatures: ReadonlySet<string> = new Set<ShortcutActionId>([
-  // The window
-  "OpenTestRecorder",
   // In a browser, where tabs are the browser's
   ...(["AddNewTabBrowser", "CloseTabBrowser"] as const),
   // Assistants
@@ -90,8 +88,6 @@ const actionsOfComingFeatures: ReadonlySet<string> = new Set<ShortcutActionId>([
   // Searches that follow the outline
   ...(["HierarchicalSearchOnlyConcepts", "HierarchicalSearchPinContext"] as const),
   "ToggleDefaultDocument",
-  // Drawings
-  "CropTool",
 ]);
 provideFeatures();
 const presentActions = shortcutActionIds().filter((action) => !actionsOfComingFeatures.has(action));

@@ -213,7 +213,7 @@ test("an image is made smaller by its edge, and a click selects it, to be copied
   await expect.poll(() => image.count()).toBe(0);
 });
 
-test("a cropped image shows its part alone, in that part's proportions", async () => {
+test("a cropped image shows its part alone, in that part's proportions, and can be cropped in another way", async () => {
   const halves =
     '<svg xmlns="http://www.w3.org/2000/svg" width="400" height="200"><path d="M0 0h200v200H0" fill="red"/></svg>';
   const bounds = { type: "fixed", width: 800, height: 400, crop: { x: 0, y: 0, width: 400, height: 200 } };
@@ -238,6 +238,22 @@ test("a cropped image shows its part alone, in that part's proportions", async (
     [...(await image.screenshot())],
   );
   expect(colourAtRight).toEqual([255, 0, 0, 255]);
+
+  await image.hover();
+  await page.locator(".image-menu-button").click();
+  await page.getByText("Crop Image").click();
+  const canvas = page.locator(".picture-crop");
+  await canvas.click({ position: { x: 300, y: 300 }, force: true });
+  await expect.poll(() => image.boundingBox()).toMatchObject({ width: 400, height: 200 });
+  await canvas.hover({ position: { x: 400, y: 100 }, force: true });
+  await page.mouse.down();
+  await canvas.hover({ position: { x: 600, y: 400 }, force: true });
+  await page.mouse.up();
+  await page.getByRole("button", { name: "Done" }).click();
+  await expect.poll(() => image.boundingBox()).toMatchObject({ width: 100, height: 150 });
+  await page.locator(".outline-title").click();
+  await press(page, "Control+z");
+  await expect.poll(() => image.boundingBox()).toMatchObject({ width: 400, height: 200 });
 });
 
 test("the images of a pasted page come into the knowledge base", async () => {

@@ -13,6 +13,7 @@ import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
+import type { FirstTool } from "./occlusion/occlusion_popup.tsx";
 
 /** Called once, at start-up. The canvas itself loads when one is shown. */
 export function provideDrawing(): void {
@@ -52,7 +53,7 @@ export function provideDrawing(): void {
     coversOf: async (card) => (await import("./occlusion/areas.ts")).coversOfCard(card),
     coveredPage: async (card) => (await import("./occlusion/page_part.ts")).coveredPage(card),
     inkOf: async (picture, knowledgeBaseId) =>
-      (await import("./occlusion/image_ink.ts")).inkOfPicture(picture, knowledgeBaseId, true),
+      (await import("./occlusion/image_ink.ts")).inkOfPicture(picture, knowledgeBaseId, { holdsImages: true }),
     CoveredPicture: lazyComponent(async () => (await import("./occlusion/covered_picture.tsx")).CoveredPicture),
     CoveredDrawing: lazyComponent(async () => (await import("./occlusion/covered_drawing.tsx")).CoveredDrawing),
     async editDrawing(zibId, drawing) {
@@ -62,10 +63,11 @@ export function provideDrawing(): void {
     },
     coverImage: openImage("occlusion_box"),
     drawOnImage: openImage("pen"),
+    cropImage: openImage("crop"),
   });
 }
 
-function openImage(tool: "occlusion_box" | "pen") {
+function openImage(tool: FirstTool) {
   return async (zibId: string, image: ImageElement, numBefore?: number) => {
     const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
     if (zib) await (await import("./occlusion/occlusion_popup.tsx")).openImagePopup(zib, image, tool, numBefore);

@@ -1,3 +1,4 @@
+import { cropOf } from "#client/editor/images/image_element.ts";
 import type { CoveredPictureProps, PictureCover } from "#client/editor/images/needs.ts";
 import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import type { DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
@@ -15,6 +16,12 @@ export function boundsOfImage({ drawingData, drawing, width, height }: ImageElem
   const stored = drawingData?.bounds ?? drawing?.bounds;
   if (stored?.type === "fixed") return stored;
   return { type: "fixed", width: width ?? UNKNOWN_SIZE, height: height ?? UNKNOWN_SIZE };
+}
+
+/** What a line shows of an image, in the same measure. */
+export function seenPartOf(image: ImageElement): Box {
+  const { height, width, x, y } = cropOf(image) ?? { x: 0, y: 0, ...boundsOfImage(image) };
+  return { x, y, width, height };
 }
 
 /** The covered parts of an image, in each of the forms in which they were ever stored. */
@@ -51,7 +58,7 @@ function isMostlyWithin(inner: Box, outer: Box): boolean {
 export function measuredDrawing(image: ImageElement, size: { width: number; height: number }) {
   const { drawingData, drawing } = image;
   const older = drawing?.items?.length ? drawing : undefined;
-  const isMeasured = drawingData?.bounds || drawingData?.items?.length || older;
+  const isMeasured = drawingData?.bounds || drawingData?.items?.length || drawing?.bounds || older;
   const bounds: FixedBounds = isMeasured ? boundsOfImage(image) : { type: "fixed", ...size };
   // The older form holds strokes beside the covers.
   const items = drawingData?.items ?? older?.items ?? areasOfImage({ ...image, drawingData: { bounds } });

@@ -1,26 +1,39 @@
-import { type ReactElement, useEffect, useRef } from "react";
+import { type CSSProperties, type ReactElement, useEffect, useRef } from "react";
+import { cropOf, viewBoxOfImage } from "#client/editor/images/image_element.ts";
 import type { CoveredPictureProps } from "#client/editor/images/needs.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { bringImageFile } from "#client/model/files/stored_images.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
-import { type Box, boxAround } from "../items/points.ts";
-import { boundsOfImage, coversFor, type Practice, pathOfTape, placeInPart, practiceOfImage } from "./areas.ts";
+import { type Box, boxAround, doBoxesMeet } from "../items/points.ts";
+import {
+  boundsOfImage,
+  coversFor,
+  type Practice,
+  pathOfTape,
+  placeInPart,
+  practiceOfImage,
+  seenPartOf,
+} from "./areas.ts";
 import { showImageInk } from "./image_ink.ts";
 import { PractisedPicture } from "./practised_picture.tsx";
 
 /** The picture of a card, with what is asked for covered. */
 export function CoveredPicture(card: CoveredPictureProps): ReactElement {
   const { image, clozeId } = card;
-  const { width, height } = boundsOfImage(image);
   const { areas, practice, zoomsToAsked } = practiceOfImage(card);
+  const seen = seenPartOf(image);
+  // What the card asks for may have been cropped away.
+  const isCropped = areas.some((area) => area.occlusionCard?.cId === clozeId && doBoxesMeet(area, seen));
+  const part = isCropped ? seen : { x: 0, y: 0, ...boundsOfImage(image) };
+  const { width, height } = part;
   return (
     <PractisedPicture
       width={width}
       height={height}
       lineWidth={image.percent ? `${image.percent}%` : width}
-      asked={placeOfAsked(areas, clozeId, { x: 0, y: 0, width, height })}
+      asked={placeOfAsked(areas, clozeId, part)}
       zoomsToAsked={zoomsToAsked}
     >
       <img
@@ -28,17 +41,21 @@ export function CoveredPicture(card: CoveredPictureProps): ReactElement {
         alt={image.title ?? ""}
         referrerPolicy="no-referrer"
         draggable={false}
+        style={{ objectViewBox: isCropped ? viewBoxOfImage(image) : "" } as CSSProperties}
         onError={({ currentTarget }) => void bringImageFile(currentTarget, image.url)}
       />
-      <ImageInk image={image} />
-      <PictureCovers areas={areas} part={{ x: 0, y: 0, width, height }} practice={practice} />
+      <ImageInk image={image} part={part} />
+      <span className={`absolute inset-0 ${cropOf(image) ? "overflow-clip" : ""}`}>
+        <PictureCovers areas={areas} part={part} practice={practice} />
+      </span>
     </PractisedPicture>
   );
 }
 
-function ImageInk({ image }: { image: ImageElement }): ReactElement {
+function ImageInk({ image, part }: { image: ImageElement; part: Box }): ReactElement {
   const place = useRef<HTMLSpanElement>(null);
-  useEffect(() => showImageInk(place.current!, image), [image]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the part is one of the image
+  useEffect(() => showImageInk(place.current!, image, part), [image]);
   return <span ref={place} className="image-ink" />;
 }
 

@@ -7,17 +7,18 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { imageData } from "../export/canvas_pictures.ts";
 import { compareZOrder, readItem } from "../items/drawing_item.ts";
+import type { Box } from "../items/points.ts";
 import { loadFormulas } from "../render/svg_formulas.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
 import { boundsOfImage } from "./areas.ts";
 import "./occlusion.css";
 
-/** Shows in a place over an image what is drawn on it besides covers, and follows what is drawn later. Answers what ends it. */
-export function showImageInk(place: HTMLElement, image: ImageElement): () => void {
+/** Shows in a place over a part of an image what is drawn there besides covers, and follows what is drawn later. Answers what ends it. */
+export function showImageInk(place: HTMLElement, image: ImageElement, part: Box): () => void {
   let latest: Promise<void> | undefined;
   const watch = Tracker.autorun(() => {
     getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(drawingOf(image).itemZibIds);
-    const drawn = inkOfPicture(image, CURRENT_KNOWLEDGE_BASE).then((ink) => {
+    const drawn = inkOfPicture(image, CURRENT_KNOWLEDGE_BASE, { part }).then((ink) => {
       if (latest === drawn) place.innerHTML = ink;
     });
     latest = drawn;
@@ -28,8 +29,18 @@ export function showImageInk(place: HTMLElement, image: ImageElement): () => voi
   };
 }
 
+interface InkOptions {
+  /** Of the picture. All of it when not given. */
+  part?: Box;
+  holdsImages?: boolean;
+}
+
 /** What is drawn on a picture besides covers, as an SVG of its size. Nothing when it is empty. */
-export async function inkOfPicture(picture: Picture, knowledgeBaseId: string, holdsImages = false): Promise<string> {
+export async function inkOfPicture(
+  picture: Picture,
+  knowledgeBaseId: string,
+  { holdsImages, part }: InkOptions,
+): Promise<string> {
   const stored = await readLinkedDrawing(knowledgeBaseId, picture);
   const ink = stored.filter(({ occlusionCard, type }) => !occlusionCard && type !== "viewable_occlusion_area");
   const items = ink.flatMap((item) => readItem(item) ?? []).sort(compareZOrder);
@@ -39,5 +50,5 @@ export async function inkOfPicture(picture: Picture, knowledgeBaseId: string, ho
   const images = holdsImages ? await imageData(items, knowledgeBaseId) : undefined;
   const addressOf = images && ((url: string) => images.get(url) ?? "");
   // Images keep their own colours in the dark.
-  return itemsToSvg(items, { x: 0, y: 0, width, height }, { isDark: false, addressOf });
+  return itemsToSvg(items, part ?? { x: 0, y: 0, width, height }, { isDark: false, addressOf });
 }

@@ -1,5 +1,5 @@
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { areasOfImage, boundsOfImage, pathOfTape, placeInPart } from "./areas.ts";
+import { areasOfImage, pathOfTape, placeInPart, seenPartOf } from "./areas.ts";
 import { showImageInk } from "./image_ink.ts";
 import "../hosts/drawing.css";
 
@@ -10,14 +10,14 @@ const endOfInk = new WeakMap<HTMLElement, () => void>();
  * cards.
  */
 export function drawLineCovers(host: HTMLElement, image: ImageElement, gone: AbortSignal): void {
-  const { width, height } = boundsOfImage(image);
+  const part = seenPartOf(image);
   const layer = document.createElement("div");
   layer.className = "line-covers";
   const ink = layer.appendChild(document.createElement("div"));
   ink.className = "image-ink";
   if (endOfInk.has(host)) endOfInk.get(host)!();
   else gone.addEventListener("abort", () => endOfInk.get(host)!());
-  endOfInk.set(host, showImageInk(ink, image));
+  endOfInk.set(host, showImageInk(ink, image, part));
   for (const area of areasOfImage(image)) {
     const cover = layer.appendChild(document.createElement("div"));
     const tape = pathOfTape(area);
@@ -25,7 +25,7 @@ export function drawLineCovers(host: HTMLElement, image: ImageElement, gone: Abo
     if (tape) {
       cover.innerHTML = `<svg viewBox="0 0 ${area.width} ${area.height}" preserveAspectRatio="none"><path d="${tape}"/></svg>`;
     }
-    Object.assign(cover.style, placeInPart(area, { x: 0, y: 0, width, height }));
+    Object.assign(cover.style, placeInPart(area, part));
     cover.style.rotate = `${area.rotation}rad`;
   }
   host.querySelector(":scope > .line-covers")?.remove();

@@ -1,5 +1,7 @@
 import { type ReactElement, useState } from "react";
 import "#client/model/payloads/drawing_items.ts";
+import { SMALLEST_PERCENT } from "#client/editor/images/image_actions.ts";
+import { cropOf } from "#client/editor/images/image_element.ts";
 import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { ownLinkedDrawings, readLinkedDrawing, saveLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
@@ -22,18 +24,25 @@ import { DrawingCanvasController } from "../canvas/controller.ts";
 import { CanvasFrame, type OpenedCanvas } from "../hosts/canvas_frame.tsx";
 import { type DrawingItem, readItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
-import { areasOfImage, boundsOfImage, measuredDrawing } from "./areas.ts";
+import type { Box } from "../items/points.ts";
+import { areasOfImage, boundsOfImage, measuredDrawing, seenPartOf } from "./areas.ts";
 import { CoverControls, ZoomButtons } from "./cover_controls.tsx";
 import { CoverWordsButton } from "./cover_words.tsx";
+import { PictureCropMode } from "./crop_tool.ts";
 import "./occlusion.css";
 import { openCanvasPopup } from "../hosts/popup_canvas.tsx";
 
 type Order = "random" | "sequence";
 const LARGEST_SIDE = 1600;
 
-type FirstTool = "occlusion_box" | "pen";
+export type FirstTool = "occlusion_box" | "pen" | "crop";
+const titles = (): Record<FirstTool, string> => ({
+  occlusion_box: translate("Make Image Occlusion Flashcards"),
+  pen: translate("Draw on Image"),
+  crop: translate("Crop Image"),
+});
 
-/** Opens an image of a line to draw on it, or to cover parts of it. Each of those becomes a card. */
+/** Opens an image of a line to draw on it, to crop it, or to cover parts of it. Each of those becomes a card. */
 export async function openImagePopup(
   zib: ZibObject,
   image: ImageElement,
@@ -53,7 +62,7 @@ export async function openImagePopup(
   // The covers of a copy are new ones.
   if (stored.practiceInOrder) await setOrder(zib, stored.imgId!, "sequence");
   openCanvasPopup(<OcclusionEditor zib={zib} image={stored} tool={tool} bounds={boundsOfImage(stored)} />, {
-    "aria-label": tool === "pen" ? translate("Draw on Image") : translate("Make Image Occlusion Flashcards"),
+    "aria-label": titles()[tool],
   });
 }
 
@@ -74,7 +83,6 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
       documentId: zib._id,
       bounds,
       pagesInfo: [{ background: "transparent", width: bounds.width, height: bounds.height }],
-      initialMode: tool,
       hasOcclusion: usesCards,
       isOnPicture: true,
       write: async (record) => {
@@ -87,6 +95,15 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
     picture.draggable = false;
     picture.style.maxWidth = "none";
     controller.underlay.append(picture);
+    const cropMode = new PictureCropMode({
+      zoomModule: controller.zoomModule,
+      size: bounds,
+      crop: cropOf(image),
+      onCrop: (crop) => void cropPicture(zib, imgId, crop),
+    });
+    controller.overlay.append(cropMode.element);
+    controller.addMode("crop", cropMode);
+    controller.setMode(tool);
     const { store } = controller;
     store.subscribe(() => clozeIds.set(clozeIdsOf(store.getItemsArray())));
     void readLinkedDrawing(zib.owner, image).then((items) =>
@@ -108,7 +125,7 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
       }}
       style={{
         width: `min(${Math.max(640, bounds.width + 130)}px, 94vw)`,
-        height: `min(${Math.max(560, bounds.height + 132)}px, 90vh)`,
+        height: `min(${Math.max(580, bounds.height + 132)}px, 90vh)`,
       }}
     >
       <CanvasFrame
@@ -120,6 +137,7 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
           <>
             <CoverControls controller={controller} zib={zib} />
             <ZoomButtons controller={controller} />
+            <CropHint controller={controller} />
             {usesCards && (
               <div className="absolute right-4 bottom-3">
                 <CoverWordsButton {...{ controller, zib, image, bounds }} />
@@ -136,6 +154,33 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
       </footer>
     </div>
   );
+}
+
+function CropHint({ controller }: { controller: DrawingCanvasController }): ReactElement | null {
+  const isCropping = useReactive(() => controller.getCurrentMode() === "crop", [controller], "isCropping");
+  if (!isCropping) return null;
+  return (
+    <p className="pointer-events-none absolute bottom-8 left-1/2 w-max max-w-[90%] -translate-x-1/2 rounded-md px-3 py-2 text-ui shadow-50 zq-clr-background-elevated">
+      {translate("Drag over the part that should stay. A click brings the whole image back.")}
+    </p>
+  );
+}
+
+/** Where the image has a size in the line, what stays is shown as large as before. */
+async function cropPicture(zib: ZibObject, imgId: string, crop?: Box): Promise<void> {
+  const place = placeOfPicture(zib, imgId);
+  if (!place) return;
+  await changePicture(zib, place, (now) => {
+    const image = now as ImageElement;
+    const { height, width } = boundsOfImage(image);
+    const drawingData = {
+      ...image.drawingData,
+      bounds: { type: "fixed" as const, width, height, ...(crop && { crop }) },
+    };
+    const growth = (crop?.width ?? width) / seenPartOf(image).width;
+    const percent = image.percent && Math.min(100, Math.max(SMALLEST_PERCENT, Math.round(image.percent * growth)));
+    return { drawingData, ...(percent && { percent }) };
+  });
 }
 
 /** One card for each cloze: two covers may share one. */

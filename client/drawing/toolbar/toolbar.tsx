@@ -5,6 +5,7 @@ import type { ToolbarPosition } from "#client/settings/toolbar_positions.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
+  CropIcon,
   DrawingArrowIcon,
   DrawingMindMapIcon,
   DrawingOcclusionBoxIcon,
@@ -62,6 +63,7 @@ const groups = (): ToolLook[][] => [
       icon: DrawingOcclusionTapeIcon,
     },
   ],
+  [{ name: "crop", label: translate("Crop"), icon: CropIcon }],
 ];
 
 interface Layout {

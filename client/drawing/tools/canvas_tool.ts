@@ -40,6 +40,8 @@ export const toolNames = [
   "occlusion_tape",
   "occlusion_box",
   "move",
+  // On a picture
+  "crop",
   // These two are the reader's.
   "pdf_text",
   "pdf_area",
@@ -57,6 +59,7 @@ export const keysOfTools: Partial<Record<ToolName, ShortcutActionId>> = {
   arrow: "ArrowTool",
   occlusion_box: "OcclusionBoxTool",
   occlusion_tape: "OcclusionTapeTool",
+  crop: "CropTool",
   pdf_text: "PDFTextSelectTool",
   pdf_area: "PDFAreaSelectTool",
 };

@@ -172,6 +172,7 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     TextTool: "Text",
     ShapeTool: "Shape",
     ArrowTool: "Arrow",
+    CropTool: "Crop",
     OcclusionBoxTool: "Cover With a Box",
     OcclusionTapeTool: "Cover With Tape",
     PDFTextSelectTool: "Select Text in a PDF",

@@ -7,7 +7,7 @@ import { isTaskCompleted } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { Env } from "#libs/shared/env.ts";
 import type { DrawItem } from "../line/needs.ts";
-import { cropOf, displayedImageSize } from "./image_element.ts";
+import { cropOf, displayedImageSize, viewBoxOfImage } from "./image_element.ts";
 import { pictureEditors } from "./needs.ts";
 import "./images.css";
 
@@ -97,11 +97,7 @@ function drawSize(host: HTMLElement, image: HTMLImageElement, element: ImageElem
   image.style.aspectRatio = width && height ? `${crop ? "" : "auto "}${width} / ${height}` : "";
   host.style.width = percent ? `${percent}%` : width ? `${width}px` : "";
   image.style.width = percent || width ? "100%" : "";
-  const box = crop && [crop.x, crop.y, crop.width, crop.height];
-  const parts = box?.map(
-    (length, index) => `${(100 * length) / (index % 2 ? crop!.bounds.height : crop!.bounds.width)}%`,
-  );
-  image.style.setProperty("object-view-box", parts ? `xywh(${parts.join(" ")})` : "");
+  image.style.setProperty("object-view-box", viewBoxOfImage(element));
 }
 
 /** Who has never drawn on an image sees on the first one, without pointing at it, that this can be done. */

@@ -6,7 +6,7 @@ import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
 import { pictureEditors } from "./needs.ts";
 
-const SMALLEST_PERCENT = 5;
+export const SMALLEST_PERCENT = 5;
 
 /** One image of a line that can be edited, and what can be done with it. Once it has gone, nothing. */
 export class LineImage {

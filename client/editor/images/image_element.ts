@@ -61,6 +61,15 @@ export function cropOf({ drawing, drawingData }: ImageElement) {
   return [bounds.width, width, height].every(isPositiveFiniteNumber) ? { x, y, width, height, bounds } : undefined;
 }
 
+/** For the style of an `img`: it shows the part that is left to be seen. */
+export function viewBoxOfImage(image: ImageElement): string {
+  const crop = cropOf(image);
+  if (!crop) return "";
+  const { bounds, height, width, x, y } = crop;
+  const parts = [x / bounds.width, y / bounds.height, width / bounds.width, height / bounds.height];
+  return `xywh(${parts.map((part) => `${100 * part}%`).join(" ")})`;
+}
+
 /** The stored size is that of the whole image. One scale serves both sides, so a crop keeps its own proportions. */
 export function displayedImageSize(image: ImageElement): ImageSize {
   const [width, height] = [image.width, image.height].map((side) => (isPositiveFiniteNumber(side) ? side : undefined));

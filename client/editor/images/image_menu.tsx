@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import {
+  CropIcon,
   DownloadIcon,
   DrawingPenIcon,
   ExpandIcon,
@@ -69,7 +70,7 @@ function changesOf(image: LineImage): MenuEntry[] {
     image.select();
     document.execCommand("cut");
   };
-  const { coverImage, drawOnImage } = pictureEditors();
+  const { coverImage, cropImage, drawOnImage } = pictureEditors();
   const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
   const covering = {
     label: translate("Make Image Occlusion Flashcards"),
@@ -83,6 +84,11 @@ function changesOf(image: LineImage): MenuEntry[] {
     shortcut: translate("Ctrl Shift click"),
     action: () => drawOnImage!(zibId!, element, image.numSameBefore),
   };
+  const cropping = {
+    label: translate("Crop Image"),
+    artwork: CropIcon,
+    action: () => cropImage!(zibId!, element, image.numSameBefore),
+  };
   const toSide = {
     label: translate("Turn Into a Right Side Image"),
     artwork: ImageTwoIcon,
@@ -93,6 +99,7 @@ function changesOf(image: LineImage): MenuEntry[] {
   return [
     ...(zibId && coverImage && usesCards ? [covering] : []),
     ...(zibId && drawOnImage ? [drawing] : []),
+    ...(zibId && cropImage ? [cropping] : []),
     ...(zibId && mayAskAi(imageReading(), zibId) ? [conversion] : []),
     ...(zibId && hasSide ? [toSide] : []),
     "divider",

@@ -46,6 +46,8 @@ export const pictureEditors = service<{
   coverImage?(zibId: string, image: ImageElement, numBefore?: number): void;
   /** The same canvas, with a pen in hand. */
   drawOnImage?(zibId: string, image: ImageElement, numBefore?: number): void;
+  /** The same, to choose what is seen of it. */
+  cropImage?(zibId: string, image: ImageElement, numBefore?: number): void;
   /** Shows on an image of a line what is drawn on it and what its cards ask for, until the image is gone. */
   drawCovers?(host: HTMLElement, image: ImageElement, gone: AbortSignal): void;
   /** What a card covers, for those who show it in another way. */

@@ -228,7 +228,7 @@ export const defaultKeysByPlace = {
     TextTool: "t",
     ShapeTool: "r",
     ArrowTool: "a",
-    CropTool: "",
+    CropTool: "c",
     OcclusionBoxTool: "o",
     OcclusionTapeTool: "k",
     PDFTextSelectTool: "s",
