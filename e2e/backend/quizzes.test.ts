@@ -75,7 +75,9 @@ test("a quiz is written from a text, and its answers outlive a kill", async () =
 
 test("a quiz from a text asks in the styles that were picked", async () => {
   await runCommand("Generate AI Quiz");
-  await page.getByPlaceholder("Paste your text here").fill("# Steam\nSteam burns. It rises. It is a gas.");
+  await page
+    .getByPlaceholder("Paste your text here")
+    .fill("# Steam\nIt burns. It rises. It is a gas. It is hot. It moves engines.");
   await button("Generate Quiz").click();
   await page.getByRole("checkbox", { name: "Comparisons" }).click();
   await page.getByRole("checkbox", { name: "Recall" }).click();
@@ -95,6 +97,16 @@ test("a hint that failed is no longer told of once the tutor has answered", asyn
   await page.keyboard.press("Enter");
   await page.getByText("Steam is a gas.", { exact: true }).waitFor();
   expect(await failure.count()).toBe(0);
+  await page.getByText("Test Mode").click();
+});
+
+test("five right answers in a row are told of", async () => {
+  await page.getByText("Study Mode").click();
+  for (let n = 1; n <= 5; n++) {
+    await button(`Question ${n}`).click();
+    await page.getByRole("radio", { name: /^[A-D]?\s*It / }).click();
+  }
+  await page.getByText("5 right answers in a row").waitFor();
   await page.getByText("Test Mode").click();
 });
 

@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
 import { studySession } from "#client/cards/needs.ts";
+import { advanceRunStreak } from "#client/cards/streaks/milestones.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { DONT_KNOW_ANSWER_ID, type PracticeExam, type PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -222,6 +223,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const passageId = skin && `${examId}.${stored[index]!.questionSet?.id ?? index}`;
   const mayEditSet = useReactive(isMcatModerator, [], "mayEditSet");
   const asked = useRef<HTMLDivElement>(null);
+  const numRightInARow = useRef(0);
   const [framePlace, setFramePlace] = useState<Element | null>(null);
   const gradings = useReactive(() => stored.map((_, i) => attempt.isBeingGraded(i)), [stored, attempt], "OpenExam");
   const question = questions[index]!;
@@ -264,6 +266,9 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
 
   /** In a guided quiz an answer earns something, or leads to a question that goes into it. */
   const react = (isRight: boolean, answer = "I don't know") => {
+    const { milestone, streak } = advanceRunStreak(numRightInARow.current, isRight);
+    numRightInARow.current = streak;
+    if (milestone) toast.success(translate("{{count, number}} right answers in a row", { count: milestone }));
     if (!props.isSession) return;
     void recordUsage(isRight ? "LearnPDFQuizAnsweredCorrectly" : "LearnPDFQuizAnsweredIncorrectly");
     if (isRight) void studySession().awardXPFromAnswer(rightOption());
