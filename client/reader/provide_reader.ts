@@ -60,7 +60,9 @@ export function provideReader(): void {
         description: "The words that this card or highlight comes from",
       },
       action: {
-        isOffered: ({ zibs: [zib] }) => !!zib && (isPassage(zib) || !!zib[ZibFieldKeys.SOURCE_SENTENCE_ZIB_ID]),
+        isOffered: ({ zibs: [zib] }) =>
+          !!zib &&
+          (isPassage(zib) || !!(zib[ZibFieldKeys.SOURCE_SENTENCE_ZIB_ID] ?? zib[ZibFieldKeys.LEARN_PDF_SOURCE_INFO])),
         run: async ({ zibs: [zib] }) => {
           if (!zib || (await passages().open(zib))) return;
           await (await import("./highlights/citations.ts")).showSourceOf(zib);

@@ -66,6 +66,21 @@ test("cards of which a section was never told, as the window was closed just the
   await panel().getByText("3 due · 3 total").waitFor();
 });
 
+test("a card leads back to the pages that it was written for", async () => {
+  await press(page, "Control+/", "Offer insights");
+  await page.getByText("Settings: Offer insights").click();
+  await page.getByRole("button", { name: "Offer insights" }).click();
+  await page.getByRole("menuitemradio", { name: "For all cards" }).click();
+  await press(page, "Escape");
+  await button("Continue Practicing").click();
+  await page.locator(".queue-card", { hasText: "What is number" }).waitFor();
+  await press(page, " ");
+  await page.getByRole("button", { name: "Insights" }).click();
+  await page.getByRole("button", { name: /, p\. 1$/ }).click();
+  await page.getByText("What a membrane is made of.").waitFor();
+  await panel().getByText("3 due · 3 total").waitFor();
+});
+
 test("a section's quiz asks in the way that was chosen for it", async () => {
   await button("Quiz Me").click();
   await page.getByRole("checkbox", { name: "Free Response" }).click();

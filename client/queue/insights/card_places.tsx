@@ -1,8 +1,10 @@
 import type { ReactElement, ReactNode } from "react";
+import { type LearnedPlace, learnedPlaceOf } from "#client/model/payloads/learned_place.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { cardOrigins } from "../needs.ts";
 
@@ -20,20 +22,24 @@ export function CardPlaces({ zib }: { zib: ZibObject }): ReactElement | null {
     "placesOfCard",
   );
   const { [ZibFieldKeys.SOURCE_SENTENCE]: sentence, [ZibFieldKeys.SOURCE_SENTENCE_ZIB_ID]: sentenceIn } = zib;
+  const learned = useAsync(async () => (sentenceIn ? undefined : learnedPlaceOf(zib)), [zib, sentenceIn]);
   return (
     <>
-      {(sources.length > 0 || (sentence && sentenceIn)) && (
+      {(sources.length > 0 || learned || (sentence && sentenceIn)) && (
         <Places title={translate("Sources")}>
           {sentence && sentenceIn && (
             <Place onOpen={() => void cardOrigins().show(zib)}>
               <q>{sentence}</q>
             </Place>
           )}
-          {sources.map((source) => (
-            <Place key={source._id} onOpen={() => void source.goToZib()}>
-              {source.getKeyAsString()}
-            </Place>
-          ))}
+          {learned && <Place onOpen={() => void cardOrigins().show(zib)}>{nameOfPlace(learned)}</Place>}
+          {sources
+            .filter(({ _id }) => _id !== learned?.source._id)
+            .map((source) => (
+              <Place key={source._id} onOpen={() => void source.goToZib()}>
+                {source.getKeyAsString()}
+              </Place>
+            ))}
         </Places>
       )}
       {documents.length > 0 && (
@@ -47,6 +53,15 @@ export function CardPlaces({ zib }: { zib: ZibObject }): ReactElement | null {
       )}
     </>
   );
+}
+
+function nameOfPlace({ pages, source }: LearnedPlace): string {
+  const title = source.getKeyAsString() || translate("Untitled");
+  const [first, last = first] = [pages[0], pages.at(-1)];
+  if (!first || !last) return title;
+  return first === last
+    ? translate("{{title}}, p. {{page,number}}", { title, page: first })
+    : translate("{{title}}, pp. {{first,number}}–{{last,number}}", { title, first, last });
 }
 
 function Places({ title, children }: { title: string; children: ReactNode }): ReactElement {

@@ -1,6 +1,7 @@
 import { type ReactElement, useRef, useState } from "react";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -65,9 +66,12 @@ function insightsOffered(card: SpacedRepetitionBase): { hasAi: boolean; isOffere
     !isMissed &&
     wanted !== "disableForAll" &&
     (!isFresh || wanted === "enableForForgottenCards") &&
-    (hasAi || !!q[ZibFieldKeys.SOURCE_SENTENCE_ZIB_ID] || sourcesOfCard(q).length > 0);
+    (hasAi || isOfSource(q) || sourcesOfCard(q).length > 0);
   return { hasAi, isOffered };
 }
+
+const isOfSource = (zib: ZibObject): boolean =>
+  !!zib[ZibFieldKeys.SOURCE_SENTENCE_ZIB_ID] || !!zib[ZibFieldKeys.LEARN_PDF_SOURCE_INFO];
 
 function textsOf(card: SpacedRepetitionBase): InsightTexts {
   const { cardType, q } = card.item;

@@ -1,3 +1,4 @@
+import { learnedPlaceOf } from "#client/model/payloads/learned_place.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -27,16 +28,19 @@ interface SentenceOptions {
   scrollToHighlightInSource?: boolean;
 }
 
-/** Opens what a card was made of, at the sentence that it comes from. */
+/** Opens what a card was made of, at the sentence that it comes from, or at the pages that were learned. */
 export async function showSourceOf(card: ZibObject): Promise<void> {
   const { [SOURCE_SENTENCE]: sentence, [SOURCE_SENTENCE_ZIB_ID]: sourceId } = card;
-  const source = sourceId ? await getZibCollection(card.owner).findOneAsync(sourceId) : undefined;
+  const named = sourceId ? await getZibCollection(card.owner).findOneAsync(sourceId) : undefined;
+  const { source = named, pages = [] } = (!named && (await learnedPlaceOf(card))) || {};
   if (!source) toast.error(translate("The source of this card is not there any more."));
   else if (!source.hasPowerup(BuiltInPowerupCode.UploadedFile)) await source.goToZib();
   else {
     await showAsText(source, false);
     await openPDFOrWebOrAudioReader(source, surroundingWindow().getLastFocusedPaneComponentFocusId());
-    if (sentence && (await waitForPdfViewer(source._id))) await makeTemporaryHighlight(sentence, source._id);
+    const viewer = sentence || pages[0] ? await waitForPdfViewer(source._id) : undefined;
+    if (viewer && sentence) await makeTemporaryHighlight(sentence, source._id);
+    else if (pages[0]) viewer?.setPage(pages[0]);
   }
 }
 
