@@ -1,10 +1,18 @@
 import { expect, test } from "vitest";
-import { acronymOf, readAcronymSentences, readTimeline } from "./insight_sections.ts";
+import { acronymOf, offeredInsightSections, readAcronymSentences, readTimeline } from "./insight_sections.ts";
 
 test("a timeline shows the events that have come", () => {
   const output = '```json\n[{"when": 1831, "text": "Described."}, {"when": "ca. 44 BC"}, null, {"text": "Still wri';
   expect(readTimeline(output)[0]).toEqual({ when: "1831", text: "Described." });
   expect(readTimeline("NONE")).toEqual([]);
+});
+
+test.each([
+  ["Paris", ["Why True", "Broader Context", "Historical Timeline", "Etymology", "Near Misses", "Image"]],
+  ["", ["Historical Timeline", "Near Misses", "Image"]],
+])("the AI is asked about an answer only where it has words: %j", (answer, offered) => {
+  const sections = offeredInsightSections({ question: "Capital of France", answer, ancestors: [] });
+  expect(sections.filter((each) => each !== "Explanation")).toEqual(offered);
 });
 
 test("only sentences that spell the first letters of the list are shown, three at most", () => {

@@ -33,11 +33,15 @@ const insightSections = [
 ] as const;
 export type InsightSection = (typeof insightSections)[number];
 
-/** Reactive. */
-export const offeredInsightSections = ({ acronym }: Pick<InsightTexts, "acronym">): readonly InsightSection[] =>
+/** Those that need no answer. */
+const aboutQuestion: ReadonlySet<InsightSection> = new Set(["Historical Timeline", "Near Misses"]);
+
+/** Nothing is asked about sides that are only pictures. Reactive. */
+export const offeredInsightSections = ({ acronym, answer, question }: InsightTexts): readonly InsightSection[] =>
   insightSections.filter((each) => {
     if (each === "Explanation") return enableAIFeatures(AiFeature.FlashcardInsightsExplanation);
-    return each !== "Mnemonic Acronym" || !!acronym;
+    if (each === "Mnemonic Acronym") return !!acronym;
+    return each === "Image" || (!!question && (!!answer || aboutQuestion.has(each)));
   });
 
 export function titleOfInsight(section: InsightSection): string {
