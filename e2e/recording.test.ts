@@ -3,10 +3,11 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { Application } from "./application.ts";
-import { recorderOf, startRecording, withMicrophone } from "./microphone.ts";
+import { recorderOf, soundFile, startRecording, withMicrophone } from "./microphone.ts";
 import { press } from "./press.ts";
 import { mayMount, SmallDisk } from "./small_disk.ts";
 import { notesFolderIn } from "./stored_notes.ts";
+import { indentedLines, writeDocument } from "./written_notes.ts";
 
 let application: Application;
 let disk: SmallDisk | undefined;
@@ -15,6 +16,27 @@ afterEach(async () => {
   disk?.remove();
   disk = undefined;
 });
+
+/** Two seconds of a square that changes its colour. */
+async function makeFilm(page: Page): Promise<Buffer> {
+  const bytes = await page.evaluate(async () => {
+    const canvas = Object.assign(document.createElement("canvas"), { width: 320, height: 180 });
+    const context = canvas.getContext("2d")!;
+    const recorder = new MediaRecorder(canvas.captureStream(), { mimeType: "video/webm" });
+    const content = new Promise<Blob>((resolve) => {
+      recorder.ondataavailable = ({ data }) => resolve(data);
+    });
+    recorder.start();
+    for (let i = 0; i < 20; i++) {
+      context.fillStyle = `hsl(${18 * i} 50% 50%)`;
+      context.fillRect(0, 0, 320, 180);
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
+    recorder.stop();
+    return [...new Uint8Array(await (await content).arrayBuffer())];
+  });
+  return Buffer.from(bytes);
+}
 
 /** The recorded files, decoded: how long they are, and how many seconds of them are loud. */
 async function recordedSound(page: Page): Promise<{ seconds: number; loudSeconds: number }[]> {
@@ -61,6 +83,32 @@ test("a lecture is recorded beside its notes, and each note plays what was said 
   const sounds = await recordedSound(page);
   expect(sounds.length).toBe(2);
   for (const { seconds, loudSeconds } of sounds) expect(loudSeconds / seconds).toBeGreaterThan(0.3);
+});
+
+test("who plays a sound or a film within the notes goes on writing them", async () => {
+  application = await Application.start();
+  const page = await application.window();
+  await writeDocument(page, "Birds", "/sound");
+  await press(page, "Enter");
+  const chooseFile = page.getByRole("dialog").locator("input[type=file]");
+  await chooseFile.setInputFiles({ name: "Song.wav", mimeType: "audio/wav", buffer: soundFile() });
+  const play = page.locator(".line-audio").getByRole("button", { name: "Play" });
+  await play.waitFor();
+  await press(page, "Enter", "/video");
+  await page.getByText("/vid", { exact: true }).waitFor();
+  await press(page, "Enter");
+  await chooseFile.setInputFiles({ name: "Flight.webm", mimeType: "video/webm", buffer: await makeFilm(page) });
+  const film = page.locator("video");
+  await film.waitFor();
+  await press(page, "Enter", "a");
+
+  await play.click();
+  await press(page, "b");
+  const { x, y, height } = (await film.boundingBox())!;
+  await page.mouse.click(x + 17, y + height - 32);
+  await expect.poll(() => film.evaluate((element) => (element as HTMLVideoElement).currentTime)).toBeGreaterThan(0);
+  await press(page, "c");
+  await expect.poll(async () => (await indentedLines(page)).at(-1)).toBe("abc");
 });
 
 test("the recorder stays when the notes of its recording are undone", async () => {

@@ -22,6 +22,9 @@ export class InlineAudio {
   ) {
     host.classList.add("line-audio");
     this.button.type = "button";
+    // The caret stays where somebody takes notes of what is said.
+    this.button.onpointerdown = (event) => event.stopPropagation();
+    this.button.onmousedown = (event) => event.preventDefault();
     this.button.onclick = () => this.toggle();
     this.update(element);
   }
@@ -57,6 +60,7 @@ export class InlineAudio {
   private showFilm(film: HTMLVideoElement): void {
     film.controls = true;
     keepVolumeOf(film);
+    returnFocusToNotes(film);
     this.host.replaceChildren(film);
   }
 
@@ -90,4 +94,17 @@ export class InlineAudio {
     const part = duration > 0 && Number.isFinite(duration) ? currentTime / duration : 0;
     this.button.style.setProperty("--played", `${part * 100}%`);
   }
+}
+
+/** The controls of a film take the focus and swallow all letters, but who has pressed one goes on writing. */
+function returnFocusToNotes(film: HTMLVideoElement): void {
+  let notes: EventTarget | null = null;
+  film.onfocus = ({ relatedTarget }) => {
+    notes = relatedTarget;
+  };
+  const goBack = () => {
+    const isWriting = notes instanceof HTMLElement && notes.isContentEditable;
+    if (isWriting && document.activeElement === film && !document.fullscreenElement) (notes as HTMLElement).focus();
+  };
+  for (const event of ["play", "pause", "seeked"]) film.addEventListener(event, goBack);
 }
