@@ -24,6 +24,14 @@ const RANGE_BYTES = 256 * 1024;
 const PROGRESS_EVERY_MS = 1000;
 const PROGRESS_EVERY_PAGES = 10;
 
+/** Those as wide as Times, which many files name and do not bring. */
+const TIMES = ["Times New Roman", "Times", "Liberation Serif", "Nimbus Roman", "Tinos", "TeX Gyre Termes", "FreeSerif"];
+/** Without any of them on this computer, the library's own fonts are used: letters of another would run into each other. */
+const hasTimes = new FontFace("Times of PDFs", TIMES.map((name) => `local("${name}")`).join()).load().then(
+  () => true,
+  () => false,
+);
+
 /** One opened PDF: what its pages say, and where. The library works on one thing at a time, the most urgent first. */
 export class PdfDocument {
   readonly queue = new TaskQueue();
@@ -148,6 +156,7 @@ export class PdfDocument {
     const { getDocument, PDFWorker } = await loadPdfLibraryBuildModuleWithFallback((moduleStage) =>
       this.report({ stage: "library-build-module", moduleStage }),
     );
+    const useSystemFonts = await hasTimes;
     this.report({ stage: "pdf-document" });
     this.task = getDocument({
       worker: PDFWorker.create({ port } as Parameters<typeof PDFWorker.create>[0]),
@@ -163,6 +172,7 @@ export class PdfDocument {
       cMapUrl,
       cMapPacked,
       standardFontDataUrl,
+      useSystemFonts,
       wasmUrl,
       iccUrl,
       useWorkerFetch: true,
