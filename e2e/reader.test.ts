@@ -65,6 +65,14 @@ test("what is marked in a PDF stays, with its note, after the application was ki
   await page.mouse.click(...(await pointOnPage(100, 0)));
   await page.getByRole("button", { name: "Open notes" }).click();
   await page.getByText("Why three?").waitFor();
+
+  // From one of the notes back to all of them, beside the pages.
+  const notes = page.getByRole("complementary", { name: "Document beside" });
+  const words = notes.locator(".outline-line", { hasText: "The pump moves" });
+  await words.locator(".outline-bullet").click();
+  await words.waitFor({ state: "detached" });
+  await notes.getByRole("navigation", { name: "Where it is" }).getByText("Cells").click();
+  await words.waitFor();
 });
 
 test("a covered part of a page is asked in practice, on the page", async () => {

@@ -96,7 +96,7 @@ function PresentDocument(props: DocumentViewProps): ReactElement {
       {mounted && !props.readOnly && <StickyEditButton zibId={zibId} outline={mounted.controller} />}
       {/* A press on its own ground goes on writing, so the room below the lines is part of it. */}
       <div className={`mx-auto min-h-[calc(100cqh-44px)] pb-[40cqh] ${hasWholeWidth ? "" : "max-w-[720px]"}`}>
-        <DocumentHeader zibId={zibId} titleRef={title} readOnly={readOnly} />
+        <DocumentHeader zibId={zibId} titleRef={title} readOnly={readOnly} openNote={openNote} />
         <div ref={outline} className="outline" />
         {mounted && !readOnly && <BlankDocument paneId={paneId} outline={mounted.controller} />}
         {!hideReferences && (

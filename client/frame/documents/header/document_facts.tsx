@@ -17,11 +17,18 @@ import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import { findZib, iconOf, openDocument, titleOf, useZib } from "../documents.ts";
 
+interface DocumentFactsProps {
+  zibId: string;
+  readOnly?: boolean;
+  /** In place of the focused pane. */
+  openNote?(zibId: string): void;
+}
+
 /** The quiet line under the title: where the document stands, and who refers to it. */
-export function DocumentFacts({ zibId, readOnly }: { zibId: string; readOnly?: boolean }): ReactElement {
+export function DocumentFacts({ zibId, readOnly, openNote }: DocumentFactsProps): ReactElement {
   return (
     <div className="mt-1.5 flex min-h-6 flex-wrap items-center gap-x-3.5 text-ui zq-clr-content-tertiary">
-      <PlacesAbove zibId={zibId} />
+      <PlacesAbove zibId={zibId} openNote={openNote} />
       <Sources zibId={zibId} />
       <DocumentHeaderAliasPill zibId={zibId} readOnly={readOnly} />
       <References zibId={zibId} />
@@ -31,7 +38,7 @@ export function DocumentFacts({ zibId, readOnly }: { zibId: string; readOnly?: b
   );
 }
 
-function PlacesAbove({ zibId }: { zibId: string }): ReactElement | null {
+function PlacesAbove({ zibId, openNote }: DocumentFactsProps): ReactElement | null {
   const places = useReactive(
     () => {
       const zib = findZib(zibId);
@@ -46,7 +53,10 @@ function PlacesAbove({ zibId }: { zibId: string }): ReactElement | null {
       {places.map((zib, i) => (
         <span key={zib._id} className="flex min-w-0 items-center gap-1">
           {i > 0 && <ChevronRightIcon size={12} />}
-          <Fact icon={i === 0 ? iconOf(zib) : undefined} onClick={() => openDocument(zib)}>
+          <Fact
+            icon={i === 0 ? iconOf(zib) : undefined}
+            onClick={() => (openNote ? openNote(zib._id) : openDocument(zib))}
+          >
             {titleOf(zib)}
           </Fact>
         </span>

@@ -25,10 +25,12 @@ interface DocumentHeaderProps {
   /** The outline draws the title there, and makes it its first line. */
   titleRef: Ref<HTMLDivElement>;
   readOnly?: boolean;
+  /** In place of the focused pane. */
+  openNote?(zibId: string): void;
 }
 
 /** All that stands above the lines of a document. */
-export function DocumentHeader({ zibId, titleRef, readOnly }: DocumentHeaderProps): ReactElement {
+export function DocumentHeader({ zibId, titleRef, readOnly, openNote }: DocumentHeaderProps): ReactElement {
   const { zib, isTodo, showsTodos, isStudied, isExplicitFolder } = useReactive(
     () => {
       const zib = findZib(zibId);
@@ -49,7 +51,7 @@ export function DocumentHeader({ zibId, titleRef, readOnly }: DocumentHeaderProp
       <div ref={titleRef} role="heading" aria-level={1} className="outline-title" />
       {/* The rest runs the way that the title does, but its words speak the language of the interface. */}
       <div className="flex flex-col gap-3 [.outline-title:dir(rtl)+&]:[direction:rtl] [&_*]:[unicode-bidi:plaintext]">
-        <DocumentFacts zibId={zibId} readOnly={readOnly} />
+        <DocumentFacts zibId={zibId} readOnly={readOnly} openNote={openNote} />
         <Suspense>
           {zib && isTodo && <TodoDocumentFields zib={zib} readOnly={readOnly} />}
           {zib && showsTodos && !readOnly && <PinnedDocumentTodos document={zib} />}
