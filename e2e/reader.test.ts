@@ -35,10 +35,12 @@ async function drag(from: readonly [number, number], to: readonly [number, numbe
 
 const marks = () => page.locator(".zq-pdf-highlight-rect");
 
-async function openPdf(): Promise<void> {
+async function openPdf(pages = 2): Promise<void> {
   await page.getByRole("toolbar", { name: "Reading tools" }).waitFor();
   // The words can be selected once the pages are known.
-  await expect.poll(() => page.evaluate(() => (globalThis as any).drawingCanvas?.store.getPagesInfo().length)).toBe(2);
+  await expect
+    .poll(() => page.evaluate(() => (globalThis as any).drawingCanvas?.store.getPagesInfo().length))
+    .toBe(pages);
 }
 
 test("what is marked in a PDF stays, with its note, after the application was killed", async () => {
@@ -163,6 +165,30 @@ test("undo takes a highlight back, and redo brings the same one again", async ()
   await page.getByText("This highlight has 1 note.").waitFor();
   await page.getByRole("button", { name: "Cancel" }).click();
   expect(await marks().count()).toBe(before + 2);
+});
+
+test("the words of a PDF begin at the page in view, and lead back to it", async () => {
+  const pages = Array.from({ length: 40 }, (_, i) => [`This is page ${i + 1}.`]);
+  await dropPdf(page, "Long.pdf", await writtenPdf(...pages));
+  const pageInView = () =>
+    page.evaluate(() => {
+      const { pageManager, store } = (globalThis as any).drawingCanvas;
+      return store.getPagesInfo().length === 40 && pageManager.getCurrentVisiblePageIndex() + 1;
+    });
+  await expect.poll(pageInView).toBe(1);
+  await page.locator(".drawing-canvas").focus();
+  for (let i = 0; i < 12; i++) await press(page, "PageDown");
+  await expect.poll(pageInView).toBeGreaterThan(5);
+  const shown = await pageInView();
+
+  await page.getByRole("toolbar", { name: "Reading tools" }).getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Show as text" }).click();
+  const words = page.getByText(`This is page ${shown}.`);
+  await expect.poll(async () => (await words.boundingBox())?.y).toBeLessThan(200);
+  expect((await words.boundingBox())!.y).toBeGreaterThan(0);
+  await page.getByRole("button", { name: "Show the pages" }).click();
+  await openPdf(40);
+  await expect.poll(pageInView).toBe(shown);
 });
 
 test("an article is read without its site, and nothing in it runs", async () => {

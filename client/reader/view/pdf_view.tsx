@@ -16,7 +16,7 @@ import { PdfLoadView } from "../canvas/pdf_load_view.tsx";
 import { openedPdfOf, openPdfPages } from "../canvas/pdf_pages.ts";
 import { readingToolsOf } from "../highlights/reading_tools.ts";
 import { linkedRecordings } from "../needs.ts";
-import { isShownAsText } from "../text_mode.ts";
+import { isShownAsText, showAsText } from "../text_mode.ts";
 import { GuidedPages } from "./guided_pages.tsx";
 import { HighlightBar } from "./highlight_bar.tsx";
 import { OcrNotice } from "./ocr_notice.tsx";
@@ -42,17 +42,27 @@ export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null
   );
   const isText = useReactive(() => !!pdfZib && isShownAsText(pdfZib.reactOnUpdates() ?? pdfZib), [pdfZib], "isText");
   const opened = useRef<OpenedPdf>(undefined);
+  const pageToShow = useRef<number>(undefined);
   if (!pdfZib) return null;
   if (isText) {
     const firstPage = opened.current?.renderer.getCurrentVisiblePDFPageNumberOneIndexed() ?? 1;
-    return <PdfTextReader key={zibId} paneId={paneId} pdfZib={pdfZib} firstPage={firstPage} />;
+    const showPages = (page: number) => {
+      pageToShow.current = page;
+      void showAsText(pdfZib, false);
+    };
+    return <PdfTextReader key={zibId} {...{ paneId, pdfZib, firstPage, showPages }} />;
   }
   return (
     <CanvasFrame
       key={zibId}
       open={(element) => {
         void recordUsage("openPDF");
-        return openDocumentCanvas(element, pdfZib, { initialMode: "move", naturalZoom: PIXELS_A_POINT });
+        const canvas = openDocumentCanvas(element, pdfZib, { initialMode: "move", naturalZoom: PIXELS_A_POINT });
+        const tools = readingToolsOf(canvas.controller);
+        const page = pageToShow.current;
+        pageToShow.current = undefined;
+        if (page) void tools?.pdf.renderer.initializedFlag.waitUntilTrue().then(() => tools.setPage(page));
+        return canvas;
       }}
       focusId={focusIdOfCanvas(paneId, zibId)}
       className="h-full"

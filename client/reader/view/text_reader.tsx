@@ -14,16 +14,17 @@ import { readingAloud } from "#client/ui/needs.ts";
 import type { DrawingCanvasPDFRasterWorkerClient } from "../raster/raster_worker_client.ts";
 import { createInitializedDrawingCanvasPDFRasterWorkerClient } from "../raster/start_raster_client.ts";
 import { showAudioPlayback } from "../reader_settings.ts";
-import { openSourceAtPage } from "../sources/open_source.ts";
 import { PdfTextLayout } from "../text/text_layout.ts";
 
 const PAGES_AT_ONCE = 10;
+const FRAMES_UNTIL_LAID_OUT = 3;
 
 interface PdfTextReaderProps {
   paneId: string;
   pdfZib: ZibObject;
   /** The one that was in view when the pages were left. */
   firstPage: number;
+  showPages(firstPage: number): void;
 }
 
 interface PageOfText {
@@ -32,7 +33,8 @@ interface PageOfText {
 }
 
 /** The words of a PDF in the type of the notes: they fit any width, and can be listened to. */
-export function PdfTextReader({ paneId, pdfZib, firstPage }: PdfTextReaderProps): ReactElement {
+export function PdfTextReader({ paneId, pdfZib, showPages, ...props }: PdfTextReaderProps): ReactElement {
+  const [firstPage] = useState(props.firstPage);
   const { pages, state } = usePagesOfText(pdfZib);
   const [spoken, setSpoken] = useState<string>();
   const scroller = useRef<HTMLDivElement>(null);
@@ -47,7 +49,15 @@ export function PdfTextReader({ paneId, pdfZib, firstPage }: PdfTextReaderProps)
   useEffect(() => () => readingAloud().stop(key), [key]);
   const isFirstPageThere = pages.length >= firstPage;
   useEffect(() => {
-    if (isFirstPageThere) scroller.current?.querySelector(`[data-page="${firstPage}"]`)?.scrollIntoView();
+    if (!isFirstPageThere) return;
+    let frame: number;
+    const show = (framesLeft: number) => {
+      scroller.current?.querySelector(`[data-page="${firstPage}"]`)?.scrollIntoView();
+      // The pages above get their real heights once they are near, and push it down.
+      if (framesLeft > 0) frame = requestAnimationFrame(() => show(framesLeft - 1));
+    };
+    show(FRAMES_UNTIL_LAID_OUT);
+    return () => cancelAnimationFrame(frame);
   }, [isFirstPageThere, firstPage]);
 
   const readFrom = (place: string) => {
@@ -84,7 +94,7 @@ export function PdfTextReader({ paneId, pdfZib, firstPage }: PdfTextReaderProps)
       <EmptyState
         icon={FileIcon}
         title={translate("This PDF has no text that can be read")}
-        action={<Button onClick={() => void showPages(pdfZib)}>{translate("Show the pages")}</Button>}
+        action={<Button onClick={() => showPages(firstPage)}>{translate("Show the pages")}</Button>}
       />
     );
   }
@@ -132,7 +142,7 @@ export function PdfTextReader({ paneId, pdfZib, firstPage }: PdfTextReaderProps)
         aria-label={translate("Reading tools")}
         className="absolute bottom-4 left-1/2 flex -translate-x-1/2 items-center gap-1 rounded-md p-1 shadow-50 zq-clr-background-elevated"
       >
-        <Button kind="quiet" startEnhancer={FileIcon} onClick={() => void showPages(pdfZib, pageInView())}>
+        <Button kind="quiet" startEnhancer={FileIcon} onClick={() => showPages(pageInView())}>
           {translate("Show the pages")}
         </Button>
         <Button
@@ -155,9 +165,6 @@ export function PdfTextReader({ paneId, pdfZib, firstPage }: PdfTextReaderProps)
     </div>
   );
 }
-
-const showPages = (pdfZib: ZibObject, page = 1) =>
-  openSourceAtPage({ knowledgeBaseId: pdfZib.owner, sourceZibId: pdfZib._id, page });
 
 /** They come one after the other, from the first on. */
 function usePagesOfText(pdfZib: ZibObject): { pages: readonly PageOfText[]; state: "reading" | "read" | "failed" } {
