@@ -77,6 +77,21 @@ test("what is marked in a PDF stays, with its note, after the application was ki
   await words.waitFor();
 });
 
+test("printed pages show what is marked on them", async () => {
+  await page.evaluate(() => {
+    const held = globalThis as unknown as { finishPrinting?(): void };
+    window.print = () => new Promise<void>((resolve) => (held.finishPrinting = resolve)) as unknown as undefined;
+  });
+  await page.getByRole("toolbar", { name: "Reading tools" }).getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Print" }).click();
+  await page.waitForFunction(() => "finishPrinting" in globalThis);
+  const sheet = page.locator(".canvas-sheet").first();
+  await sheet.locator("image").waitFor({ state: "attached" });
+  expect(await sheet.locator("g > rect[fill='rgb(209, 245, 224)']").count()).toBe(1);
+  await page.evaluate("finishPrinting()");
+  await sheet.waitFor({ state: "detached" });
+});
+
 test("a covered part of a page is asked in practice, on the page", async () => {
   await page.locator("[data-test='Reading Tool: occlusion_box']").click();
   await drag([200, 3], [300, 6]);

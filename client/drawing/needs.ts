@@ -8,8 +8,10 @@ export interface PdfPages {
   getPagesInfo(): readonly DrawingPageInfo[];
   /** Reactive. The tools wait while it lasts. */
   isLoading(): boolean;
-  /** One page as a picture, for export and pages seen from afar. Numbers begin at 1. */
-  renderPage(pageNumber: number, scale: number): Promise<ImageBitmap | undefined>;
+  /** One page for print and export, as an address that holds its picture. Numbers begin at 1. */
+  pictureOfPage(pageNumber: number, scale: number): Promise<string | undefined>;
+  /** What is marked on a page, where the canvas has it, as markup for an SVG. */
+  marksOnPage(pageNumber: number): Promise<string>;
   /** The file itself with the drawings over its pages. They come as a PDF with one page for each of the canvas, on nothing. */
   exportWithDrawings(drawings: Uint8Array): Promise<Uint8Array>;
   /** After scrolling or zooming has come to rest. */

@@ -9,7 +9,7 @@ import { mindMapNodes } from "../items/mind_map.ts";
 import { type Box, doBoxesMeet } from "../items/points.ts";
 import { loadFormulas } from "../render/svg_formulas.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
-import { paperToSvg } from "./paper.ts";
+import { type PictureOfPage, paperToSvg } from "./paper.ts";
 
 const PDF_PIXELS_A_UNIT = 2;
 
@@ -37,7 +37,7 @@ export async function picturesOfCanvas(
   const [addresses, titles, pages] = await Promise.all([
     imageData(seen, options.knowledgeBaseId),
     titlesOfDocuments(seen, options.knowledgeBaseId),
-    onPdf ? new Map<number, string>() : pagesOfPdf(controller, boxes),
+    onPdf ? new Map<number, PictureOfPage>() : pagesOfPdf(controller, boxes),
     loadFormulas(seen),
   ]);
   const papers = store
@@ -78,17 +78,13 @@ async function titlesOfDocuments(items: readonly DrawingItem[], owner: string): 
   return new Map(documents.map(({ _id, key }) => [_id, key ?? []]));
 }
 
-async function pagesOfPdf(controller: DrawingCanvasController, boxes: readonly Box[]): Promise<Map<number, string>> {
-  const pictures = new Map<number, string>();
+async function pagesOfPdf(controller: DrawingCanvasController, boxes: readonly Box[]) {
+  const pictures = new Map<number, PictureOfPage>();
   const rects = controller.getBoundedPagesWorkspaceFrameRects();
   for (const [i, { pdfPageNumber }] of controller.store.getPagesInfo().entries()) {
     if (pdfPageNumber === undefined || !boxes.some((box) => doBoxesMeet(rects[i]!, box))) continue;
-    const bitmap = await controller.pdf?.renderPage(pdfPageNumber, PDF_PIXELS_A_UNIT);
-    if (!bitmap) continue;
-    const canvas = new OffscreenCanvas(bitmap.width, bitmap.height);
-    canvas.getContext("2d")!.drawImage(bitmap, 0, 0);
-    bitmap.close();
-    pictures.set(pdfPageNumber, await toDataUrl(await canvas.convertToBlob({ type: "image/jpeg", quality: 0.92 })));
+    const address = await controller.pdf?.pictureOfPage(pdfPageNumber, PDF_PIXELS_A_UNIT);
+    if (address) pictures.set(pdfPageNumber, { address, marks: await controller.pdf?.marksOnPage(pdfPageNumber) });
   }
   return pictures;
 }

@@ -1,10 +1,16 @@
 import { type DrawingPageInfo, pageRects } from "../items/pages.ts";
 import { type Box, doBoxesMeet } from "../items/points.ts";
 
+export interface PictureOfPage {
+  address: string;
+  /** What lies on it, as markup. */
+  marks?: string;
+}
+
 interface PaperOptions {
   isDark: boolean;
-  /** The picture of a page of the PDF below, as an address. */
-  pictureOf?(pdfPageNumber: number): string | undefined;
+  /** Of the PDF below. */
+  pictureOf?(pdfPageNumber: number): PictureOfPage | undefined;
 }
 
 /** The pages that meet the box, with their lines, as markup for an SVG. */
@@ -17,7 +23,8 @@ export function paperToSvg(pages: readonly DrawingPageInfo[], box: Box, options:
       const { x, y, width, height } = rect;
       const place = `x="${x}" y="${y}" width="${width}" height="${height}"`;
       const picture = pdfPageNumber === undefined ? undefined : pictureOf?.(pdfPageNumber);
-      if (picture) return `<image ${place} href="${picture}" preserveAspectRatio="none"/>`;
+      if (picture)
+        return `<image ${place} href="${picture.address}" preserveAspectRatio="none"/>${picture.marks ?? ""}`;
       if (background === "transparent") return "";
       const sheet = `<rect ${place} fill="${isDark ? "#18181c" : "#ffffff"}"/>`;
       const pattern = patternOf(background, isDark);

@@ -77,6 +77,7 @@ async function withSheets(
   { onPdf = false } = {},
 ): Promise<void> {
   const sheets = document.createElement("div");
+  const notice = controller.pdf && toast.info(translate("Preparing the pages…"), { autoClose: false });
   try {
     await controller.whenLoaded;
     const pages = controller.getBoundedPagesWorkspaceFrameRects();
@@ -89,11 +90,13 @@ async function withSheets(
       sheet.innerHTML = svg;
     }
     await Promise.all([...sheets.querySelectorAll("image")].map(whenLoaded));
+    if (notice) toast.dismiss(notice);
     await print(sheets, boxes);
   } catch (error) {
     console.error("The canvas could not be printed", error);
     toast.error(translate("The drawing could not be printed."));
   } finally {
+    if (notice) toast.dismiss(notice);
     sheets.remove();
   }
 }

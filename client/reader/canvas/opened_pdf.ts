@@ -67,6 +67,8 @@ export interface ReadingTools {
   /** Other pages have come into view. */
   drawHighlightsInView(): void;
   setPage(pageNumber: number): void;
+  /** As markup for an SVG. */
+  marksOnPage(pageNumber: number): Promise<string>;
   /** The user has removed these areas from the canvas: their notes go too. */
   removeAreaHighlights(zibIds: readonly string[]): Promise<void>;
   dispose(): void;

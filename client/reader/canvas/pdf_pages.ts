@@ -58,10 +58,8 @@ export function openPdfPages(canvas: PageCanvas, pdfZibId: string): PdfPages | u
   return {
     getPagesInfo: () => renderer.getRenderedPDFPagesInfo(),
     isLoading: () => loader.state.isLoading,
-    async renderPage(pageNumber, scale) {
-      const picture = await renderer.renderPageAsPng(pageNumber, scale);
-      return picture && createImageBitmap(picture);
-    },
+    pictureOfPage: (pageNumber, scale) => renderer.getPictureOfPage(pageNumber, scale),
+    marksOnPage: (pageNumber) => tools.marksOnPage(pageNumber),
     async exportWithDrawings(drawings) {
       const { exportPdfWithDrawings } = await import("./page_export.ts");
       return exportPdfWithDrawings({

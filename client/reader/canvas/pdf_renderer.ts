@@ -247,6 +247,15 @@ export class PdfRendererModule implements PdfRenderer {
     return { imageBlob, width: pixels(within.width), height: pixels(within.height) };
   }
 
+  /** An address that holds it, in the colours of the file. */
+  async getPictureOfPage(pageNumber: number, scale: number): Promise<string | undefined> {
+    await this.initializedFlag.waitUntilTrue();
+    const page = this.getViewportForPageNumber(pageNumber);
+    const options = { jpegQuality: 0.92, pdfThemeState: { darkMode: false, pdfTheme: "light" } };
+    const client = await this.ensureRasterWorkerClient();
+    return page && client.getPageThumbnailDataUrl(pageNumber, scale * page.width, scale * page.height, options);
+  }
+
   async renderPageAsPng(pageNumber: number, scale: number): Promise<Blob | undefined> {
     await this.initializedFlag.waitUntilTrue();
     return this.getViewportForPageNumber(pageNumber) && this.rasters.renderOnce(pageNumber, null, scale);

@@ -47,6 +47,24 @@ export class HighlightsLayer {
     }
   }
 
+  /** The marks of a page as on light paper, whatever the theme. */
+  toSvg(pageNumber: number): string {
+    const page = this.pdf.renderer.getPDFPageNumberToWorkspaceRect().get(pageNumber);
+    const highlights = this.index.onPage(pageNumber);
+    if (!page || highlights.length === 0) return "";
+    const paper = document.createElement("div");
+    paper.className = "is-light-pdf";
+    paper.append(...highlights.map((highlight) => drawHighlight(highlight, pageNumber, page)));
+    // The style sheet knows their colours.
+    document.body.append(paper);
+    const marks = [...paper.querySelectorAll<HTMLElement>(".zq-pdf-highlight-rect")].map((element) => {
+      const { left, top, width, height, backgroundColor } = getComputedStyle(element);
+      return `<rect x="${left}" y="${top}" width="${width}" height="${height}" fill="${backgroundColor}"/>`;
+    });
+    paper.remove();
+    return `<g style="mix-blend-mode:multiply">${marks.join("")}</g>`;
+  }
+
   elementsOf({ id, zib }: PdfHighlight): Element[] {
     const containers = [
       ...this.element.querySelectorAll(`[data-highlight-id="${CSS.escape(id)}"], [data-zib-id="${zib._id}"]`),

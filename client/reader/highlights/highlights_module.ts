@@ -66,6 +66,11 @@ export class PdfHighlightsSubmodule {
     this.areas.sync();
   }
 
+  async marksOnPage(pageNumber: number): Promise<string> {
+    await this.index.getHighlightsAsync();
+    return this.layer.toSvg(pageNumber);
+  }
+
   /** Nothing for a selection that lies on no page. */
   async addTextHighlight(
     { text, textBefore, textAfter, rects }: PdfTextSelection,

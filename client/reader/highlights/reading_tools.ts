@@ -115,6 +115,10 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     this.highlights.draw();
   }
 
+  marksOnPage(pageNumber: number): Promise<string> {
+    return this.highlights.marksOnPage(pageNumber);
+  }
+
   removeAreaHighlights(zibIds: readonly string[]): Promise<void> {
     return this.highlights.captureRemoveAreaHighlightZibs(zibIds);
   }
