@@ -75,6 +75,13 @@ test("what is marked in a PDF stays, with its note, after the application was ki
   await words.waitFor({ state: "detached" });
   await notes.getByRole("navigation", { name: "Where it is" }).getByText("Cells").click();
   await words.waitFor();
+
+  // And from its words to where they stand.
+  await page.locator(".drawing-canvas").focus();
+  await press(page, "End");
+  await expect.poll(async () => (await marks().boundingBox())!.y).toBeLessThan(0);
+  await words.getByText("Page 1").click();
+  await expect.poll(async () => (await marks().boundingBox())!.y).toBeGreaterThan(0);
 });
 
 test("printed pages show what is marked on them", async () => {

@@ -1,4 +1,5 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import { outlineAdditions } from "#client/editor/outline/needs.ts";
 import { passages } from "#client/editor/references/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -42,6 +43,9 @@ export function provideReader(): void {
       return { label, colour: zib.getHighlightColor() || "Yellow" };
     },
   });
+  outlineAdditions.add(
+    async (outline) => new (await import("./highlights/highlight_places.ts")).HighlightPlaces(outline),
+  );
   addCommands({
     addSource: {
       action: {
