@@ -120,8 +120,10 @@ async function writeValues(
 ): Promise<void> {
   const siblings = await row.getChildrenWithFractionalIndicesAsync();
   const keys = keysAfter(siblings.at(-1)?.f, values.length);
+  const isBlank = isNew && siblings.length === 0;
   const write = async ({ columnId, text }: CellText, i: number) => {
-    if (text.length === 0) return clearCell(await row.getSlotChildAsync(columnId), kept);
+    if (text.length === 0) return isBlank ? undefined : clearCell(await row.getSlotChildAsync(columnId), kept);
+    const cards = columns.get(columnId)![GENERATE_CARDS_FOR_COLUMN];
     const create = async () =>
       createZib(row.owner, {
         ...(!isNew && (await idForOnly(row.owner, `${row._id}:${columnId}`))),
@@ -131,6 +133,11 @@ async function writeValues(
         [VALUE]: text,
         [TEMPLATE_ITEM_CHANGED_AFTER_CREATION]: true,
       });
+    if (isBlank) {
+      const made = await create();
+      if (cards) await made.setCardDirectionFromGenerateCards(cards);
+      return;
+    }
     let isMade = false;
     const cell = await row.getOrCreateSlotChildAsync(columnId, () => {
       isMade = true;
@@ -138,7 +145,6 @@ async function writeValues(
     });
     if (isMade) return;
     await cell.update({ [VALUE]: text });
-    const cards = columns.get(columnId)![GENERATE_CARDS_FOR_COLUMN];
     if (cards) await cell.setCardDirectionFromGenerateCards(cards);
     await cell.markTemplateInstanceAsChangedAfterCreation();
   };

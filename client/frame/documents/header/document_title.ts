@@ -40,8 +40,8 @@ export function useDocumentTitle(
   // Once a visit: counting is a write, and every pause in typing would bring one.
   useEffect(() => {
     const stop = controller?.notes.onChange((change) => {
-      const isTyped = controller.docUpdated && controller.focus.node?.depth === 0;
-      if (change.zibId !== zibId || !change.text || !isTyped) return;
+      if (change.zibId !== zibId || !change.text || !controller.docUpdated) return;
+      if (controller.focus.node?.depth !== 0) return;
       stop?.();
       void recordUsage(Trackables.titleDoc);
     });
