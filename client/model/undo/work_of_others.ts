@@ -31,10 +31,8 @@ export async function withoutWorkOfOthers(
   const isLost = (write: RecordedWrite) => !coming.has(write.id) && !findZib(write);
   // Their words would go with the line that took them in, which another window has removed.
   const joinedWithLost = new Set(ofNotes.filter(isLost).flatMap((write) => mergedIdsIn(write[wanted] ?? {})));
-  const isDrawnOn = (id: string | null | undefined) => {
-    const made = ofNotes.find((write) => write.id === id && !write[wanted]);
-    return made !== undefined && hasNewStrokes(leaving.get(made.id), made[left]);
-  };
+  const made = new Map(ofNotes.filter((write) => !write[wanted]).map((write) => [write.id, write[left]]));
+  const isDrawnOn = (id = "") => made.has(id) && hasNewStrokes(leaving.get(id), made.get(id));
   const staying = new Set<string>();
   for (const [id, zib] of leaving) {
     const stays =
@@ -42,7 +40,7 @@ export async function withoutWorkOfOthers(
       rewritten.has(id) ||
       isDrawnOn(id) ||
       // Such as what makes it a whiteboard.
-      isDrawnOn(zib?.parent) ||
+      isDrawnOn(zib?.parent ?? undefined) ||
       (zib?.hasChildren() && (await zib.childrenZibAsync()).some(isOthers));
     // What it stands in stays too.
     for (let above = stays ? zib : undefined; above; above = leaving.get(above.parent ?? "")) {
