@@ -423,5 +423,10 @@ test("an answer counts for nothing once its card is gone, and for the card that 
 
   await cards.undoHistory.undo();
   for (const score of [AGAIN, GOOD]) await cards.answerCard(item!, { score });
-  expect(item!.card.refind()!.history.map(({ score }) => score)).toEqual([AGAIN, GOOD]);
+  const scores = () => item!.card.refind()?.history.map(({ score }) => score);
+  expect(scores()).toEqual([AGAIN, GOOD]);
+  await cards.undoHistory.redo();
+  expect(scores()).toBeUndefined();
+  await cards.undoHistory.undo();
+  expect(scores()).toEqual([AGAIN, GOOD]);
 });

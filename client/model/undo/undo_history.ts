@@ -1,4 +1,4 @@
-import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
+import type { StoredDocument } from "#client/records/document_fields.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
@@ -13,7 +13,7 @@ import {
 } from "#client/storage/locks/write_guarantee.ts";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import { toasts, undoFocus } from "../needs.ts";
-import { withoutWorkOfOthers } from "./work_of_others.ts";
+import { copyOf, withoutWorkOfOthers } from "./work_of_others.ts";
 
 /** One write with its opposite. Absent changes stand for a document that is not there. */
 export interface RecordedWrite {
@@ -238,12 +238,6 @@ function inGroups(writes: readonly WriteToApply[]): WriteToApply[][] {
     groups.at(-1)!.push(write);
   }
   return groups;
-}
-
-/** The document as it can be inserted again. It gets a new number then. */
-function copyOf(document: StoredDocument): ChangeSet {
-  const { [X_NUMBER_ID]: _, ...fields } = document;
-  return structuredClone(fields);
 }
 
 export const undoHistory = new UndoHistory();

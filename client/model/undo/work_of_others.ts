@@ -1,3 +1,4 @@
+import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { mergedIdsIn } from "../merging/merge_history.ts";
@@ -19,8 +20,14 @@ export async function withoutWorkOfOthers(
   wanted: "before" | "after",
 ): Promise<RecordedWrite[]> {
   const ofNotes = writes.filter(({ collection }) => collection.collectionName === "quanta");
-  // What nobody looks at any more may have left the memory.
-  await Promise.all(ofNotes.map((write) => write[left] && write.collection.findOneAsync(write.id)));
+  await Promise.all(
+    writes.map(async (write) => {
+      // What nobody looks at any more may have left the memory.
+      const found = write[left] && (await write.collection.findOneAsync(write.id));
+      // Learning is no step: a card that leaves with its note has to come back with the answers that it was given since.
+      if (found && !write[wanted] && write.collection.collectionName === "cards") write[left] = copyOf(found);
+    }),
+  );
   // Of several writes to one note, the last one says how it was left.
   const rewritten = findRewritten(left === "after" ? ofNotes.toReversed() : ofNotes, left, wanted);
   const leaving = new Map(ofNotes.filter((write) => !write[wanted]).map((write) => [write.id, findZib(write)]));
@@ -50,6 +57,12 @@ export async function withoutWorkOfOthers(
   }
   const isOurs = ({ id }: RecordedWrite) => !staying.has(id);
   return writes.filter(isOurs).map((write) => (rewritten.has(write.id) ? withoutText(write) : write));
+}
+
+/** The document as it can be inserted again. It gets a new number then. */
+export function copyOf(document: StoredDocument): ChangeSet {
+  const { [X_NUMBER_ID]: _, ...fields } = document;
+  return structuredClone(fields);
 }
 
 function hasNewStrokes(zib: ZibObject | undefined, state: ChangeSet | undefined): boolean {
