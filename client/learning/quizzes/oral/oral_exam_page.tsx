@@ -171,7 +171,11 @@ function OpenOralExam({ material, onAgain, run }: OpenOralExamProps): ReactEleme
               <OralExamTimer run={run} />
             </div>
           )}
-          {question?.stem && <QuestionText className="text-base">{question.stem}</QuestionText>}
+          {question?.stem && (
+            <div className="rounded-md border px-4 py-3 text-base">
+              <QuestionText>{question.stem}</QuestionText>
+            </div>
+          )}
           {question?.exchanges.map((exchange, n) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: they are only added
             <Exchange key={n} exchange={exchange} />
@@ -203,7 +207,7 @@ function OpenOralExam({ material, onAgain, run }: OpenOralExamProps): ReactEleme
           <div ref={end} />
         </div>
       </div>
-      {question && !question.done && !error && stage !== "grading" && (
+      {question && !question.done && (!error || stage === "answering") && stage !== "grading" && (
         <AnswerArea run={run} isLearning={setup?.mode === "learn"} />
       )}
     </div>
@@ -266,15 +270,23 @@ function AnswerArea({ isLearning, run }: AnswerAreaProps): ReactElement {
     const timer = setTimeout(give, LONGEST_WAIT_FOR_WORDS_MS);
     return () => clearTimeout(timer);
   }, [isEnding, unsure, run]);
+  const area = useRef<HTMLDivElement>(null);
+  const goOnTyping = () => area.current?.querySelector("textarea")?.focus();
   const answer = () => {
+    goOnTyping();
     setListening(false);
     setEnding(true);
   };
   const canAskForHelp = isLearning && !isOnHold && (stage === "answering" || stage === "speaking");
+  const askForHelp = (kind: Parameters<typeof run.help>[0]) => () => {
+    goOnTyping();
+    void run.help(kind);
+  };
   return (
-    <div className="border-t zq-clr-background-primary">
+    <div ref={area} className="border-t zq-clr-background-primary">
       <div className="mx-auto flex max-w-[720px] flex-col gap-2 px-4 py-4">
         <TextArea
+          autoFocus
           aria-label={translate("Your answer")}
           placeholder={isOnHold ? translate("On hold") : translate("Type your answer here...")}
           value={draft}
@@ -302,10 +314,10 @@ function AnswerArea({ isLearning, run }: AnswerAreaProps): ReactElement {
           )}
           {isLearning && (
             <>
-              <Button disabled={!canAskForHelp} onClick={() => void run.help("hint")}>
+              <Button disabled={!canAskForHelp} onClick={askForHelp("hint")}>
                 {translate("Give me a hint")}
               </Button>
-              <Button disabled={!canAskForHelp} onClick={() => void run.help("explain")}>
+              <Button disabled={!canAskForHelp} onClick={askForHelp("explain")}>
                 {translate("Explain it")}
               </Button>
             </>

@@ -87,6 +87,17 @@ test("an examiner who can't be reached is asked again about the same answer", as
   expect(run.state().questions?.[0]?.exchanges.map(({ role }) => role)).toEqual(["examiner", "student", "examiner"]);
 });
 
+test("whoever gets no hint can still answer", async () => {
+  const { calls } = examiner([new Error("Gone"), new Error("Gone"), moveOn]);
+  const run = new OralExamRun({ ...defaultOralExamSetup(), mode: "learn" }, calls);
+  await run.start();
+  await run.help("hint");
+  run.retry();
+  await vi.waitFor(() => expect(run.state()).toMatchObject({ stage: "answering", error: "Gone" }));
+  await give(run, "Frozen water");
+  expect(run.state()).toMatchObject({ stage: "answering", index: 1, error: undefined });
+});
+
 test("what the window was closed on goes on: the reply to an answer, and the grade", async () => {
   const setup = defaultOralExamSetup();
   const { calls, stored } = examiner([new Error("Gone"), moveOn, moveOn]);

@@ -178,10 +178,12 @@ export class OralExamRun {
     const { isOnHold, stage } = this.current.getNonReactive();
     if (this.setup.mode !== "learn" || isOnHold || (stage !== "answering" && stage !== "speaking")) return;
     this.examiner.stopSpeaking();
-    await this.attempt("Oral exam help failed", "checking", async () => {
+    const ask = async () => {
       const said = await this.examiner.turn({ ...this.request(), timeIsUp: false, helpRequest });
       await this.speak(said);
-    });
+    };
+    // Whoever gets no help can still answer.
+    await this.attempt("Oral exam help failed", "checking", ask, "answering");
   }
 
   /** The clock stands meanwhile. */
@@ -256,16 +258,21 @@ export class OralExamRun {
   }
 
   /** Nothing that was said is lost by a failure: the same is asked again. */
-  private async attempt(report: string, stage: OralExamStage, run: () => Promise<void>): Promise<void> {
+  private async attempt(
+    report: string,
+    stage: OralExamStage,
+    run: () => Promise<void>,
+    stageOnFailure = stage,
+  ): Promise<void> {
     this.change({ stage, error: undefined });
     try {
       await run();
     } catch (error) {
       reportErrorToSentry(report, { extra: { mode: "oral_exam", error } });
       if (this.isEnded) return;
-      this.again = () => this.attempt(report, stage, run);
+      this.again = () => this.attempt(report, stage, run, stageOnFailure);
       const text = isAiCallError(error) ? getStandardAiErrorMessage(error as AiCallError) : messageOf(error);
-      this.change({ error: text || translate("AI could not answer. Please try again.") });
+      this.change({ error: text || translate("AI could not answer. Please try again."), stage: stageOnFailure });
     }
   }
 
