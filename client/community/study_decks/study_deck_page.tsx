@@ -14,7 +14,7 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronLeftIcon, LayersIcon, SidebarMoreIcon, TargetIcon } from "#client/ui/icons/icons.ts";
-import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
+import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { surroundingWindow } from "#client/ui/needs.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
@@ -132,9 +132,9 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
               />
             </div>
             {step === "summary" && (
-              <SanitizedMarkdownView className="mt-6 select-text">
+              <ReplyView className="mt-6 select-text">
                 {studyDeck.summary_markdown || studyDeck.filtered_outline}
-              </SanitizedMarkdownView>
+              </ReplyView>
             )}
             {step === "flashcards" && <FlashcardRows studyDeck={studyDeck} shownAtFirst={ROWS_AT_ONCE} />}
             {step === "quiz" && (
@@ -242,12 +242,12 @@ function FlashcardRows({ shownAtFirst, studyDeck }: FlashcardRowsProps): ReactEl
       {shown.map(({ answer, question }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: cards have no names, and their order never changes
         <div key={index} className="grid select-text gap-x-6 border-b py-2 last:border-0 @2xl:grid-cols-[1fr_2fr]">
-          <SanitizedMarkdownView className="font-medium" options={{ forceInline: true }}>
+          <ReplyView className="font-medium" inline>
             {question}
-          </SanitizedMarkdownView>
-          <SanitizedMarkdownView className="zq-clr-content-secondary" options={{ forceInline: true }}>
+          </ReplyView>
+          <ReplyView className="zq-clr-content-secondary" inline>
             {answer}
-          </SanitizedMarkdownView>
+          </ReplyView>
         </div>
       ))}
       {cards.length > shown.length && (
