@@ -1,3 +1,5 @@
+import { csvCell } from "#client/ui/download_text.ts";
+
 /** As people paste it: an address on each line. What is none stays with whoever typed it. */
 export function readEmailList(text: string): { valid: string[]; invalid: string[] } {
   const lines = text
@@ -8,10 +10,7 @@ export function readEmailList(text: string): { valid: string[]; invalid: string[
   return { valid: lines.filter(isAddress), invalid: lines.filter((line) => !isAddress(line)) };
 }
 
-/** A value that holds a comma, a quote or a line break stands in quotes: a name must not push an address out of its column. */
 export function planUsersCsv(users: readonly { userName?: string; email?: string }[]): string {
-  const rows = users.map(({ userName, email }) => [userName, email].map((value) => cell(value ?? "")).join(","));
+  const rows = users.map(({ userName, email }) => [userName, email].map((value) => csvCell(value ?? "")).join(","));
   return `userName,email\n${rows.join("\n")}`;
 }
-
-const cell = (value: string) => (/[",\r\n]/.test(value) ? `"${value.replaceAll('"', '""')}"` : value);
