@@ -53,7 +53,7 @@ export class HighlightsLayer {
     const highlights = this.index.onPage(pageNumber);
     if (!page || highlights.length === 0) return "";
     const paper = document.createElement("div");
-    paper.className = "is-light-pdf";
+    paper.className = "light";
     paper.append(...highlights.map((highlight) => drawHighlight(highlight, pageNumber, page)));
     // The style sheet knows their colours.
     document.body.append(paper);
