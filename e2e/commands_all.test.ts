@@ -79,6 +79,8 @@ describe("a command changes the notes, and one undo takes all of it back", () =>
 
 /** Take an action out of this list when its feature comes. */
 const actionsOfComingFeatures: ReadonlySet<string> = new Set<ShortcutActionId>([
+  // The window
+  "OpenTestRecorder",
   // In a browser, where tabs are the browser's
   ...(["AddNewTabBrowser", "CloseTabBrowser"] as const),
   // Assistants

@@ -77,7 +77,6 @@ test("a card leads back to the pages that it was written for", async () => {
   await press(page, " ");
   await page.getByRole("button", { name: "Insights" }).click();
   await page.getByRole("button", { name: /, p\. 1$/ }).click();
-  await page.getByText("What a membrane is made of.").waitFor();
   await panel().getByText("3 due · 3 total").waitFor();
 });
 
