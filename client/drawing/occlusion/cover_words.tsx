@@ -15,7 +15,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import type { ShapeItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
-import { doBoxesMeet, roundCoordinate } from "../items/points.ts";
+import { type Box, doBoxesMeet, roundCoordinate } from "../items/points.ts";
 import { type DetectedTextBlock, readDetectedText } from "./detected_text.ts";
 
 interface CoverWordsProps {
@@ -23,10 +23,18 @@ interface CoverWordsProps {
   zib: ZibObject;
   image: ImageElement;
   bounds: Extract<DrawingBounds, { type: "fixed" }>;
+  /** What is cropped away asks for no card. */
+  getSeenPart(): Box;
 }
 
 /** Covers every label of the picture at once. Only there with AI. */
-export function CoverWordsButton({ controller, zib, image, bounds }: CoverWordsProps): ReactElement | null {
+export function CoverWordsButton({
+  controller,
+  getSeenPart,
+  zib,
+  image,
+  bounds,
+}: CoverWordsProps): ReactElement | null {
   const [isAsking, setAsking] = useState(false);
   const isOffered = useReactive(() => mayUseAi([zib], AiFeature.ImageOcclusion), [zib], "coverWords");
   if (!isOffered) return null;
@@ -42,7 +50,8 @@ export function CoverWordsButton({ controller, zib, image, bounds }: CoverWordsP
         aiArea: "Image",
         about: [zib],
       });
-      const numAdded = addCovers(controller, readDetectedText(output, bounds));
+      const seen = readDetectedText(output, bounds).filter((block) => doBoxesMeet(block, getSeenPart()));
+      const numAdded = addCovers(controller, seen);
       if (numAdded === 0) toast.info(translate("No text was found here."));
     } catch (error) {
       console.warn("The words of a picture could not be found", error);

@@ -140,7 +140,10 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
             <CropHint controller={controller} />
             {usesCards && (
               <div className="absolute right-4 bottom-3">
-                <CoverWordsButton {...{ controller, zib, image, bounds }} />
+                <CoverWordsButton
+                  {...{ controller, zib, image, bounds }}
+                  getSeenPart={() => seenPartOf(imageOf(zib, imgId) ?? image)}
+                />
               </div>
             )}
           </>
