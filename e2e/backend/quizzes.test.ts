@@ -67,6 +67,14 @@ test("a quiz is written from a text, and its answers outlive a kill", async () =
   await button("Question 3").click();
   await expect.poll(() => answerField().inputValue()).toBe("Because its densi");
   backend.reply("grade_answer", "<GRADE>WRONG_IDEA</GRADE><TEXT>No.</TEXT><WRONG_PART>It is wet.</WRONG_PART>");
+  // Beside the sidebar there is little room for it.
+  await page.setViewportSize({ width: 430, height: 720 });
+  const endOfButton = async () => {
+    const { x, width } = (await button("Finish now").boundingBox())!;
+    return x + width;
+  };
+  await expect.poll(endOfButton).toBeLessThan(430);
+  await page.setViewportSize({ width: 1280, height: 720 });
   await button("Finish now").click();
   await button("Yes, finish now").click();
   await page.getByText("Question Review").waitFor();

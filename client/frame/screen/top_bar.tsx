@@ -37,37 +37,41 @@ export function TopBar({ actions, hideNavigation, onShowSidebar, hasRightSidebar
     <header
       data-window-region
       data-prevent-editor-refocus
-      className="@container flex h-11 shrink-0 items-center gap-1 border-b px-3 text-ui zq-clr-content-secondary print:hidden"
+      // What the screen offers goes below the tabs where it would leave them no room.
+      className="@container flex shrink-0 flex-wrap items-center justify-end gap-x-1 border-b px-3 text-ui zq-clr-content-secondary print:hidden"
       onMouseDown={keepFocus}
     >
-      {onShowSidebar && <IconButton icon={PanelLeftIcon} label={translate("Show sidebar")} onClick={onShowSidebar} />}
-      {!hideNavigation && (
-        <>
-          <IconButton
-            icon={ChevronLeftIcon}
-            className="rtl:-scale-x-100"
-            label={translate("Back")}
-            shortcut="Alt+ArrowLeft"
-            disabled={!canGoBack}
-            onClick={() => router.back()}
-          />
-          <IconButton
-            icon={ChevronRightIcon}
-            className="rtl:-scale-x-100 @max-[400px]:disabled:hidden"
-            label={translate("Forward")}
-            shortcut="Alt+ArrowRight"
-            disabled={!canGoForward}
-            onClick={() => router.forward()}
-          />
-          {hasTabs && <TabRow />}
-        </>
-      )}
-      <span className="flex-1" />
-      <LongJobIndicator />
-      <WriteLockIndicator />
-      <RunningStudyTimer />
-      {actions}
-      {hasRightSidebarToggle && <RightSidebarToggle />}
+      <div className="flex h-[43px] min-w-0 flex-[1_1_96px] items-center gap-1">
+        {onShowSidebar && <IconButton icon={PanelLeftIcon} label={translate("Show sidebar")} onClick={onShowSidebar} />}
+        {!hideNavigation && (
+          <>
+            <IconButton
+              icon={ChevronLeftIcon}
+              className="rtl:-scale-x-100"
+              label={translate("Back")}
+              shortcut="Alt+ArrowLeft"
+              disabled={!canGoBack}
+              onClick={() => router.back()}
+            />
+            <IconButton
+              icon={ChevronRightIcon}
+              className="rtl:-scale-x-100 @max-[400px]:disabled:hidden"
+              label={translate("Forward")}
+              shortcut="Alt+ArrowRight"
+              disabled={!canGoForward}
+              onClick={() => router.forward()}
+            />
+            {hasTabs && <TabRow />}
+          </>
+        )}
+      </div>
+      <div className="flex h-9 min-w-0 items-center gap-1">
+        <LongJobIndicator />
+        <WriteLockIndicator />
+        <RunningStudyTimer />
+        {actions}
+        {hasRightSidebarToggle && <RightSidebarToggle />}
+      </div>
     </header>
   );
 }
