@@ -82,9 +82,11 @@ export function CalendarView({ children, course, date, eventId }: CalendarViewPr
         <h2 aria-live="polite" className="min-w-36 font-semibold text-base">
           {month}
         </h2>
-        <IconButton icon={ChevronLeftIcon} label={translate("Earlier")} onClick={() => turn(-1)} />
-        <IconButton icon={ChevronRightIcon} label={translate("Later")} onClick={() => turn(1)} />
-        <Button onClick={() => setDay(parseDayText(today)!)}>{translate("Today")}</Button>
+        <div className="flex gap-2">
+          <IconButton icon={ChevronLeftIcon} label={translate("Earlier")} onClick={() => turn(-1)} />
+          <IconButton icon={ChevronRightIcon} label={translate("Later")} onClick={() => turn(1)} />
+          <Button onClick={() => setDay(parseDayText(today)!)}>{translate("Today")}</Button>
+        </div>
         <span className="flex-1" />
         <div className="w-40">
           <SegmentedControl<View>

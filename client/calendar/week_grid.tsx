@@ -10,7 +10,7 @@ const HOUR_PX = 44;
 const hours = Array.from({ length: 24 }, (_, hour) => hour);
 /** What is in view at first. */
 const MORNING = 8;
-const columns = "grid grid-cols-[3rem_repeat(7,minmax(0,1fr))]";
+const columns = "grid min-w-72 grid-cols-[3rem_repeat(7,minmax(0,1fr))]";
 
 /** Seven days beside each other, with their hours. */
 export function WeekGrid({ days, items, onCreate, onOpen, today }: GridProps): ReactElement {
@@ -23,7 +23,7 @@ export function WeekGrid({ days, items, onCreate, onOpen, today }: GridProps): R
   const wholeDay = new Intl.DateTimeFormat(language, { dateStyle: "full" });
   const hourName = new Intl.DateTimeFormat(language, { hour: "numeric" });
   return (
-    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto border-t [scrollbar-gutter:stable]">
+    <div ref={scroller} className="min-h-0 flex-1 overflow-auto border-t [scrollbar-gutter:stable]">
       <div className={`${columns} sticky top-0 z-10 border-b zq-clr-background-primary`}>
         <span />
         {days.map((day) => {
