@@ -42,7 +42,7 @@ export function KeyboardShortcuts(): ReactElement {
         value={query}
         onChange={setQuery}
       />
-      <div className="-mx-2 columns-2 gap-8">
+      <div className="-mx-2 columns-[2_200px] gap-8">
         {typed.length > 0 && (
           <section className={sectionLook}>
             <h3 className={headingLook}>{translate("Typed in a Line")}</h3>

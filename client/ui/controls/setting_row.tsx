@@ -13,8 +13,9 @@ export interface SettingRowProps {
 export function SettingRow({ title, hint, control }: SettingRowProps): ReactElement {
   const id = useId();
   return (
-    <div className="flex min-h-[52px] items-center gap-6 border-t px-4 py-2.5 text-ui first:border-t-0">
-      <div className="min-w-0 flex-1">
+    <div className="flex min-h-[52px] flex-wrap items-center gap-x-6 gap-y-2 border-t px-4 py-2.5 text-ui first:border-t-0">
+      {/* A control that would leave it less room stands below it. */}
+      <div className="min-w-0 flex-[1_1_110px]">
         <div id={id} className="font-medium">
           {title}
         </div>
