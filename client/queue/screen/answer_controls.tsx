@@ -32,9 +32,9 @@ export function AnswerControls({ card, practice }: { card: SpacedRepetitionBase;
     <div
       // A picture in the whole window leaves room for them at its foot.
       data-queue-fullscreen-bottom-controls
-      className="sticky bottom-0 -mx-3 px-3 pt-[18px] pb-4 queue-controls"
+      className="@container sticky bottom-0 -mx-3 px-3 pt-[18px] pb-4 queue-controls"
     >
-      <div className="flex gap-2.5">
+      <div className="flex gap-2.5 @max-[240px]:flex-wrap">
         {isTyping ? (
           <TypedAnswerFields card={card} count={numTyped} takesFocus={practice.isInUse} />
         ) : !isRevealed ? (

@@ -49,7 +49,7 @@ export function GradingButtons({ card, intervals, practice }: GradingButtonsProp
             type="button"
             disabled={isDisabled}
             data-grade={name}
-            className={`h-[55px] min-w-0 flex-1 rounded-md border text-center font-semibold text-md transition-colors disabled:opacity-40 ${looks[name].color} ${isProposed ? looks[name].proposed : plain}`}
+            className={`h-[55px] min-w-0 flex-1 @max-[240px]:basis-2/5 rounded-md border text-center font-semibold text-md transition-colors disabled:opacity-40 ${looks[name].color} ${isProposed ? looks[name].proposed : plain}`}
             onClick={onSingleClick(() => card.answerCard(score))}
           >
             {translate(label)}

@@ -95,22 +95,26 @@ export function TutorConversationView({
           </div>
         )}
         {isListening && (status ?? <Listening tutor={tutor} />)}
-        <div className={`flex items-end gap-1 p-1.5 ${hideMascot ? "ps-4" : ""}`}>
+        <div className={`flex flex-wrap items-end justify-end gap-1 p-1.5 ${hideMascot ? "ps-4" : ""}`}>
           {!hideMascot && <TalkingMascot tutor={tutor} isThinking={state.isStreaming || isWriting} />}
           <TutorField tutor={tutor} placeholder={placeholder} onSend={onSend} {...field} />
           {(isBusy || isWriting) && <Spinner size={16} className="m-2.5" />}
-          <IconButton
-            icon={RecordLectureIcon}
-            label={isListening ? translate("Stop talking") : translate("Talk to Zibby")}
-            isActive={isListening}
-            onClick={onToggleVoice}
-          />
-          {state.isStreaming ? (
-            <IconButton icon={StopIcon} label={translate("Stop")} onClick={() => tutor.chat.stopStreaming()} />
-          ) : (
-            <IconButton icon={SendIcon} label={translate("Send")} onClick={onSend} />
-          )}
-          {onCollapse && <IconButton icon={ChevronDownIcon} label={translate("Hide the tutor")} onClick={onCollapse} />}
+          <div className="flex gap-1">
+            <IconButton
+              icon={RecordLectureIcon}
+              label={isListening ? translate("Stop talking") : translate("Talk to Zibby")}
+              isActive={isListening}
+              onClick={onToggleVoice}
+            />
+            {state.isStreaming ? (
+              <IconButton icon={StopIcon} label={translate("Stop")} onClick={() => tutor.chat.stopStreaming()} />
+            ) : (
+              <IconButton icon={SendIcon} label={translate("Send")} onClick={onSend} />
+            )}
+            {onCollapse && (
+              <IconButton icon={ChevronDownIcon} label={translate("Hide the tutor")} onClick={onCollapse} />
+            )}
+          </div>
         </div>
       </div>
     </section>
@@ -249,7 +253,7 @@ function TutorField({ tutor, placeholder, onSend, onInput, onFocus, onKey, ref }
       defaultValue=""
       aria-label={placeholder}
       placeholder={placeholder}
-      className="field-sizing-content block max-h-40 min-h-9 min-w-0 flex-1 resize-none bg-transparent py-2 text-base outline-none"
+      className="field-sizing-content block max-h-40 min-h-9 min-w-0 flex-[1_1_140px] resize-none bg-transparent py-2 text-base outline-none"
       onChange={({ target }) => {
         tutor.input.set(target.value);
         onInput?.(target.value);
