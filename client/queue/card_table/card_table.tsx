@@ -98,41 +98,43 @@ export function CardTable(): ReactElement {
     <div className="relative h-full">
       <div className="h-full overflow-auto px-6 [container-type:inline-size] [scrollbar-gutter:stable]">
         <div className="mx-auto max-w-[1240px] pb-24" style={{ minWidth: grid.minWidth }}>
-          <header className="sticky start-0 flex max-w-[calc(100cqw-48px)] items-end gap-6 pt-8 pb-4">
+          <header className="sticky start-0 flex max-w-[100cqw] items-end gap-6 pt-8 pb-4">
             <h1 className="flex-1 font-[650] text-2xl">{!flashcardScreens().FlashcardsHome && translate("Cards")}</h1>
             <Figure label={translate("Enabled Cards")} count={list?.enabled} />
             <Figure label={translate("Disabled Cards")} count={list?.disabled} />
           </header>
-          <div className="sticky start-0 flex max-w-[calc(100cqw-48px)] items-center gap-1 pb-2">
+          <div className="sticky start-0 flex max-w-[100cqw] flex-wrap items-center justify-end gap-1 pb-2">
             <FilterBar filter={filter} setFilter={setFilter} list={list} searchField={searchField} />
-            {isLoading && <Spinner size={16} className="zq-clr-content-tertiary" />}
-            <IconButton
-              icon={DisableFlashcardIcon}
-              label={translate("Disabled cards too")}
-              isActive={filter.showDisabledCards}
-              onClick={() => setFilter({ showDisabledCards: !filter.showDisabledCards })}
-            />
-            <IconButton
-              icon={AlignJustifyIcon}
-              label={translate("One line a row")}
-              isActive={isOneLine}
-              onClick={() => setOneLine(!isOneLine)}
-            />
-            <Menu
-              placement="bottom-end"
-              dontCloseOnClick
-              options={() =>
-                all.map((column) => ({
-                  label: column.heading,
-                  isSelected: isColumnShown(column, chosen),
-                  isSwitch: true,
-                  disabled: column.isRequired,
-                  action: () => toggleColumn(column),
-                }))
-              }
-            >
-              <IconButton icon={TwoColumnsIcon} label={translate("Columns")} />
-            </Menu>
+            <div className="flex items-center gap-1">
+              {isLoading && <Spinner size={16} className="zq-clr-content-tertiary" />}
+              <IconButton
+                icon={DisableFlashcardIcon}
+                label={translate("Disabled cards too")}
+                isActive={filter.showDisabledCards}
+                onClick={() => setFilter({ showDisabledCards: !filter.showDisabledCards })}
+              />
+              <IconButton
+                icon={AlignJustifyIcon}
+                label={translate("One line a row")}
+                isActive={isOneLine}
+                onClick={() => setOneLine(!isOneLine)}
+              />
+              <Menu
+                placement="bottom-end"
+                dontCloseOnClick
+                options={() =>
+                  all.map((column) => ({
+                    label: column.heading,
+                    isSelected: isColumnShown(column, chosen),
+                    isSwitch: true,
+                    disabled: column.isRequired,
+                    action: () => toggleColumn(column),
+                  }))
+                }
+              >
+                <IconButton icon={TwoColumnsIcon} label={translate("Columns")} />
+              </Menu>
+            </div>
           </div>
           {list && list.cards.length === 0 && !isLoading ? (
             <NoCards filter={filter} total={list.total} />

@@ -37,7 +37,7 @@ interface FilterBarProps {
 
 export function FilterBar({ filter, setFilter, list, searchField }: FilterBarProps): ReactElement {
   return (
-    <div className="flex min-w-0 flex-1 items-center gap-1.5 overflow-x-auto py-1 ps-1 -ms-1 [scrollbar-width:none]">
+    <div className="flex min-w-0 flex-[1_1_320px] items-center gap-1.5 overflow-x-auto py-1 ps-1 -ms-1 [scrollbar-width:none]">
       <SearchField search={filter.search} onChange={(search) => setFilter({ search })} field={searchField} />
       <NoteChip
         name={translate("Document")}
@@ -144,7 +144,7 @@ function SearchField({ search, onChange, field }: SearchFieldProps): ReactElemen
       icon={SidebarSearchIcon}
       aria-label={translate("Search cards")}
       placeholder={translate("Search cards")}
-      className="w-60 shrink-0 @max-xl:w-36"
+      className="w-60 shrink-0 @max-xl:w-44"
       endContent={<KeyHint keys="Mod+F" />}
       onKeyDown={(event) => {
         if (event.key !== "Escape") return;

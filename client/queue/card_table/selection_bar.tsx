@@ -43,7 +43,7 @@ export function SelectionBar({ knowledgeBaseId, selected, filter, clearSelection
       <div
         role="toolbar"
         aria-label={translate("Selected cards")}
-        className="pointer-events-auto flex items-center gap-1 rounded-md border p-1.5 ps-3.5 zq-clr-background-elevated [box-shadow:var(--shadow-high)]"
+        className="pointer-events-auto flex flex-wrap items-center justify-center gap-1 whitespace-nowrap rounded-md border p-1.5 ps-3.5 zq-clr-background-elevated [box-shadow:var(--shadow-high)]"
       >
         <span className="pe-2.5 font-medium text-ui">{cards.length === 1 ? translate("1 card") : text}</span>
         <Button

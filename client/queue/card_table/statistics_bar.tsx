@@ -23,7 +23,7 @@ export function StatisticsPageCardFilterBar(): ReactElement {
       <div className="mb-8 flex flex-wrap items-center gap-x-4 gap-y-2 rounded-md border px-4 py-3">
         <Figure label={translate("Enabled Cards")} count={list.enabled} />
         <Figure label={translate("Disabled Cards")} count={list.disabled} />
-        <span className="h-8 border-s max-sm:hidden" />
+        <span className="h-8 border-s @max-[600px]:hidden" />
         <div className="flex min-w-0 flex-[1_1_240px] flex-wrap gap-1.5">
           <QuickFilterChips
             filter={filter.query ? { ...filter, quickFilter: null } : filter}
