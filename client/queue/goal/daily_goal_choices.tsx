@@ -108,7 +108,7 @@ function StatusLine({ icon: StatusIcon, color = "", editLabel, editRoute, childr
     pages().open(flashcardScreens().FlashcardsHome && editRoute ? editRoute : "Flashcards", {});
   };
   return (
-    <div className="flex h-6 items-center gap-2">
+    <div className="flex min-h-6 items-center gap-2">
       <StatusIcon size={16} className={color} />
       {children}
       {editLabel && <IconButton icon={RenameIcon} size="small" label={editLabel} className="-ml-1" onClick={edit} />}

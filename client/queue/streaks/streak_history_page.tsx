@@ -25,7 +25,7 @@ export function StreakHistoryPage(): ReactElement {
     <div className="h-full overflow-y-auto px-6 pt-11">
       <div className="mx-auto max-w-[720px] pb-10">
         <StreakHistory />
-        <div className="mt-6 flex gap-2">
+        <div className="mt-6 flex flex-wrap gap-2">
           <Button onClick={() => pages().open("Notes", {})}>{translate("Back to Notes")}</Button>
           {issueReports().open && (
             <Button kind="quiet" onClick={() => void reportWrongNumbers()}>
@@ -82,13 +82,15 @@ export function StreakHistory(): ReactElement {
         {translate("Days on which you reached your goal: {{days, number}}.", { days: daysHitGoal })}
       </p>
       <StreakFreezesStatistics />
-      <table className="mt-6 w-full text-ui">
-        <tbody>
-          {days.map((day) => (
-            <Day key={day.date} day={day} most={most} />
-          ))}
-        </tbody>
-      </table>
+      <div className="@container mt-6">
+        <table className="w-full text-ui">
+          <tbody>
+            {days.map((day) => (
+              <Day key={day.date} day={day} most={most} />
+            ))}
+          </tbody>
+        </table>
+      </div>
     </>
   );
 }
@@ -127,17 +129,22 @@ function StreakFreezesStatistics(): ReactElement {
 
 function Day({ day, most }: { day: LearningHistoryDay; most: number }): ReactElement {
   return (
-    <tr className="border-t first:border-t-0" title={detailsOf(day)}>
+    <tr
+      className="border-t first:border-t-0 @max-[480px]:flex @max-[480px]:flex-wrap @max-[480px]:items-center"
+      title={detailsOf(day)}
+    >
       <th scope="row" className="w-[110px] py-2 text-left font-medium">
         {shortDay(new Date(day.date))}
       </th>
-      <td className="py-2">
+      <td className="py-2 @max-[480px]:flex-1">
         <div className={`h-2 rounded-full ${practiceDayLook(day)}`} style={{ width: `${(day.count / most) * 100}%` }} />
       </td>
       <td className="w-[90px] py-2 pl-4 text-right tabular-nums zq-clr-content-secondary">
         {day.count > 0 && formatCardCount(day.count)}
       </td>
-      <td className="w-[150px] py-2 pl-4 text-right text-sm zq-clr-content-tertiary">{remarkOn(day)}</td>
+      <td className="w-[150px] py-2 pl-4 text-right text-sm zq-clr-content-tertiary @max-[480px]:w-full @max-[480px]:p-0 @max-[480px]:pb-2 @max-[480px]:empty:hidden">
+        {remarkOn(day)}
+      </td>
     </tr>
   );
 }
