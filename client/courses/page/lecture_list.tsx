@@ -99,15 +99,15 @@ function LectureRow({ course, isNext, items, lecture, onEdit }: LectureRowProps)
         {translate("L{{number, number}}", { number })}
       </span>
       <div className="min-w-0 flex-1">
-        <div className="flex items-center gap-4">
+        <div className="flex items-center gap-x-4 @max-xs:flex-wrap">
           <button
             type="button"
-            className={`min-w-0 flex-1 truncate text-start font-medium text-base ${left !== undefined && left > 0 ? "zq-clr-content-secondary" : ""}`}
+            className={`min-w-0 flex-1 truncate text-start font-medium text-base @max-xs:basis-full ${left !== undefined && left > 0 ? "zq-clr-content-secondary" : ""}`}
             onClick={() => courseTools().open(zib)}
           >
             {title}
           </button>
-          <span className="flex opacity-0 focus-within:opacity-100 group-hover/lecture:opacity-100 pointer-coarse:opacity-100">
+          <span className="flex opacity-0 @max-xs:order-last focus-within:opacity-100 group-hover/lecture:opacity-100 pointer-coarse:opacity-100">
             <IconButton
               icon={PlusIcon}
               size="small"
@@ -128,7 +128,7 @@ function LectureRow({ course, isNext, items, lecture, onEdit }: LectureRowProps)
             </Tooltip>
           )}
           <span
-            className={`min-w-14 whitespace-nowrap text-end text-sm ${left === 0 ? "font-semibold zq-clr-content-accent" : "zq-clr-content-tertiary"}`}
+            className={`min-w-14 whitespace-nowrap @max-xs:min-w-0 text-end text-sm ${left === 0 ? "font-semibold zq-clr-content-accent" : "zq-clr-content-tertiary"}`}
           >
             {left === 0 ? translate("Today") : day && formatDay(day)}
           </span>

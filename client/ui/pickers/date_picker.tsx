@@ -56,7 +56,7 @@ export function DatePicker({
   };
 
   return (
-    <div className="w-max select-none text-ui">
+    <div className="w-max max-w-full select-none text-ui">
       <div className="flex items-center ps-2">
         <span aria-live="polite" className="flex-1 font-semibold">
           {format({ month: "long", year: "numeric" })(cursor)}
@@ -90,7 +90,7 @@ export function DatePicker({
                 setCursor(day);
                 onChange(day);
               }}
-              className={`relative size-8 rounded-sm disabled:opacity-40 ${isSame(value) ? "bg-(--content-accent) font-semibold zq-clr-content-on-accent" : unchosen}`}
+              className={`relative h-8 w-8 max-w-full rounded-sm disabled:opacity-40 ${isSame(value) ? "bg-(--content-accent) font-semibold zq-clr-content-on-accent" : unchosen}`}
             >
               {day.getDate()}
               {markOf?.(day) && (
