@@ -100,8 +100,9 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
               endEnhancer={ChevronUpDownIcon}
               aria-label={translate("Model: {{name}}", { name: chosen?.label ?? model })}
               disabled={isStreaming}
+              className="min-w-0 shrink!"
             >
-              {chosen?.label ?? model}
+              <span className="truncate">{chosen?.label ?? model}</span>
             </Button>
           </Menu>
           <span className="flex-1" />

@@ -127,7 +127,7 @@ function FileChoice({ folder, onChooseFolder, onChoose }: FileChoiceProps): Reac
     <button
       key={name}
       type="button"
-      className="flex h-11 items-center justify-between rounded-sm border zq-clr-border px-3 text-start hover:zq-clr-background-secondary"
+      className="flex min-h-11 items-center justify-between gap-3 rounded-sm border zq-clr-border px-3 py-1 text-start hover:zq-clr-background-secondary"
       onClick={() => {
         input.current!.accept = endings.join();
         input.current!.multiple = !takesOne;
@@ -136,7 +136,7 @@ function FileChoice({ folder, onChooseFolder, onChoose }: FileChoiceProps): Reac
       }}
     >
       <span className="font-medium">{translate(name)}</span>
-      <span className="zq-clr-content-tertiary">{endings.join(", ")}</span>
+      <span className="text-end zq-clr-content-tertiary">{endings.join(", ")}</span>
     </button>
   );
   return (
