@@ -37,7 +37,7 @@ export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
   return (
     <div className="flex h-full flex-col overflow-hidden pt-[env(safe-area-inset-top)]">
       {!isHome && (
-        <header className="flex h-12 shrink-0 items-center gap-1 border-b px-1">
+        <header className="@container flex h-12 shrink-0 items-center gap-1 border-b px-1">
           <button
             type="button"
             aria-label={translate("Back")}

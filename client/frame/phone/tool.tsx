@@ -17,7 +17,7 @@ export function Tool({ icon: ToolIcon, label, isDisabled, onPress }: ToolProps):
       aria-label={label}
       disabled={isDisabled}
       onClick={onPress}
-      className="grid size-11 shrink-0 place-items-center rounded-sm zq-clr-content-secondary active:zq-clr-background-tertiary disabled:opacity-40"
+      className="grid size-11 min-w-10 place-items-center rounded-sm zq-clr-content-secondary active:zq-clr-background-tertiary disabled:opacity-40"
     >
       <ToolIcon size={20} />
     </button>

@@ -15,6 +15,7 @@ import { VirtualRows } from "#client/ui/display/virtual_rows.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, CheckIcon, ClockIcon, ListIcon, PlusIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { Env } from "#libs/shared/env.ts";
 import { iconOf, titleOf } from "../documents/documents.ts";
 import { moveBetweenRows } from "../screen/row_keys.ts";
 import { openRow } from "../sidebar/open_row.ts";
@@ -54,7 +55,7 @@ export function TodosPage(): ReactElement {
         action={<NewTodoButton />}
       >
         {translate("{{keys}} makes a to-do of a line, wherever it stands. All of them are listed here.", {
-          keys: toggleKeys ? keysToText(toggleKeys) : "/todo",
+          keys: toggleKeys && !Env.mobile.mode.isPhone ? keysToText(toggleKeys) : "/todo",
         })}
       </EmptyState>
     );
