@@ -18,6 +18,7 @@ import { router } from "./page_router.ts";
 /** How the tab of a screen looks that shows no documents, by the name of its route. */
 const iconsByRoute: Record<string, Icon> = {
   Calendar: SidebarCalendarIcon,
+  Cards: LayersIcon,
   Flashcards: LayersIcon,
   LearningHub: BookFilledIcon,
   Next: BookFilledIcon,
