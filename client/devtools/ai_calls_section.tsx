@@ -36,7 +36,7 @@ export function AiCallsView(): ReactElement {
           <Button size="small" className="mt-1" onClick={() => openStubEditor(record)}>
             Stub…
           </Button>
-          {hasRight("ADMIN_AI") && (
+          {hasRight("ADMIN_AI") && hasRight("ADMIN_AI_PROMPT_TEXT") && (
             <Button size="small" className="ms-1 mt-1" onClick={() => void pageInside().openInAiConsole?.(record)}>
               Open in console
             </Button>
