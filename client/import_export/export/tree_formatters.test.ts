@@ -44,9 +44,7 @@ test("OPML keeps breaks, and drops what XML forbids", () => {
 
 test("Markdown is a list that the import reads back", () => {
   const formula = { i: "m", text: "C", b: true } as const;
-  expect(format(markdownFormatter, [[formula, "\nmore"], ["D"]])).toBe(
-    "# A & co\n\n- B\n    - **C**\n      more\n- D\n",
-  );
+  expect(format(markdownFormatter, [[formula, "\nmore"], ["D"]])).toBe("# A & co\n\n- B\n    - **C**<br>more\n- D\n");
 });
 
 test("a table comes back as one, and stays readable where there are none", async () => {
@@ -64,10 +62,28 @@ test("a table comes back as one, and stays readable where there are none", async
   );
   expect(line!.kind!.table!.map(({ cells }) => cells)).toEqual([
     [["x"], ["y"]],
-    [["a | ", bold], ["c d"]],
+    [["a | ", bold], ["c\nd"]],
   ]);
   expect(textFormatter.formatTable([[[], []], ...rows], 1, options)).toBe("    x | y\n    a | b | c d\n");
   expect(htmlFormatter.formatTable(rows, 1, options)).toContain("<tr><th>x</th><th>y</th></tr>");
+});
+
+test.each([
+  "def __init__(self): *args",
+  "`a` and $b$, {{c}} or ==d==",
+  "[a](b), [[c]], ((d)) #e",
+  "C:\\*.* <br> <b>x</b>",
+  "a\n\n# b\n- c",
+  "|a|b|",
+  "---",
+  "```",
+  "[x]",
+])("Markdown leaves the signs of a text as they are: %j", async (text) => {
+  const written = [text, "after"].map((each) =>
+    markdownFormatter.formatText({ text: [each], isPortal: false }, 0, "", options),
+  );
+  const read = await textToLineTree(written.join(""), { MarkdownDialect: "OBSIDIAN", hasTables: true });
+  expect(read).toEqual([text, "after"].map((each) => ({ key: [each], children: [] })));
 });
 
 test("Markdown keeps what belongs to one cloze, and its hint", async () => {

@@ -1,8 +1,10 @@
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
+import { readMarkdown } from "#client/editor/clipboard/markdown/markdown.ts";
 import { fileNameOf } from "#client/model/files/file_names.ts";
+import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import { type RichText, RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
+import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { writeFrontMatter } from "../markdown/markdown_file.ts";
 
 /** What an export sees of a line. */
@@ -73,14 +75,32 @@ function markdownSigns({ kind: { isDivider, isQuote, headingLevel, isRightChoice
   return `${isQuote ? "> " : ""}${heading}${isTicked === undefined ? "" : isTicked ? "[x] " : "[ ] "}`;
 }
 
+/** Makes something else of a line that begins with it. */
+const lineSign = /^(?=(?:#{1,6}|>|\[[ xX]?\])(?:\s|$)|-{3,}$|`{3}|~{3}|\|.*\|$)/;
+const signs = /https?:\/\/\S+|[\\`*_~^={[(<!$#%@]/g;
+
+/** With a backslash before its signs if the import would take any of them for a mark, and each break in its place. */
+function withoutMeaning(item: RichTextItem, options: RichTextStore.MarkdownOptions): RichTextItem {
+  const text = textOfItem(item);
+  if (text === undefined) return item;
+  if (typeof item === "object") {
+    const { CLOZE_HINT, CODE, INLINE_CODE } = RichTextMark;
+    if ([CLOZE_HINT, CODE, INLINE_CODE].some((mark) => mark in item)) return item;
+  }
+  const read = readMarkdown(RichTextStore.toMarkdown([item], options), { MarkdownDialect: "OBSIDIAN" });
+  const isSame = read.map(textOfItem).join("") === text;
+  const plain = isSame ? text : text.replace(signs, (sign) => (sign.length === 1 ? `\\${sign}` : sign));
+  return withText(item, plain.replaceAll("\n", "<br>"));
+}
+
 function markdownText({ text, kind, answerSign }: ExportedLine, options: RichTextStore.MarkdownOptions): string {
   const delimiter = ` ${kind?.cardDelimiter ?? ">>"} `;
   const isDelimiter = (item: RichTextItem) => typeof item === "object" && item.i === RichTextElementKind.CARD_DELIMITER;
-  const words = text.map((item) => (isDelimiter(item) ? delimiter : item));
+  const words = text.map((item) => (isDelimiter(item) ? delimiter : withoutMeaning(item, options)));
   const answers = answerSign ? delimiter + answerSign : "";
   const tags = kind?.tags?.map(({ name }) => ` #[[${name}]]`) ?? [];
-  const own = RichTextStore.toMarkdown(words, options).replace(/^(?=(?:#{1,6}|>|\[[ xX]?\])\s)/, "\\");
-  return own + answers + tags.join("");
+  const own = RichTextStore.toMarkdown(words, options);
+  return (typeof text[0] === "string" ? own.replace(lineSign, "\\") : own) + answers + tags.join("");
 }
 
 /** Read back by the import as it was. */
@@ -101,7 +121,12 @@ export const markdownFormatter: TreeFormatter = {
     const flavor = { ...options, kessaroMarkdownFlavor: true, useStandardItalics: true };
     const row = (cells: readonly string[]) => `${indent(4 * depth)}| ${cells.join(" | ")} |\n`;
     const textOf = (cell: RichText) =>
-      RichTextStore.toMarkdown(cell, flavor).replaceAll("|", "\\|").replaceAll("\n", " ");
+      RichTextStore.toMarkdown(
+        cell.map((item) => withoutMeaning(item, flavor)),
+        flavor,
+      )
+        .replaceAll("|", "\\|")
+        .replaceAll("\n", " ");
     const [head, ...others] = [names, ...rows].map((cells) => row(cells.map(textOf)));
     return `\n${head}${row(names.map(() => "---"))}${others.join("")}\n`;
   },

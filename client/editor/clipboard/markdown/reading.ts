@@ -37,6 +37,8 @@ export type Rules = ReadonlyMap<string, readonly Rule[]>;
 
 const DEEPEST = 20;
 const signs = /[\\`*_~^={[(<!$#%@]|https?:\/\//g;
+/** Markdown borrows it from pages, for a break where a new row would be another line. */
+const lineBreak = /<br ?\/?>/iy;
 const escapable = /[\\`*_~^={}[\]$#()<>!%@|.+-]/;
 
 /** Goes through one text, once, and lets the rules read what they know. */
@@ -63,7 +65,12 @@ export class Reading {
       plain += text.slice(at, start);
       if (start === text.length) break;
       const found = this.readAt(start, marks);
-      if (!found) {
+      lineBreak.lastIndex = start;
+      const isBreak = !found && !this.options.isFormatted && lineBreak.test(text);
+      if (isBreak) {
+        plain += "\n";
+        at = lineBreak.lastIndex;
+      } else if (!found) {
         const isEscape = text[start] === "\\" && !this.options.isFormatted && escapable.test(text[start + 1] ?? "");
         plain += text[isEscape ? start + 1 : start];
         at = start + (isEscape ? 2 : 1);
