@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
 import { isNotedInFormerHome } from "#libs/shared/moved_home.ts";
@@ -6,7 +6,7 @@ import { QueryRunner } from "#libs/shared/query_runner.ts";
 import { FILE_MISSING, FOLDER_MISSING, NEW_DATABASE_FILE, type OpenTransaction } from "#libs/shared/sqlite_wire.ts";
 import { missesBackup } from "./backup_retention.ts";
 import { loadChineseTokenizer } from "./chinese_tokenizer.ts";
-import { isUnopened, nameAside, putLogAside } from "./database_file.ts";
+import { flushToDiskAtOnce, isUnopened, nameAside, putLogAside } from "./database_file.ts";
 import { FolderClaim } from "./folder_claim.ts";
 import { HeldFile } from "./held_file.ts";
 import { nativeOperations } from "./native_operations.ts";
@@ -232,7 +232,10 @@ export class SQLiteDatabaseDirectory {
       console.warn("The file of an open database was deleted and is written anew:", name);
       mkdirSync(folder, { recursive: true });
       const copy = `${connection.name}.copy`;
-      writeFileSync(copy, connection.serialize(), { flush: true });
+      rmSync(copy, { force: true });
+      // Not by way of memory: no buffer takes what is larger than two gigabytes.
+      connection.prepare("VACUUM INTO ?").run(copy);
+      flushToDiskAtOnce(copy);
       this.closeDb(name);
       for (const rest of ["-wal", "-shm"]) rmSync(connection.name + rest, { force: true });
       if (existsSync(connection.name)) putAside(connection.name);
