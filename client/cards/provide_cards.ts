@@ -11,7 +11,7 @@ import { provide } from "#libs/shared/service.ts";
 // Defines the collection of cards.
 import "./card/card_collection.ts";
 import { recomputeCardStatus } from "./card/card_history.ts";
-import { historyMerged } from "./card/crossed_answers.ts";
+import { historyMerged } from "./card/unheard_answers.ts";
 import { keepCardsUpToDate } from "./card_set/card_upkeep.ts";
 import { ensureCardsExistForZib } from "./card_set/ensure_cards.ts";
 import { getEndOfDay, getQueueCutoffSeconds } from "./learning_days.ts";

@@ -1,6 +1,7 @@
 import "fake-indexeddb/auto";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { withUnheardAnswers } from "#client/cards/card/unheard_answers.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openDevice } from "./device.ts";
@@ -89,6 +90,35 @@ test("what one device writes arrives at the other; of edits to one note both sta
     { _id: "b", title: "three" },
   ]);
   expect(await rows(1, "both")).toEqual(await rows(0, "both"));
+});
+
+test("two devices that practise a card without hearing of each other keep the answers of both, and what one takes back is gone", async () => {
+  const [here, there] = [await open(0), await open(1)];
+  const options = { schema: { h: { updateTimeField: "h,u" } }, keepOwn: withUnheardAnswers };
+  const [mine, theirs] = [here.notes("answers", options), there.notes("answers", options)];
+  const give = (notes: typeof mine, ...dates: number[]) =>
+    notes.update("card", { $set: { h: dates.map((date) => ({ date })) } });
+  const exchange = async () => {
+    for (const device of [here, there, here, there]) {
+      await sleep(2);
+      await device.syncAll();
+    }
+    const histories = await Promise.all([0, 1].map((number) => rows(number as 0 | 1, "answers")));
+    return histories.map(([card]) => card!.h.map(({ date }: { date: number }) => date));
+  };
+  await mine.insert({ _id: "card", h: [{ date: 1 }] });
+  await exchange();
+  await give(mine, 1, 2);
+  await give(theirs, 1, 3);
+  expect(await exchange()).toEqual([
+    [1, 2, 3],
+    [1, 2, 3],
+  ]);
+  await give(theirs, 1, 2);
+  expect(await exchange()).toEqual([
+    [1, 2],
+    [1, 2],
+  ]);
 });
 
 test("whatever two devices write while one of them is offline, both end with equal rows", async () => {

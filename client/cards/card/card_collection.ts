@@ -7,12 +7,16 @@ import type { Linker } from "#client/storage/documents/linker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { OwnershipLevel } from "#client/storage/ids/ownership.ts";
 import { getCardBackgroundJobManager } from "#client/storage/jobs/background_jobs.ts";
+import { isWorker } from "#client/storage/locks/storage_mode.ts";
 import { createCardLinker } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { type Card, MakeCardObject } from "./card_object.ts";
-import { settleCrossedAnswers } from "./crossed_answers.ts";
+import { withUnheardAnswers } from "./unheard_answers.ts";
 
 /** Fields by which cards in memory are looked up. */
 export const indexedCardFields: string[] = [CardFieldKeys.ZIB_ID, CardFieldKeys.SINGLETON_KEY];
+
+/** For the heavy worker, which merges what windows write. It has them before the first answer comes. */
+const crossedAnswers = isWorker ? import("./crossed_answers.ts") : undefined;
 
 const collections = new ClientCollectionCache<ClientCollection<Card>>(
   CARD_COLLECTION_NAME,
@@ -28,7 +32,8 @@ const collections = new ClientCollectionCache<ClientCollection<Card>>(
       lazyLoadFromDatabaseStore: true,
       constructTinyGraphLinker: createCardLinker,
       getBackgroundJobManager: getCardBackgroundJobManager,
-      settleCrossed: settleCrossedAnswers,
+      settleCrossed: async (...taken) => (await crossedAnswers)?.settleCrossedAnswers(...taken) ?? [],
+      keepOwn: withUnheardAnswers,
     }),
 );
 

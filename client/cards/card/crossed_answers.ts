@@ -1,8 +1,8 @@
 import { CardFieldKeys, type RepetitionInteraction } from "#client/records/card_fields.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import type { ChangeSet, TakenChanges } from "#client/storage/documents/made_changes.ts";
 import type { Card } from "./card_object.ts";
+import { historyMerged } from "./unheard_answers.ts";
 
 const { HISTORY } = CardFieldKeys;
 
@@ -13,9 +13,6 @@ interface FreshAnswer {
   clientId: string;
   entry: RepetitionInteraction;
 }
-
-/** Its next time was found without one of the answers. */
-export const historyMerged = new EventHub<Card>("historyMerged");
 
 const freshAnswers = new Map<string, FreshAnswer[]>();
 const settled = new WeakSet<TakenChanges>();

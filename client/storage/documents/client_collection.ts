@@ -66,6 +66,8 @@ export interface ClientCollectionOptions<T> {
    * with the same merge when something has.
    */
   settleCrossed?: (collection: ClientCollection<T>, taken: TakenChanges) => Promise<{ _id: string; set: ChangeSet }[]>;
+  /** What a document is to have besides what has just come for it from another device. It is sent like any edit. */
+  keepOwn?: (own: StoredDocument, received: ChangeSet) => ChangeSet | undefined;
   /** Documents that memory release must leave alone. */
   keepInMemory?: (document: StoredDocument) => boolean;
   database?: Database;

@@ -146,7 +146,9 @@ export class CollectionWrites<T> {
       if (own) this.removeNow(id, fromServer, writers, { ...exchangedFields(doc), [U_LAST_UPDATE_TIME]: removedAt });
     } else if (own) {
       const changes = newerFields(own, state.doc);
+      const kept = this.collection.options.keepOwn?.(own, changes);
       if (Object.keys(changes).length > 0) this.updateNow(id, changes, fromServer, writers);
+      if (kept) this.updateNow(id, kept, { dontAddToUndoRedo: true }, writers);
     } else {
       const document = exchangedFields(doc);
       // Edits that were made before the removal and are not sent yet still have to be.

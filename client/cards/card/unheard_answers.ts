@@ -1,0 +1,26 @@
+import { CardFieldKeys, type RepetitionInteraction } from "#client/records/card_fields.ts";
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
+import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import type { Card } from "./card_object.ts";
+
+const { HISTORY } = CardFieldKeys;
+
+/** The card's next time was found without one of its answers. */
+export const historyMerged = new EventHub<Card>("historyMerged");
+
+type History = readonly RepetitionInteraction[];
+
+/**
+ * Two devices have practised a card without hearing of each other: the answers of both count. Where one history only goes on
+ * from the other, or lacks its end, nobody has missed anything.
+ */
+export function withUnheardAnswers(own: StoredDocument, { [HISTORY]: received }: ChangeSet): ChangeSet | undefined {
+  const missingIn = (history: History, other: History = []) =>
+    other.filter(({ date }) => !history.some((entry) => entry.date === date));
+  const history = received as History | undefined;
+  const unheard = history ? missingIn(history, own[HISTORY]) : [];
+  if (unheard.length === 0 || missingIn(own[HISTORY], history).length === 0) return undefined;
+  historyMerged.dispatchEvent(own as Card);
+  return { [HISTORY]: [...history!, ...unheard].sort((a, b) => a.date - b.date) };
+}
