@@ -194,12 +194,17 @@ test("practice goes on while a note stands beside it", async () => {
 
 test("what is typed before the page is ready, or with the caret there already, is written", async () => {
   const page = await application.window();
-  const begun = page.waitForEvent("framenavigated");
-  await page.evaluate(() => location.reload());
-  await begun;
-  // Nothing is on screen yet.
-  await page.waitForFunction(() => "earlyKeys" in window, undefined, { polling: 10 });
+  const reload = async () => {
+    const begun = page.waitForEvent("framenavigated");
+    await page.evaluate(() => location.reload());
+    await begun;
+    // Nothing is on screen yet.
+    await page.waitForFunction(() => "earlyKeys" in window, undefined, { polling: 10 });
+  };
+  await reload();
   await page.keyboard.press("Control+n");
+  // As when a part of it didn't arrive.
+  await reload();
   for (const key of "Fungj") await page.keyboard.press(key);
   for (const key of ["Backspace", "i", "Enter", "Y", "e", "a", "s", "t"]) await page.keyboard.press(key);
   await page.locator(".outline-text").getByText("Yeast").waitFor();
