@@ -167,6 +167,13 @@ test("a quiz that was killed before its first question goes on, and what can't b
     .click();
   await button("Finish now").click();
   await page.getByText("3/3").waitFor();
+
+  // Whoever asks the tutor about an answer comes back to the results.
+  await button(/number 2/).click();
+  await button("Show Explanation").click();
+  await page.getByPlaceholder("Ask about your notes").waitFor();
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await page.getByText("3/3").waitFor();
 });
 
 test("a quiz like a real exam has its screen: marked words outlive a kill, and sentences are filled", async () => {

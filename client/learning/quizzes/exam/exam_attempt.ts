@@ -54,6 +54,8 @@ const GRADING_TIME_LIMIT_MS = 60_000;
  */
 export class ExamAttempt {
   readonly clock: ExamClock;
+  /** The tutor was asked about the results and takes their place. Who comes back from there goes on with them. */
+  isDiscussed = false;
   private readonly waiting = new ReactiveVar<readonly WaitingPatch[]>([], Object.is, "examAnswers");
   /** Typed words, by question, before the pause. */
   private readonly drafts = new ReactiveVar<ReadonlyMap<number, string>>(new Map(), Object.is, "examDrafts");

@@ -32,7 +32,7 @@ export function useExamAttempt(examId: string, sourceId: string, keepsAnswers: b
     return () => {
       void close().finally(() =>
         leave(async () => {
-          const exam = keepsAnswers ? undefined : await examStore.read(examId, sourceId);
+          const exam = keepsAnswers || attempt.isDiscussed ? undefined : await examStore.read(examId, sourceId);
           if (exam && areResultsShown(exam)) await learnPdfPageClearPracticeExamAttemptState(examId, sourceId);
         }),
       );

@@ -488,6 +488,9 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
           nextSection={nextSection}
           topicTitleOf={topicTitleOf}
           onSkipTopic={(of) => void skipTopicOf(of)}
+          onAskTutor={() => {
+            attempt.isDiscussed = true;
+          }}
           onResumeTest={resume}
           onTryMoreQuestions={section && (() => void writeNewQuiz())}
           onClose={props.onClose}

@@ -32,6 +32,8 @@ interface PracticeExamResultsScreenProps {
   nextSection?: LearnPdfSection;
   topicTitleOf(index: number): string | undefined;
   onSkipTopic(index: number): void;
+  /** The tutor's chat may take the place of this screen. */
+  onAskTutor(): void;
   onResumeTest(): void;
   /** Not there for an exam that belongs to no section. */
   onTryMoreQuestions?(): void;
@@ -121,6 +123,7 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
           results={score.results}
           topicTitleOf={props.topicTitleOf}
           onSkipTopic={props.onSkipTopic}
+          onAskTutor={props.onAskTutor}
         />
       </div>
     </div>

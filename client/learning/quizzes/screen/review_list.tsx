@@ -25,6 +25,7 @@ interface QuestionReviewListProps {
   /** Nothing for a question that belongs to no topic. */
   topicTitleOf(index: number): string | undefined;
   onSkipTopic(index: number): void;
+  onAskTutor(): void;
 }
 
 /** All that was answered, with what was right. */
@@ -126,17 +127,24 @@ function ReviewedQuestion({ exam, question, result, isOpen, onToggle, ...props }
               <>
                 <Button
                   size="small"
-                  onClick={() =>
+                  onClick={() => {
+                    props.onAskTutor();
                     askTutor(
                       question,
                       translate("Help me understand this question and guide me toward the right answer."),
                       freeResponseAnswer,
-                    )
-                  }
+                    );
+                  }}
                 >
                   {translate("Ask Question")}
                 </Button>
-                <Button size="small" onClick={() => askTutorToExplain(question, freeResponseAnswer)}>
+                <Button
+                  size="small"
+                  onClick={() => {
+                    props.onAskTutor();
+                    askTutorToExplain(question, freeResponseAnswer);
+                  }}
+                >
                   {translate("Show Explanation")}
                 </Button>
               </>
