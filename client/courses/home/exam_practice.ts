@@ -19,32 +19,38 @@ export async function prepareExamSession(examZib: ZibObject): Promise<boolean> {
   const { openExamSessionPopup } = await import("../session/exam_session_popup.tsx");
   openExamSessionPopup({
     ...{ exam: examZib, materials },
-    onContinue: () => void practiseExam(examZib),
+    onContinue: (materialIds) => void practiseExam(examZib, materialIds),
     onMissed: () => void quizOnMissedCards(examZib),
   });
   return true;
 }
 
-async function practiseExam(examZib: ZibObject): Promise<void> {
+async function practiseExam(examZib: ZibObject, materialIds: readonly string[]): Promise<void> {
   const covered = await examZib.getSourcesAsync();
   const lectures = covered.filter((zib) => zib.hasPowerup(BuiltInPowerupCode.Lecture));
-  const materials = covered.filter((zib) => !lectures.includes(zib));
   examPractice().openPracticeExamPopup({
     examZib,
     lectures,
-    coverageLabel: coverageOf(lectures, materials),
-    materialIds: materials.map(({ _id }) => _id),
+    coverageLabel: coverageOf(lectures, materialIds.length),
+    materialIds,
     readiness: (learntShareOf(examZib) ?? 0) / 100,
   });
 }
 
 /** "3 lectures until Nov 5", or the number of files where no lecture is known. */
-function coverageOf(lectures: readonly ZibObject[], materials: readonly ZibObject[]): string {
+function coverageOf(lectures: readonly ZibObject[], materialCount: number): string {
   const days = lectures.flatMap((lecture) => dayOfLecture(lecture) ?? []).sort();
   const date = days.at(-1);
-  if (lectures.length === 0) return translate("{{count, number}} documents", { count: materials.length });
-  if (!date) return translate("{{count, number}} lectures", { count: lectures.length });
-  return translate("{{count, number}} lectures until {{date}}", { count: lectures.length, date: formatDay(date) });
+  if (lectures.length === 0) {
+    return materialCount === 1
+      ? translate("1 document")
+      : translate("{{count, number}} documents", { count: materialCount });
+  }
+  const count =
+    lectures.length === 1
+      ? translate("1 lecture")
+      : translate("{{count, number}} lectures", { count: lectures.length });
+  return date ? translate("{{lectures}} until {{date}}", { lectures: count, date: formatDay(date) }) : count;
 }
 
 export async function quizOnMissedCards(examZib: ZibObject): Promise<void> {

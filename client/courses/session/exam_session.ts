@@ -15,30 +15,34 @@ export interface ExamMaterials {
   chosenIds: readonly string[];
 }
 
-/** The files of its course, and whatever else it covers. */
+/** The files of its course, the lectures with notes of their own, and whatever else it covers. */
 export async function materialsOfExam(exam: ZibObject): Promise<ExamMaterials> {
-  const covered = (await exam.getSourcesAsync()).filter((zib) => !zib.hasPowerup(Lecture));
+  await exam.getTinyGraphAsync();
+  const covered = (await exam.getSourcesAsync()).filter(isMaterial);
   const course = await courseOfExam(exam);
   const items = course && (await loadCourseItems(course));
-  const fileIds = items?.lectures.flatMap((lecture) => lecture.fileIds) ?? [];
-  const ofLectures = await getZibCollection(exam.owner).findManyAsync([...new Set(fileIds)]);
-  return {
-    all: [...new Set([...ofLectures, ...(items?.otherFiles ?? []), ...covered])].filter(
-      // The quizzes that were made for it lie in the course too.
-      (zib) => !zib.hasPowerup(AIPracticeExam),
-    ),
-    chosenIds: covered.map(({ _id }) => _id),
-  };
+  const ids = items?.lectures.flatMap(({ fileIds, zib }) => (isMaterial(zib) ? [zib._id, ...fileIds] : fileIds)) ?? [];
+  const ofLectures = await getZibCollection(exam.owner).findManyAsync([...new Set(ids)]);
+  const all = [...new Set([...ofLectures, ...(items?.otherFiles ?? []), ...covered])].filter(
+    // The quizzes that were made for it lie in the course too.
+    (zib) => !zib.hasPowerup(AIPracticeExam),
+  );
+  const chosen = isCourse(exam) ? all.filter((material) => !isWithoutWords(material)) : covered;
+  return { all, chosenIds: chosen.map(({ _id }) => _id) };
 }
+
+/** A lecture may only hold files together. */
+const isMaterial = (zib: ZibObject): boolean => !zib.hasPowerup(Lecture) || zib.childrenZibNumberIds().length > 0;
 
 const courseOfExam = async (exam: ZibObject): Promise<ZibObject | undefined> =>
   isCourse(exam) ? exam : (await exam.getAncestorsAsync()).findLast(isCourse);
 
 /**
  * From now on the exam covers what was chosen. What the user has added to it in another way than by its lectures stays, and so does the
- * file from which the exam is known.
+ * file from which the exam is known. One on a whole course stays on all of it.
  */
 export async function continueExamSessionWithMaterials(exam: ZibObject, chosenIds: readonly string[]): Promise<void> {
+  if (isCourse(exam)) return;
   const chosen = await getZibCollection(exam.owner).findManyAsync([...chosenIds]);
   const present = await exam.getSourcesAsync();
   const { all } = await materialsOfExam(exam);

@@ -23,7 +23,7 @@ interface ExamSessionProps {
   exam: ZibObject;
   title: string;
   materials: ExamMaterials;
-  onContinue(): void;
+  onContinue(chosenIds: readonly string[]): void;
   /** For questions about what was not known the last time. */
   onMissed(): void;
 }
@@ -35,7 +35,7 @@ function ExamSession({ exam, title, materials, onContinue, onMissed }: ExamSessi
     try {
       await continueExamSessionWithMaterials(exam, inOrder);
       await closePopup();
-      onContinue();
+      onContinue(inOrder);
     } catch (error) {
       toast.error(messageOf(error));
     }
