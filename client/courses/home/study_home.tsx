@@ -29,7 +29,8 @@ export function NextHomePage(): ReactElement {
   const deadlines = courses.flatMap((listed) => listed.deadlines).sort(byDay);
   const todays = deadlines.filter(({ day, kind }) => day === today || (kind === "task" && day < today));
   const last = toDayText(addDays(parseDayText(today)!, DAYS_AHEAD));
-  const coming = deadlines.filter(({ day }) => day > today && day <= last);
+  // Whoever has an exam in three weeks begins now.
+  const coming = deadlines.filter(({ day, kind }) => day > today && (day <= last || kind === "exam"));
   const { ExamWarnings } = courseTools();
   return (
     <div className="@container h-full overflow-y-auto">

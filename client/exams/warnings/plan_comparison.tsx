@@ -59,7 +59,7 @@ function PlanColumn({ cards, full, isNew, short }: PlanColumnProps): ReactElemen
       <div className="@md:hidden">{short}</div>
       <div className="hidden @md:block">{full}</div>
       <div className="font-semibold tabular-nums">
-        <span className="@md:hidden">{content}</span>
+        <span className="@md:hidden">{translate("{{content}} a week", { content })}</span>
         <span className="hidden @md:inline">{translate("Learn {{content}}", { content })}</span>
       </div>
     </div>
