@@ -12,6 +12,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { openLessonSection } from "../lessons/open_lesson.ts";
 import { learningPlace } from "../needs.ts";
 import { getAllSourcesOfProject } from "../project/project_sections.ts";
+import { isSectionWanted } from "../state/sections.ts";
 import {
   getLearnPdfSectionsInDocumentOrder,
   hasGeneratedLearnPdfContent,
@@ -105,10 +106,6 @@ export async function estimateCardsToComeFromGuidedLearnPdfs(project: ZibObject)
 
 async function wantedSections(source: ZibObject): Promise<LearnPdfSection[]> {
   const state = mergeLearnPdfState(source._id, source);
-  const leftOut = new Set(state?.chapters?.flatMap((each) => (each.dontWantToLearn ? each.chapterIndex : [])));
   const { sections } = await source.getLearningContent();
-  return getLearnPdfSectionsInDocumentOrder(state, sections).filter(
-    ({ chapterIndex, dontWantToLearn }) =>
-      !dontWantToLearn && (chapterIndex === undefined || !leftOut.has(chapterIndex)),
-  );
+  return getLearnPdfSectionsInDocumentOrder(state, sections).filter((each) => isSectionWanted(each, state?.chapters));
 }

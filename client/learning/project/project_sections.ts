@@ -6,10 +6,10 @@ import {
 } from "#client/cards/learning_plan/project_cards.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { learningPlace } from "../needs.ts";
+import { isSectionWanted } from "../state/sections.ts";
 import {
   findLearningSource,
   getLearnPdfSectionsInDocumentOrder,
@@ -97,12 +97,9 @@ export async function getAllSourcesOfProject(project: ZibObject): Promise<ZibObj
 async function itemsOf(project: ZibObject, source: ZibObject): Promise<LearningProjectSectionItem[]> {
   const state = mergeLearnPdfState(source._id, source);
   if (!hasGeneratedLearnPdfContent(state)) return [];
-  const leftOut = new Set(state!.chapters?.flatMap((each) => (each.dontWantToLearn ? each.chapterIndex : [])));
-  const isWanted = ({ chapterIndex, dontWantToLearn }: LearnPdfSection) =>
-    !dontWantToLearn && (chapterIndex === undefined || !leftOut.has(chapterIndex));
   const sections = getLearnPdfSectionsInDocumentOrder(state, (await source.getLearningContent()).sections);
   return sections.flatMap((section, index) => {
-    if (!isWanted(section)) return [];
+    if (!isSectionWanted(section, state!.chapters)) return [];
     return {
       id: `${project._id}:${source._id}:learn-pdf:${index}`,
       documentZibId: source._id,
