@@ -7,8 +7,9 @@ import {
   RelativeDateWord,
   type SearchQueryExpression,
 } from "#client/records/search_query.ts";
-import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { dateWords } from "#client/ui/display/time_words.ts";
 import { CalendarAltIcon } from "#client/ui/icons/icons.ts";
 import { DatePicker } from "#client/ui/pickers/date_picker.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
@@ -69,7 +70,7 @@ export function DateQuerySelector({ day, choose }: { day?: string; choose(day: s
   const box = useRef<HTMLButtonElement>(null);
   const names = nameOfWord();
   const date = day ? toDate(day) : undefined;
-  const text = day && (names[day.toLowerCase() as RelativeDateWord] ?? (date ? nameOfDay(date) : ""));
+  const text = day && (names[day.toLowerCase() as RelativeDateWord] ?? (date ? dateWords(date) : ""));
   const options: MenuEntry[] = [
     ...Object.entries(names).map(([word, label]) => ({ label, isSelected: word === day, action: () => choose(word) })),
     "divider",
@@ -103,8 +104,6 @@ export function DateQuerySelector({ day, choose }: { day?: string; choose(day: s
     </>
   );
 }
-
-const nameOfDay = (day: Date) => new Intl.DateTimeFormat(getInterfaceLocale(), { dateStyle: "medium" }).format(day);
 
 /** "YYYY-MM-DD" as the day here: `new Date` would read it as one in London. */
 function toDate(text: string): Date | undefined {

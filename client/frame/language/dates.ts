@@ -2,6 +2,7 @@ import { daysBetween } from "#client/model/todos/calendar_days.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { dateWords } from "#client/ui/display/time_words.ts";
 
 /** When something was last written, as people say it: "Edited 2 minutes ago", "Yesterday", "Monday", "12 December". */
 export function editedWhen(time: number, now = currentTimeMs()): string {
@@ -50,10 +51,6 @@ export function dateAndTime(time: number | undefined): string {
   return new Intl.DateTimeFormat(getInterfaceLocale(), { dateStyle: "long", timeStyle: "short" }).format(time);
 }
 
-export function dayWithYear(date: Date): string {
-  return new Intl.DateTimeFormat(getInterfaceLocale(), { dateStyle: "medium" }).format(date);
-}
-
 /** "Yesterday", "Today", "Tomorrow", else "Mar 9", with the year where it is another one. */
 export function dayNear(date: Date, today: Date): string {
   const days = daysBetween(today, date);
@@ -61,7 +58,7 @@ export function dayNear(date: Date, today: Date): string {
   if (Math.abs(days) <= 1) {
     return withCapital(new Intl.RelativeTimeFormat(language, { numeric: "auto" }).format(days, "day"));
   }
-  if (date.getFullYear() !== today.getFullYear()) return dayWithYear(date);
+  if (date.getFullYear() !== today.getFullYear()) return dateWords(date);
   return new Intl.DateTimeFormat(language, { day: "numeric", month: "short" }).format(date);
 }
 

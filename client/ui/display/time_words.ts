@@ -27,5 +27,6 @@ export function relativeWords(time: number, now = Date.now()): string {
   );
 }
 
-export const dateWords = (time: number): string =>
+/** With the year. */
+export const dateWords = (time: number | Date): string =>
   new Intl.DateTimeFormat(getInterfaceLocale(), { dateStyle: "medium" }).format(time);

@@ -18,11 +18,11 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { dateWords } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, FlagIcon } from "#client/ui/icons/icons.ts";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
-import { dayWithYear } from "../../language/dates.ts";
 import { weekStartsOnMonday } from "../../language/interface_language.ts";
 
 /** What one row sets. Both rows share how the to-do repeats. */
@@ -91,7 +91,7 @@ function TodoDateFieldRow({ label, schedule, readOnly, onChange }: TodoDateField
         className={`col-span-3 h-7 truncate rounded-sm px-2 text-start enabled:hover:zq-clr-background-tertiary ${when ? "" : "zq-clr-content-tertiary"}`}
         onClick={({ currentTarget }) => setAnchor(currentTarget)}
       >
-        {when ? [dayWithYear(when.date), when.time, repeats].filter(Boolean).join(" · ") : translate("No date")}
+        {when ? [dateWords(when.date), when.time, repeats].filter(Boolean).join(" · ") : translate("No date")}
       </button>
       {anchor && (
         <SchedulePopup
