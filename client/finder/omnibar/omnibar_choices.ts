@@ -79,7 +79,8 @@ function forEachNote(
   });
 }
 
-async function zibOf(entry: OmnibarEntry): Promise<ZibObject | undefined> {
+/** Of the day's page, which is made when there is none. */
+export async function zibOf(entry: OmnibarEntry): Promise<ZibObject | undefined> {
   if (entry.type === DAILY_DOCUMENT_PLACEHOLDER) return getTodaysDocument();
   return entry.type === "zib" ? getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(entry.zibId) : undefined;
 }

@@ -1,10 +1,10 @@
 import { type ReactElement, useEffect, useRef } from "react";
 import { Omnibar } from "#client/finder/omnibar/omnibar.tsx";
+import { zibOf } from "#client/finder/omnibar/omnibar_choices.ts";
 import type { OmnibarEntry } from "#client/finder/omnibar/omnibar_entries.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { router } from "../routes/page_router.ts";
-import { zibOf } from "./folder_search.tsx";
 import { phoneShell } from "./shell/shell.ts";
 
 /** The shell has sent the user here to say where quick notes go. */

@@ -31,7 +31,7 @@ import {
   RightSidebarTabId,
   registerRightSidebarTab,
 } from "../sidebar/right_sidebar_tabs.ts";
-import { panes } from "../tabs/window_tabs.ts";
+import { openDocumentIds, panes } from "../tabs/window_tabs.ts";
 
 const { AiAgent } = RightSidebarTabId;
 const loadHead = () => import("#client/ai_agent/views/chat_head.tsx");
@@ -163,12 +163,6 @@ const isShowingDocuments = () => /^With(out)?TabIdDocumentTree\.show$/.test(rout
 const isAboutNotes = isDocumentOrQueueRouteOfCurrentKB;
 
 const documentOutline = () => (panes.focusedPaneId ? paneControllers.get(panes.focusedPaneId) : undefined);
-
-/** The one in use first. */
-function openDocumentIds(): string[] {
-  const focused = panes.focusedPane;
-  return [...new Set([...(focused ? [focused.zibId] : []), ...panes.openDocumentIds])];
-}
 
 /** There it takes the place of what it is about, and leads back. */
 async function showChatOnPhone(): Promise<void> {

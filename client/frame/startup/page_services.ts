@@ -30,7 +30,7 @@ import { focusIdOfPane } from "../panes/pane_focus.ts";
 import { mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { reloadPage } from "../routes/reload.ts";
-import { openNewTab, panes } from "../tabs/window_tabs.ts";
+import { openDocumentIds, openNewTab, panes } from "../tabs/window_tabs.ts";
 import { tellOfRefusedChanges } from "../trouble/refused_changes.ts";
 import { provideLessonPlaces } from "./lesson_places.ts";
 import { provideQuizPlace } from "./quiz_place.ts";
@@ -97,10 +97,4 @@ export function providePageServices(): void {
 function openPage(route: string, parameters: Record<string, unknown>, query?: Record<string, string>): void {
   const given = Object.entries(parameters).filter(([, value]) => value !== undefined);
   router.go(route, Object.fromEntries(given.map(([name, value]) => [name, String(value)])), query);
-}
-
-/** The one in use first. */
-function openDocumentIds(): string[] {
-  const focused = panes.focusedPane;
-  return [...new Set([...(focused ? [focused.zibId] : []), ...panes.openDocumentIds])];
 }

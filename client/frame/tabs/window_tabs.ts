@@ -19,6 +19,12 @@ export const panes: PaneLayout = new PaneLayout({
   },
 });
 
+/** The one in use first. */
+export function openDocumentIds(): string[] {
+  const focused = panes.focusedPane;
+  return [...new Set([...(focused ? [focused.zibId] : []), ...panes.openDocumentIds])];
+}
+
 /** The tabs of this window. */
 export const tabs: TabStore = new TabStore({
   knowledgeBaseId: currentKnowledgeBaseId,
