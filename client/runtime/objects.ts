@@ -11,3 +11,18 @@ export function identity<T>(value: T): T {
 export function dottedKeyStubs(prefix: string, record?: object | null): Record<string, object> {
   return Object.fromEntries(Object.keys(record ?? {}).map((key) => [`${prefix}.${key}`, {}]));
 }
+
+export function withoutUndefined<T extends object>(record: T): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
+}
+
+/** The groups stand in the order of their first items. */
+export function groupedBy<T, K>(list: readonly T[], keyOf: (item: T) => K): Map<K, T[]> {
+  const groups = new Map<K, T[]>();
+  for (const item of list) {
+    const group = groups.get(keyOf(item));
+    if (group) group.push(item);
+    else groups.set(keyOf(item), [item]);
+  }
+  return groups;
+}

@@ -1,3 +1,5 @@
+import { joinedBytes } from "#client/runtime/joined_bytes.ts";
+
 /*
  * A recorder writes its file for listeners who hear it at once: without its length, and without a table of places to jump to.
  * A player then reads half of a long recording for every jump. So the file begins with room for both, and what is known at the
@@ -80,7 +82,7 @@ export class RecordedWebm {
   }
 
   push(added: Uint8Array): void {
-    const bytes = this.rest.length === 0 ? added : joined(this.rest, added);
+    const bytes = this.rest.length === 0 ? added : joinedBytes(this.rest, added);
     let at = 0;
     for (;;) {
       const passed = Math.min(this.bytesToPass, bytes.length - at);
@@ -184,7 +186,7 @@ export class JoinedWebm {
     for (const [index, { content, time }] of added.clusters.entries()) {
       const end = added.clusters[index + 1]?.offset ?? added.wholeUntil;
       this.append(
-        joined(openCluster, element(Id.Timecode, numberBytes(startTime + time)), file.subarray(content, end)),
+        joinedBytes(openCluster, element(Id.Timecode, numberBytes(startTime + time)), file.subarray(content, end)),
       );
     }
   }
@@ -218,7 +220,7 @@ export function withRoom(begin: Uint8Array): { head: Uint8Array<ArrayBuffer>; so
     else parts.push(element(Id.Info, begin.subarray(found.content, end), voidOf(DURATION_BYTES)));
     at = end;
   }
-  return { head: joined(...parts, voidOf(TABLE_BYTES)), sound: begin.subarray(at) };
+  return { head: joinedBytes(...parts, voidOf(TABLE_BYTES)), sound: begin.subarray(at) };
 }
 
 interface ElementHead {
@@ -265,7 +267,7 @@ function numberBytes(value: number): Uint8Array {
 function element(id: number, ...content: Uint8Array[]): Uint8Array<ArrayBuffer> {
   const size = content.reduce((sum, part) => sum + part.length, 0);
   const idBytes = numberBytes(id);
-  return joined(
+  return joinedBytes(
     idBytes.subarray(idBytes.findIndex((byte) => byte > 0)),
     sizeBytes(size, size < 127 ? 1 : 4),
     ...content,
@@ -283,24 +285,14 @@ function sizeBytes(size: number, length: number): Uint8Array {
 /** An empty element of so many bytes. The smallest one has two. */
 function voidOf(length: number): Uint8Array<ArrayBuffer> {
   if (length < 128) return element(Id.Void, new Uint8Array(Math.max(0, length - 2)));
-  return joined(voidHead(length), new Uint8Array(length - VOID_HEAD_BYTES));
+  return joinedBytes(voidHead(length), new Uint8Array(length - VOID_HEAD_BYTES));
 }
 
-const voidHead = (length: number) => joined(Uint8Array.of(Id.Void), sizeBytes(length - VOID_HEAD_BYTES, 8));
+const voidHead = (length: number) => joinedBytes(Uint8Array.of(Id.Void), sizeBytes(length - VOID_HEAD_BYTES, 8));
 
 /** As long as the room that is kept for it. */
 function durationOf(seconds: number): Uint8Array<ArrayBuffer> {
   const value = new Uint8Array(8);
   new DataView(value.buffer).setFloat64(0, seconds * 1000);
   return element(Id.Duration, value);
-}
-
-function joined(...parts: Uint8Array[]): Uint8Array<ArrayBuffer> {
-  const all = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
-  let at = 0;
-  for (const part of parts) {
-    all.set(part, at);
-    at += part.length;
-  }
-  return all;
 }

@@ -3,6 +3,7 @@ import { askForText } from "#client/editor/line/text_question.tsx";
 import { askForNote } from "#client/editor/query_builder/note_question.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { withoutUndefined } from "#client/runtime/objects.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
@@ -141,14 +142,13 @@ function changeCards(
 ): void {
   undoRedo.closeStep();
   store.updateItems(
-    covers.map(({ _id, occlusionCard }) => ({ _id, occlusionCard: withoutGaps({ ...occlusionCard!, ...changed }) })),
+    covers.map(({ _id, occlusionCard }) => ({
+      _id,
+      occlusionCard: withoutUndefined({ ...occlusionCard!, ...changed }),
+    })),
   );
   undoRedo.closeStep();
 }
-
-/** What is stored has no fields without a value. */
-const withoutGaps = <T extends object>(fields: T): T =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as T;
 
 interface CoverMenuProps extends CoverControlsProps {
   selected: readonly DrawingItem[];

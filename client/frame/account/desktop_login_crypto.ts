@@ -1,4 +1,5 @@
 import { md5 } from "@noble/hashes/legacy.js";
+import { joinedBytes } from "#client/runtime/joined_bytes.ts";
 
 /*
  * How a browser hands a sign-in over to the application: encrypted with a key that the application made for this one
@@ -33,7 +34,7 @@ export async function encryptDesktopLoginToken(text: string, key: string): Promi
   const salt = crypto.getRandomValues(new Uint8Array(SALT_LENGTH));
   const { aesKey, iv } = await keysFrom(key, salt, "encrypt");
   const encrypted = await crypto.subtle.encrypt({ name: "AES-CBC", iv }, aesKey, new TextEncoder().encode(text));
-  const bytes = joined(MARKER, salt, new Uint8Array(encrypted));
+  const bytes = joinedBytes(MARKER, salt, new Uint8Array(encrypted));
   return encodeURIComponent(btoa(String.fromCharCode(...bytes)));
 }
 
@@ -55,21 +56,11 @@ async function keysFrom(passphrase: string, salt: Uint8Array, usage: "encrypt" |
   let derived = new Uint8Array();
   let last = new Uint8Array();
   while (derived.length < KEY_LENGTH + VECTOR_LENGTH) {
-    last = Uint8Array.from(md5(joined(last, secret, salt)));
-    derived = joined(derived, last);
+    last = Uint8Array.from(md5(joinedBytes(last, secret, salt)));
+    derived = joinedBytes(derived, last);
   }
   const aesKey = await crypto.subtle.importKey("raw", derived.slice(0, KEY_LENGTH), "AES-CBC", false, [usage]);
   return { aesKey, iv: derived.slice(KEY_LENGTH, KEY_LENGTH + VECTOR_LENGTH) };
-}
-
-function joined(...parts: Uint8Array[]): Uint8Array<ArrayBuffer> {
-  const whole = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
-  let at = 0;
-  for (const part of parts) {
-    whole.set(part, at);
-    at += part.length;
-  }
-  return whole;
 }
 
 const toHex = (bytes: Uint8Array) => [...bytes].map((byte) => byte.toString(16).padStart(2, "0")).join("");

@@ -1,5 +1,6 @@
 import { BlobReader, type FileEntry, Uint8ArrayWriter, ZipReader } from "@zip.js/zip.js/lib/zip-core-native.js";
 import { Decompress } from "fzstd";
+import { joinedBytes } from "#client/runtime/joined_bytes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { ProtobufMessage } from "./protobuf.ts";
 import { AnkiImportError } from "./records.ts";
@@ -79,11 +80,5 @@ async function readMember(entry: FileEntry | undefined, isCompressed: boolean) {
 function decompress(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
   const chunks: Uint8Array[] = [];
   new Decompress((chunk) => void chunks.push(chunk.slice())).push(bytes, true);
-  const whole = new Uint8Array(chunks.reduce((sum, { length }) => sum + length, 0));
-  let at = 0;
-  for (const chunk of chunks) {
-    whole.set(chunk, at);
-    at += chunk.length;
-  }
-  return whole;
+  return joinedBytes(...chunks);
 }

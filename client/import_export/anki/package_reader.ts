@@ -1,4 +1,5 @@
 import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { groupedBy } from "#client/runtime/objects.ts";
 import type { SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { readDeckOptions, readJsonDeckOptions } from "./deck_options.ts";
 import { PackageArchive } from "./package_archive.ts";
@@ -203,16 +204,6 @@ export function readNoteTypes(models: Record<string, StoredNoteType>): AnkiNoteT
     fieldNames: inOrder(flds).map((field) => field.name),
     templateData: inOrder(tmpls).map(({ qfmt, afmt }) => ({ front: qfmt, back: afmt })),
   }));
-}
-
-function groupedBy<T, K>(list: readonly T[], keyOf: (item: T) => K): Map<K, T[]> {
-  const groups = new Map<K, T[]>();
-  for (const item of list) {
-    const group = groups.get(keyOf(item));
-    if (group) group.push(item);
-    else groups.set(keyOf(item), [item]);
-  }
-  return groups;
 }
 
 /** The first scheduler had three answers for cards in learning: Again, Good, Easy. */

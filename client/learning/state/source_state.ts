@@ -11,6 +11,7 @@ import type {
 } from "#client/records/learning_source.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { withoutUndefined } from "#client/runtime/objects.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
 import { getBulletMastery, withCarriedMastery } from "./topic_tree.ts";
 
@@ -182,7 +183,7 @@ function writeUserState(
   state: LearnPdfState | undefined,
   patch: Partial<LearnPdfUserState>,
 ): void {
-  draft.fields[LEARN_PDF_STATE] = withoutAbsent({
+  draft.fields[LEARN_PDF_STATE] = withoutUndefined({
     ...pick(state, userFields),
     ...patch,
     zibId: source._id,
@@ -200,7 +201,7 @@ function writeGeneration(
   state: LearnPdfState | undefined,
   patch: Partial<LearnPdfGeneration>,
 ): void {
-  draft.fields[LEARN_PDF_GENERATION] = withoutAbsent({
+  draft.fields[LEARN_PDF_GENERATION] = withoutUndefined({
     ...pick(state, generationFields),
     sectionOrder: state?.sectionOrder ?? [],
     ...patch,
@@ -215,6 +216,3 @@ function pick<T extends object, K extends keyof T>(
   const entries = names.filter((name) => record?.[name] !== undefined).map((name) => [name, record![name]]);
   return Object.fromEntries(entries);
 }
-
-const withoutAbsent = <T extends object>(record: T): T =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;

@@ -1,3 +1,4 @@
+import { groupedBy } from "#client/runtime/objects.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { JobCategory } from "./job_categories.ts";
 
@@ -59,7 +60,7 @@ export function getActiveJobs__SLOW__(cutoff = lastRefresh): JobTracker[] {
 
 /** Lists jobs for debug reports, a block for each category, equal lines counted. */
 export function debugJobsAsString(jobs: readonly JobTracker[]): string {
-  return [...groupBy(jobs, (job) => job.category)]
+  return [...groupedBy(jobs, (job) => job.category)]
     .map(([category, inCategory]) => `${category} \n${describeLines(inCategory)}`)
     .join("\n");
 }
@@ -93,23 +94,13 @@ function deservesIndicator(job: JobTracker): boolean {
 
 function describeLines(jobs: readonly JobTracker[]): string {
   const smallestId = (group: readonly JobTracker[]) => Math.min(...group.map((job) => job._id));
-  return [...groupBy(jobs, (job) => job.nameAndState())]
+  return [...groupedBy(jobs, (job) => job.nameAndState())]
     .sort(([, a], [, b]) => smallestId(a) - smallestId(b))
     .map(
       ([text, group]) =>
         ` - ${text} (x${group.length}) (${numSecsJobHasBeenRunning(group)} sec) (#${smallestId(group)})`,
     )
     .join("\n");
-}
-
-function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
-  const groups = new Map<string, T[]>();
-  for (const item of items) {
-    const group = groups.get(keyOf(item));
-    if (group) group.push(item);
-    else groups.set(keyOf(item), [item]);
-  }
-  return groups;
 }
 
 /** In Node a forgotten interval keeps the process alive. */

@@ -4,6 +4,7 @@ import type {
   QuizGenerationOptions,
   QuizQuestionType,
 } from "#client/records/practice_exam.ts";
+import { withoutUndefined } from "#client/runtime/objects.ts";
 import { translate } from "#client/runtime/translate.ts";
 
 /** How questions ask. "recall" is written by its own prompt, the others by a pipeline. */
@@ -39,7 +40,7 @@ export function normalizeQuizGenerationOptions(given: QuizRequestOptions = {}): 
     ? difficulty === "hard_exam"
     : (given as { difficulties?: readonly string[] }).difficulties?.includes("hard_exam");
   const exampleText = given.examExampleText?.trim().slice(0, LONGEST_EXAMPLE);
-  return present({
+  return withoutUndefined({
     questionTypes: types.length > 0 ? types : (["multiple_choice"] satisfies QuizQuestionType[]),
     difficulty: isHard ? "hard_exam" : "easy_recall",
     questionStyles: filled(styles),
@@ -86,6 +87,3 @@ function oneOf<T>(values: readonly T[], value: unknown): value is T {
 }
 
 const filled = <T>(list: readonly T[] | undefined): T[] | undefined => (list?.length ? [...list] : undefined);
-
-const present = <T extends object>(record: T): T =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
