@@ -25,7 +25,7 @@ import { findZib, openToday } from "../documents/documents.ts";
 import { isFlashcardsRoute } from "../routes/current_route.ts";
 import { router } from "../routes/page_router.ts";
 import { panes } from "../tabs/window_tabs.ts";
-import { useHasTodos } from "../todos/todo_lists.ts";
+import { useHasTodos } from "../todos/has_todos.ts";
 import { SidebarRow } from "./sidebar_row.tsx";
 
 export interface SidebarLink {

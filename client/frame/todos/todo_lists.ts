@@ -5,7 +5,6 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { UserDataStore } from "#client/settings/user_data_store.ts";
 import type { DocumentChange } from "#client/storage/documents/memory/reactive_store.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { type GraphQuestion, useGraphAnswer } from "../documents/use_graph_answer.ts";
@@ -98,17 +97,4 @@ async function documentAbove(
 /** Nothing until they have been read. */
 export function useTodos(): readonly ListedTodo[] | undefined {
   return useGraphAnswer(todos);
-}
-
-/** Whether there ever was one. Who has none needs no way to them. */
-const hadTodos: GraphQuestion<boolean> = {
-  delayMs: 300,
-  ask: (graph) => graph.getBuiltinPowerupNumberForCode(Todo) !== undefined,
-  isConcernedBy: ({ paths }, hadSome) =>
-    !hadSome && (!paths || paths.some((path) => path.startsWith(APPLIED_POWERUPS))),
-};
-
-export function useHasTodos(): boolean {
-  const hadSome = useGraphAnswer(hadTodos);
-  return UserDataStore.enableTodoPage.useHook() && !!hadSome;
 }

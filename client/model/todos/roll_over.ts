@@ -1,31 +1,13 @@
 import { startOfLearningDay } from "#client/records/learning_days.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
-import { failures } from "#client/runtime/needs.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
-import type { ZibObject } from "../zib/zib_object.ts";
 import { addDays, daysBetween } from "./calendar_days.ts";
 import { monthDayOf, nextOccurrence } from "./recurrence.ts";
 import { setTaskDueDate, setTaskRecurrence, setTaskStartDate, taskOfZib } from "./tasks.ts";
-
-/** Time to take a check mark back. */
-const DELAY_MS = 1000;
-
-const waiting = new Map<string, ReturnType<typeof setTimeout>>();
-
-/** Quick clicks on a check box finish a to-do several times: it moves on once. */
-export function rollOverSoon({ owner, _id }: ZibObject): void {
-  const key = `${owner}.${_id}`;
-  clearTimeout(waiting.get(key));
-  const run = () => {
-    waiting.delete(key);
-    rollOverRecurringTodo(owner, _id).catch((error) => failures().report(error, "rolling over a to-do"));
-  };
-  waiting.set(key, setTimeout(run, DELAY_MS));
-}
 
 /** Opens a finished to-do again on its next days. The last time it stays finished. */
 export function rollOverRecurringTodo(knowledgeBaseId: string, zibId: string): Promise<void> {

@@ -1,10 +1,10 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { failures } from "#client/runtime/needs.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { pluginHost } from "../needs.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
-import { rollOverSoon } from "./roll_over.ts";
 
 export type TodoStatus = "Unfinished" | "Finished";
 
@@ -31,6 +31,11 @@ declare module "../zib/zib_object.ts" {
 const { DailyDocument, Todo } = BuiltInPowerupCode;
 const { Status } = PowerupSlotCodes.Todo;
 const { SPECIAL_PLACEHOLDER_TYPE } = ZibFieldKeys;
+
+/** Before a recurring to-do opens again: time to take a check mark back. */
+const ROLL_OVER_MS = 1000;
+
+const timersByZib = new Map<string, ReturnType<typeof setTimeout>>();
 
 defineZibMethods<TodoStates>(
   { write: ["setTodoStatus", "setIsTodo", "toggleTodo", "toggleTodoStatus", "cycleTodoStatus"] },
@@ -81,4 +86,17 @@ async function change(zib: ZibObject, status: TodoStatus | undefined): Promise<v
   await zib.setTodoStatus(status);
   const event = status === "Finished" ? CompleteTodo : isNew ? CreateTodo : status ? undefined : RemoveTodo;
   if (event) void recordUsage(event);
+}
+
+/** Quick clicks on a check box finish a to-do several times: it moves on once. */
+function rollOverSoon({ owner, _id }: ZibObject): void {
+  const key = `${owner}.${_id}`;
+  clearTimeout(timersByZib.get(key));
+  const run = () => {
+    timersByZib.delete(key);
+    import("./roll_over.ts")
+      .then(({ rollOverRecurringTodo }) => rollOverRecurringTodo(owner, _id))
+      .catch((error) => failures().report(error, "rolling over a to-do"));
+  };
+  timersByZib.set(key, setTimeout(run, ROLL_OVER_MS));
 }
