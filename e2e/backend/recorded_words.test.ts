@@ -71,6 +71,11 @@ test("passages of what was said can be marked, and the slides that were shown pl
   await viewer.getByRole("button", { name: /^Transcript view/ }).click();
   await page.getByText("Outline", { exact: true }).click();
   await expect.poll(() => mark.count()).toBe(0);
+  await viewer.getByRole("button", { name: /^Transcript view/ }).click();
+  await page.getByText("Appearance").click();
+  await page.getByText("20 px").click();
+  const firstWords = viewer.locator("[data-seconds]").first();
+  await expect.poll(() => firstWords.evaluate((words) => getComputedStyle(words).fontSize)).toBe("20px");
 
   await viewer.getByRole("button", { name: "Link PDF" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Slides" }).click();

@@ -26,7 +26,7 @@ import { RecordingProcessingStepList } from "../transcripts/processing_steps.tsx
 import { VoiceFollower } from "./follow_voice.ts";
 import { isHeardLive, LiveText } from "./live_text.tsx";
 import { useShownSlides } from "./slides.tsx";
-import { Block, typeOfTranscript } from "./transcript_block.tsx";
+import { appearanceOfTranscript, Block, typeOfTranscript } from "./transcript_block.tsx";
 import { blocksOfRecording, copyOfBlocks, type TranscriptView, transcriptViews } from "./transcript_text.ts";
 
 const { AudioRecording } = BuiltInPowerupCode;
@@ -62,7 +62,7 @@ export function TranscriptViewMenu({ recording, player }: TranscriptProps): Reac
   };
   return (
     <Menu
-      options={[
+      options={() => [
         ...transcriptViews.map((each) => ({
           label: labelOf(each),
           artwork: iconsByView[each],
@@ -71,6 +71,7 @@ export function TranscriptViewMenu({ recording, player }: TranscriptProps): Reac
         })),
         "divider",
         { label: translate("Copy"), action: () => void copy(player, view) },
+        { label: translate("Appearance"), options: appearanceOfTranscript(recording) },
       ]}
     >
       <Button

@@ -6,6 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { PlayFilledIcon } from "#client/ui/icons/icons.ts";
 import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { TranscriptBlock } from "./transcript_text.ts";
 
 interface BlockProps {
@@ -86,7 +87,7 @@ const { FontFamily, FontSize, LineHeight } = PowerupSlotCodes.AudioRecording;
 const sizes = [12, 14, 16, 18] as const;
 const lineHeights = [1, 1.25, 1.5] as const;
 
-/** As a recording was set elsewhere. Reactive. */
+/** Each recording keeps its own. Reactive. */
 export function typeOfTranscript(recording: ZibObject | undefined): CSSProperties {
   const read = (slot: string) => recording?.getPowerupProperty(BuiltInPowerupCode.AudioRecording, slot) ?? "";
   const [size, lineHeight] = [Number.parseInt(read(FontSize), 10), Number.parseFloat(read(LineHeight))];
@@ -97,4 +98,26 @@ export function typeOfTranscript(recording: ZibObject | undefined): CSSPropertie
       lineHeight: lineHeights.find((each) => lineHeight <= each) ?? (lineHeight <= 1.75 ? "1.75rem" : 2),
     }),
   };
+}
+
+/** Without a value it looks like other text. */
+export function appearanceOfTranscript(recording: ZibObject): MenuEntry[] {
+  const { AudioRecording } = BuiltInPowerupCode;
+  const choice = (slot: string, value: string | undefined, label: string) => ({
+    label,
+    isSelected: (recording.refind()?.getPowerupProperty(AudioRecording, slot) || undefined) === value,
+    action: () => void recording.setPowerupPropertyAsEnum(AudioRecording, slot, value),
+  });
+  return [
+    { heading: translate("Font") },
+    choice(FontFamily, undefined, translate("Plain")),
+    choice(FontFamily, "source-serif", translate("Like a book")),
+    { heading: translate("Size") },
+    choice(FontSize, undefined, translate("Normal")),
+    ...["18", "20"].map((size) => choice(FontSize, size, translate("{{size, number}} px", { size: Number(size) }))),
+    { heading: translate("Line spacing") },
+    choice(LineHeight, "1.25", translate("Narrow")),
+    choice(LineHeight, undefined, translate("Normal")),
+    choice(LineHeight, "2", translate("Wide")),
+  ];
 }
