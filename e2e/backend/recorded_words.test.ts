@@ -54,7 +54,7 @@ test("passages of what was said can be marked, and the slides that were shown pl
     buffer: await writtenPdf(["The membrane of a cell"]),
   };
   await page.getByRole("dialog").locator("input[type=file]").setInputFiles(slides);
-  await page.getByText("Slides", { exact: true }).waitFor();
+  await page.locator("main").getByText("Slides", { exact: true }).waitFor();
   await recorderOf(page).getByRole("button", { name: "Finish" }).click();
 
   const viewer = page.locator("[data-transcript-scroller]");
