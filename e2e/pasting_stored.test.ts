@@ -251,6 +251,10 @@ test("a cropped image shows its part alone, in that part's proportions, and can 
   await page.mouse.up();
   await page.getByRole("button", { name: "Done" }).click();
   await expect.poll(() => image.boundingBox()).toMatchObject({ width: 100, height: 150 });
+  await image.dblclick();
+  const large = page.getByRole("dialog").locator("img");
+  await expect.poll(() => large.boundingBox()).toMatchObject({ width: 100, height: 150 });
+  await press(page, "Escape");
   await page.locator(".outline-title").click();
   await press(page, "Control+z");
   await expect.poll(() => image.boundingBox()).toMatchObject({ width: 400, height: 200 });

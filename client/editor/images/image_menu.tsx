@@ -1,3 +1,4 @@
+import type { CSSProperties } from "react";
 import { addressOfFile, hostAddressOfFile } from "#client/model/files/stored_files.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { ipcDownloadFile } from "#client/runtime/desktop_host.ts";
@@ -27,7 +28,7 @@ import { mayAskAi } from "../line/ai_consent.ts";
 import { imageReading } from "../line/needs.ts";
 import type { LineImage } from "./image_actions.ts";
 import { ImageAttribution } from "./image_attribution.tsx";
-import { lastSelectedImagePercent } from "./image_element.ts";
+import { lastSelectedImagePercent, viewBoxOfImage } from "./image_element.ts";
 import { convertImagesToText } from "./image_text.ts";
 import { moveToSide } from "./move_to_side.ts";
 import { pictureEditors } from "./needs.ts";
@@ -118,10 +119,17 @@ function changesOf(image: LineImage): MenuEntry[] {
   ];
 }
 
-export function showLarge({ url, title = "" }: ImageElement): void {
+export function showLarge(shown: ImageElement): void {
+  const { url, title = "" } = shown;
   const image = (
     <div className="grid h-full place-items-center">
-      <img src={addressOfFile(url)} alt={title} referrerPolicy="no-referrer" className="max-h-[80vh] max-w-full" />
+      <img
+        src={addressOfFile(url)}
+        alt={title}
+        referrerPolicy="no-referrer"
+        className="max-h-[80vh] max-w-full"
+        style={{ objectViewBox: viewBoxOfImage(shown) } as CSSProperties}
+      />
     </div>
   );
   setPopupContent(image, { title: title || translate("Image"), size: "page" });
