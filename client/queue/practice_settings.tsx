@@ -104,7 +104,7 @@ export function practiceSettings(): SettingsGroup[] {
       options: [
         {
           kind: "boxes",
-          title: translate("One after the other come cards that"),
+          title: translate("Keep cards together that"),
           keywords: translate("cluster group topic sort random shuffle"),
           options: [
             box(translate("refer to the same note"), queueSettings.clusterReferences),
@@ -114,9 +114,9 @@ export function practiceSettings(): SettingsGroup[] {
         },
         {
           kind: "boxes",
-          title: translate("Before a card comes"),
+          title: translate("Show first"),
           keywords: translate("dependencies references first"),
-          options: [box(translate("what it refers to"), queueSettings.injectDependenciesFirstInQueue)],
+          options: [box(translate("what a card refers to"), queueSettings.injectDependenciesFirstInQueue)],
         },
       ],
     },

@@ -41,7 +41,7 @@ export function FsrsFields({ scheduler, save }: FieldsProps): ReactElement {
       />
       <DraftRow
         title={translate("Steps after forgetting")}
-        hint={translate("In days: 0.0069 are ten minutes.")}
+        hint={translate("In days: 0.0069 is ten minutes.")}
         value={fsrsRelearningSteps}
         read={(text) => stepsIn(text, (steps) => save({ fsrsRelearningSteps: steps.join(", ") }))}
       />
@@ -66,7 +66,7 @@ export function PhaseFields({ scheduler, save }: FieldsProps): ReactElement {
   const steps = (key: "initialFixedSteps" | "relearningFixedSteps", title: string) => (
     <DraftRow
       title={title}
-      hint={translate("In days, with commas: 0.0069 are ten minutes.")}
+      hint={translate("In days, with commas: 0.0069 is ten minutes.")}
       value={complete[key].join(", ")}
       read={(text) => stepsIn(text, (days) => save({ [key]: days }))}
     />
