@@ -84,7 +84,7 @@ function TextExamDialog({ given }: { given?: GivenText }): ReactElement {
         value={text}
         onChange={setText}
       />
-      <div className="flex flex-wrap gap-2">
+      <div className="flex flex-wrap justify-end gap-2">
         <Button className="me-auto" onClick={() => void paste()}>
           {translate("Paste from Clipboard")}
         </Button>
