@@ -8,7 +8,7 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
-import { getAnkiCardFaces } from "./card_faces.ts";
+import { getAnkiCardFaces, partOfNote } from "./card_faces.ts";
 import { coverDrawingOf } from "./covered_pictures.ts";
 
 let server: TestServer;
@@ -77,6 +77,9 @@ test("a question stands in its outline", async () => {
     front: around("in <b>[a city]</b> or Rome"),
     back: "in <b>Paris</b> or Rome",
   });
+  const text = around("in {{c1::Paris::a city}} or {{c2::Rome}}");
+  expect(await partOfNote("c2", zib("covered"))).toEqual({ of: "covered clozes", ord: 1, text });
+  expect(await partOfNote("c1", zib("formula"))).toBeUndefined();
   expect(await getAnkiCardFaces("c1", zib("formula"))).toEqual({
     front: around("E = \\({[\\ldots]}c^2\\)"),
     back: "E = \\({m}c^2\\)",

@@ -17,6 +17,7 @@ import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/re
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { PartOfNote } from "./package_writer.ts";
 
 export interface CardFaces {
   front: string;
@@ -50,6 +51,23 @@ export async function getAnkiCardFaces(cardType: CardType, zib: ZibObject): Prom
     front: buildAncestorListHtml([...lineage, await sideOf(asked, false)]),
     back: await sideOf(withCloze(text, cardType, revealedItem), true),
   };
+}
+
+/** Which card of its note it is, as a package knows it that is read back. Nothing for what no text can say, such as a covered picture. */
+export async function partOfNote(cardType: CardType, zib: ZibObject): Promise<PartOfNote | undefined> {
+  if (cardType === FORWARD_CARD_TYPE) return { of: zib._id, ord: 0 };
+  if (cardType === BACKWARD_CARD_TYPE) return { of: zib._id, ord: 1 };
+  const ids = RichTextStore.clozeIdentifiersInText(zib.getText());
+  const hasSign = (id: string) =>
+    zib.getText().some((item) => isRichTextTextItem(item) && item[RichTextMark.CLOZE] === id);
+  if (!ids.includes(cardType) || !ids.every(hasSign)) return undefined;
+  let text = zib.getText();
+  for (const [i, id] of ids.entries()) {
+    text = withCloze(text, id, (words, hint) => [`{{c${i + 1}::`, ...words, hint ? `::${hint}}}` : "}}"]);
+  }
+  const above = (await zib.getAncestorsAsync()).slice(0, -1);
+  const lines = await Promise.all([...above.map(({ key }) => key), text].map((line) => toHTML(line, zib.owner)));
+  return { of: `${zib._id} clozes`, ord: ids.indexOf(cardType), text: buildAncestorListHtml(lines) };
 }
 
 /** Backwards, a descriptor asks for the line that it describes, and so does a cell of a table for its row, if that has a name. */

@@ -11,7 +11,7 @@ import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { ArchiveFile } from "../export/archive_file.ts";
 import { getExportFileBaseName } from "../export/export_names.ts";
-import { getAnkiCardFaces } from "./card_faces.ts";
+import { getAnkiCardFaces, partOfNote } from "./card_faces.ts";
 import { AnkiPackageWriter } from "./package_writer.ts";
 
 interface ExportOptions {
@@ -40,7 +40,9 @@ export async function exportAnkiPackage({ knowledgeBaseId, document, setProgress
       if (!zib) continue;
       const { front, back } = await getAnkiCardFaces(cardType, zib);
       const tags = await tagsOf(zib);
-      await writer.add({ guid: _id, front: withMedia(front, media), back: withMedia(back, media), tags });
+      const part = await partOfNote(cardType, zib);
+      if (part?.text) part.text = withMedia(part.text, media);
+      await writer.add({ guid: _id, front: withMedia(front, media), back: withMedia(back, media), tags, part });
       if (index % 100 === 99) setProgress?.((0.9 * index) / cards.length);
       await slices.pause();
     }

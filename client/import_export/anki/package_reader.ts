@@ -3,6 +3,7 @@ import { groupedBy } from "#client/runtime/objects.ts";
 import type { SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { readDeckOptions, readJsonDeckOptions } from "./deck_options.ts";
 import { PackageArchive } from "./package_archive.ts";
+import { joinParts, typesOfJoined } from "./package_parts.ts";
 import { ProtobufMessage } from "./protobuf.ts";
 import type {
   AnkiCard,
@@ -23,6 +24,7 @@ export class AnkiPackageReader {
     private readonly database: DatabaseInMemory,
     private readonly collection: SqlRow,
     private readonly hasTables: boolean,
+    private readonly isOurs: boolean,
   ) {}
 
   static async open(file: Blob, engine: EngineSource): Promise<AnkiPackageReader> {
@@ -32,7 +34,9 @@ export class AnkiPackageReader {
       const database = await openDatabaseInMemory(engine, content);
       const [collection] = await database.all("SELECT * FROM col");
       const tables = await database.all("SELECT name FROM sqlite_master WHERE name = 'notetypes'");
-      return new AnkiPackageReader(archive, database, collection!, tables.length > 0);
+      const hasTables = tables.length > 0;
+      const isOurs = !hasTables && (await joinParts(database));
+      return new AnkiPackageReader(archive, database, collection!, hasTables, isOurs);
     } catch (error) {
       await archive.close();
       throw error;
@@ -156,7 +160,10 @@ export class AnkiPackageReader {
   }
 
   private async readNoteTypes(): Promise<AnkiNoteType[]> {
-    if (!this.hasTables) return readNoteTypes(this.json("models"));
+    if (!this.hasTables) {
+      const types = readNoteTypes(this.json("models"));
+      return this.isOurs ? types.flatMap(typesOfJoined) : types;
+    }
     const [types, fields, templates] = await Promise.all([
       this.database.all("SELECT id, name, config FROM notetypes"),
       this.database.all("SELECT ntid, name FROM fields ORDER BY ntid, ord"),

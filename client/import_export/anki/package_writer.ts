@@ -6,6 +6,16 @@ export interface AnkiNoteToWrite {
   front: string;
   back: string;
   tags: readonly string[];
+  part?: PartOfNote;
+}
+
+/** Anki practises each card as a note of its own. Read back here, those of one note are one again: see `package_parts.ts`. */
+export interface PartOfNote {
+  of: string;
+  /** Which of its cards. */
+  ord: number;
+  /** The whole text with the signs of all its clozes. */
+  text?: string;
 }
 
 const CARD_STYLE =
@@ -31,12 +41,12 @@ export class AnkiPackageWriter {
     return new AnkiPackageWriter(database, now);
   }
 
-  async add({ guid, front, back, tags }: AnkiNoteToWrite): Promise<void> {
+  async add({ guid, front, back, tags, part }: AnkiNoteToWrite): Promise<void> {
     const id = this.now + ++this.count;
     const seconds = Math.floor(this.now / 1000);
     const tagText = tags.length > 0 ? ` ${tags.join(" ")} ` : "";
     const plain = front.replace(/<[^>]*>/g, "").trim();
-    await this.database.all("INSERT INTO notes VALUES (?, ?, ?, ?, -1, ?, ?, ?, ?, 0, '')", [
+    await this.database.all("INSERT INTO notes VALUES (?, ?, ?, ?, -1, ?, ?, ?, ?, 0, ?)", [
       id,
       guid,
       this.now,
@@ -45,6 +55,7 @@ export class AnkiPackageWriter {
       `${front}\x1f${back}`,
       plain,
       await checksum(plain),
+      part ? JSON.stringify(part) : "",
     ]);
     await this.database.all("INSERT INTO cards VALUES (?, ?, ?, 0, ?, -1, 0, 0, ?, 0, 0, 0, 0, 0, 0, 0, 0, '')", [
       id,

@@ -1,0 +1,51 @@
+import type { AnkiNoteType } from "./records.ts";
+import type { DatabaseInMemory } from "./sqlite_in_memory.ts";
+
+/** Our own packages have a note for each card, and say in its data which note here it belongs to. */
+const isPart = `data LIKE '{"of":%'`;
+
+/** A question without its counterpart stays as it is, since it shows no more than its own half. */
+const joining = `
+  CREATE TABLE part (id integer PRIMARY KEY, ord integer, text text, first integer, least integer);
+  INSERT INTO part
+    SELECT id, ord, text, first_value(id) OVER one, first_value(ord) OVER one
+    FROM (SELECT id, data ->> '$.of' AS of, data ->> '$.ord' AS ord, data ->> '$.text' AS text FROM notes WHERE ${isPart})
+    WINDOW one AS (PARTITION BY of ORDER BY ord);
+  DELETE FROM part WHERE text IS NULL AND least != 0;
+  UPDATE cards SET (nid, ord) = (SELECT first, ord FROM part WHERE id = cards.nid) WHERE nid IN (SELECT id FROM part);
+  UPDATE notes SET mid = mid + 1, flds = (SELECT text FROM part WHERE id = notes.id)
+    WHERE id IN (SELECT id FROM part WHERE id = first AND text IS NOT NULL);
+  DELETE FROM notes WHERE id IN (SELECT id FROM part WHERE id != first);
+`;
+
+/** Makes one note of the parts of each. Answers whether there were any. */
+export async function joinParts(database: DatabaseInMemory): Promise<boolean> {
+  const found = await database.all(`SELECT 1 FROM notes WHERE ${isPart} LIMIT 1`);
+  if (found.length > 0) await database.run(joining);
+  return found.length > 0;
+}
+
+/** What the joined notes are: asked both ways, or texts with clozes. */
+export function typesOfJoined({ id, name, fieldNames }: AnkiNoteType): AnkiNoteType[] {
+  const [front, back] = fieldNames.map((field) => `{{${field}}}`) as [string, string];
+  const cloze = "{{cloze:Text}}";
+  return [
+    {
+      id,
+      name,
+      isClozeModel: false,
+      fieldNames,
+      templateData: [
+        { front, back },
+        { front: back, back: front },
+      ],
+    },
+    {
+      id: String(Number(id) + 1),
+      name: `${name} (cloze)`,
+      isClozeModel: true,
+      fieldNames: ["Text"],
+      templateData: [{ front: cloze, back: cloze }],
+    },
+  ];
+}
