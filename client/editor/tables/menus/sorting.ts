@@ -14,20 +14,24 @@ import type { TableBlock } from "../table_block.ts";
 const { TABLE_SORT } = ZibFieldKeys;
 
 type Sort = Parameters<typeof setTableSort>[1];
-/** The rows move at once, also under the selection: it was asked for. */
+/**
+ * The rows move at once, also under the selection: it was asked for. Their places are written with the sort, so that undo brings
+ * back an order that was made by hand.
+ */
 export async function sortTable(block: TableBlock, entries: Sort): Promise<void> {
-  await block.edits.write("tableSort", async (table) => {
+  const isWhole = await block.edits.write("tableSort", async (table) => {
     await setTableSort(table, entries);
-    if (entries.length === 0) return;
-    // With the places of the rows, undo brings back an order that was made by hand.
+    if (entries.length === 0) return false;
     const rows = await getZibCollection(table.owner).findManyAsync(rowsOfTable(table));
     await sortTableRowsBySlots(rows, entries, table.owner);
     await orderRows(
       table,
       rows.map(({ _id }) => _id),
     );
+    return rows.length < table.getMaxSearchPortalResults();
   });
-  await block.runQuery();
+  // Others may come first now.
+  if (!isWhole) await block.runQuery();
 }
 
 /** Beside what other columns already sort by. */
