@@ -40,6 +40,12 @@ test("a command at the caret acts on the line, and what found it is never part o
   await expect.poll(lines).toEqual(["h1 title"]);
 });
 
+test("a title is no to-do, and the key for that leaves it whole", async () => {
+  await press(page, "milk", "ArrowUp", "Control+Enter", "!");
+  await expect.poll(lines).toEqual(["milk"]);
+  expect((await page.locator(".outline-title").textContent())?.replace("!", "")).toBe("document");
+});
+
 test("categories lead to commands by arrow keys, and Escape leaves what was typed", async () => {
   await press(page, "one ", "/", "ArrowDown", "ArrowDown", "ArrowRight", "ArrowDown", "Enter");
   await expect.poll(lines).toEqual(["h2 one "]);

@@ -28,18 +28,22 @@ export const commandKeysOfTable = {
       void action.run(lookup);
       return true;
     }
-    return outline !== undefined && lookup.isEditable && actions.some((id) => keysThatMoveCaret.includes(id));
+    return outline !== undefined && lookup.isEditable && actions.some((id) => keysOfLines.includes(id));
   },
 };
 
-/** Keys of lines that have nowhere to go, or none below them to close. The browser would answer them with a jump. */
-const keysThatMoveCaret: readonly ShortcutActionId[] = [
+/**
+ * Keys of lines that have nowhere to go, or none below them to close. The browser would answer them with a jump, and a title,
+ * which is no to-do, would be cut in two.
+ */
+const keysOfLines: readonly ShortcutActionId[] = [
   "Collapse",
   "Expand",
   "Indent",
   "Outdent",
   "SwapUp",
   "SwapDown",
+  "ToggleTodoStatus",
 ];
 
 /** A plain key writes text, whatever it is bound to, unless nobody listens for text. Nothing happens behind a dialog. */
