@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
+import { writeDocument } from "./written_notes.ts";
 import { dropPdf, LINE_HEIGHT, MARGIN, writtenPdf } from "./written_pdf.ts";
 
 let application: Application;
@@ -211,6 +212,29 @@ test("the words of a PDF begin at the page in view, and lead back to it", async 
   await page.getByRole("button", { name: "Show the pages" }).click();
   await openPdf(40);
   await expect.poll(pageInView).toBe(shown);
+});
+
+test("Ctrl+F finds words in the PDF that one reads, and not in the notes beside it", async () => {
+  const filler = Array.from({ length: 30 }, (_, i) => `Line ${i}`);
+  await dropPdf(page, "Pumps.pdf", await writtenPdf(["A pump moves ions."], [...filler, "Each PUMP", "moves three."]));
+  await page.getByRole("tab", { name: "Pumps" }).waitFor();
+  await openPdf();
+  await writeDocument(page, "notes", "a pump moves");
+  await press(page, "Control+p", "pumps");
+  await page.getByRole("option", { name: "Pumps" }).first().waitFor();
+  await press(page, "Shift+Enter");
+  await openPdf();
+  await press(page, "Control+f", "ion");
+  const bar = page.getByRole("search");
+  await bar.getByText("1 of 1").waitFor();
+  await bar.getByRole("textbox").fill("pump moves");
+  await bar.getByText("1 of 2").waitFor();
+  await press(page, "Enter");
+  await bar.getByText("2 of 2").waitFor();
+  const marked = page.locator(".pdf-text-selection > div:not([hidden])");
+  await expect.poll(() => marked.count()).toBe(2);
+  await press(page, "Escape");
+  await expect.poll(() => marked.count()).toBe(0);
 });
 
 test("an article is read without its site, and nothing in it runs", async () => {

@@ -22,6 +22,7 @@ export function provideReader(): void {
   sourceViews.add("pdf", {
     matches: (zib, prefix) => !prefix && zib.hasPowerup(UploadedFile),
     View: lazyComponent(async () => (await import("./view/pdf_view.tsx")).PdfView),
+    find: async (zib) => (await import("./view/find_bar.tsx")).openPdfFindBar(zib),
     print: async (zib) => (await import("./view/pdf_view.tsx")).printPagesOfPdf(zib),
     pictureOf: async (...page) => (await import("./raster/page_picture.ts")).pictureOfPage(...page),
   });

@@ -1,12 +1,15 @@
 import type { CommandAction, CommandActions } from "#client/editor/commands/command_action.ts";
+import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { finderCommands } from "#client/finder/finder_commands.ts";
 import { queueCommands } from "#client/queue/queue_commands.ts";
 import type { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { findZib, isPinned, isWide, openToday, startDocument, togglePinned } from "../documents/documents.ts";
 import { getPaneToggleAction, runPaneToggleAction } from "../panes/notes_pane.ts";
 import { closePane, goToPane } from "../panes/pane_carets.ts";
@@ -23,6 +26,7 @@ const BORDER_STEP = 5;
 export const windowCommands: CommandActions = {
   ...finderCommands,
   ...queueCommands,
+  find: { run: findWhereOneReads },
   practice: { run: () => router.go("Flashcards") },
   newDocument: { run: () => startDocument() },
   todaysNote: { run: () => openToday() },
@@ -90,6 +94,16 @@ export const windowCommands: CommandActions = {
   resizePaneUp: moveBorder("up"),
   resizePaneDown: moveBorder("down"),
 };
+
+/** In the pane in use, be that an outline or a source that lies beside its notes. */
+async function findWhereOneReads(lookup: CommandLookup): Promise<void> {
+  const { focusedPane } = panes;
+  const source = focusedPane && findZib(focusedPane.zibId);
+  const view = sourceViews.viewOf(source, focusedPane?.prefix);
+  // What is typed next is what to look for.
+  if (view?.find) await holdingKeys(() => view.find!(source!));
+  else await finderCommands.find!.run(lookup);
+}
 
 /** Offered while there is a pane. */
 function onPane(run: (paneId: string) => void): CommandAction {

@@ -20,6 +20,7 @@ import { pdfThemeStateOf } from "../canvas/pdf_theme_choice.ts";
 import { getPdfThemeName } from "../engine/pdf_theme.ts";
 import { autoHighlightPDFs } from "../reader_settings.ts";
 import { type PdfViewer, registerViewer } from "../sources/open_viewers.ts";
+import { PdfFind } from "../text/pdf_find.ts";
 import { findPageOfSentence } from "../text/sentence_page_worker.ts";
 import type { PdfSentenceLookup, SentenceSearcher } from "../text/shared_lookup.ts";
 import { type PdfTextSelection, PdfTextSelectionMode } from "../text/text_selection_mode.ts";
@@ -57,6 +58,7 @@ export function openReadingTools(pdf: OpenedPdf): ReadingTools {
 export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearcher {
   readonly highlights: PdfHighlightsSubmodule;
   readonly text: PdfTextSelectionMode;
+  readonly find: PdfFind;
   /** The highlight whose bar is open. */
   readonly openHighlight = new ReactiveVar<PdfHighlight | undefined>(undefined, Object.is, "openPDFHighlight");
   readonly guidedReading: GuidedReadingPageReveal;
@@ -75,6 +77,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
       takesClick: (point) => this.takesClick(point),
       onSelected: (_, how) => void (how !== "word" && this.highlightByItself()),
     });
+    this.find = new PdfFind(this.text, pdf);
     this.area = new PdfAreaMode(canvas, (area) => void this.markArea(area));
     canvas.addMode("pdf_text", this.text);
     canvas.addMode("pdf_area", this.area);
@@ -107,6 +110,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     this.file.stop();
     this.forgetViewer();
     this.highlights.dispose();
+    this.find.close();
     this.text.dispose();
     this.area.dispose();
   }

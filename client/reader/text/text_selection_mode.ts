@@ -16,6 +16,7 @@ import {
   type PdfTextCursorIdentity,
   PdfTextLayout,
   type Rect,
+  type TextRange,
   unionOf,
 } from "./text_layout.ts";
 
@@ -160,15 +161,35 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
     sentence: string,
     context?: SentenceContext,
   ): Promise<PdfTextSelection | undefined> {
-    const [boxes = []] = await this.pdf.renderer.getSelectableTextBoxesOnPages([pageNumber]);
-    // A layout of its own: somebody may be selecting.
-    const layout = new PdfTextLayout(boxes, (page) => this.placeOf(page));
+    const layout = await this.layoutOf(pageNumber);
     const { text } = layout.buildPageTextIndex(pageNumber);
     const range = closestSentence(text, sentence, context);
     const start = range && layout.cursorAtOffset(pageNumber, range.start, "start");
     const end = range && layout.cursorAtOffset(pageNumber, range.end, "end");
     if (!start || !end) return undefined;
     return { ...selectedTextOf(layout, start, end), rects: layout.buildSelectionRectsBetweenCursors(start, end) };
+  }
+
+  /** For a search, which goes through all pages once. */
+  async wordsOf(pageNumber: number): Promise<string> {
+    return (await this.layoutOf(pageNumber, { cacheResults: false })).buildPageTextIndex(pageNumber).text;
+  }
+
+  /** Marks words without selecting them. Answers where they stand. */
+  async markWords(pageNumber: number, { start, end }: TextRange): Promise<Rect | undefined> {
+    const layout = await this.layoutOf(pageNumber);
+    const first = layout.cursorAtOffset(pageNumber, start, "start");
+    const last = layout.cursorAtOffset(pageNumber, end, "end");
+    const rects = first && last ? layout.buildSelectionRectsBetweenCursors(first, last) : [];
+    this.clearSelection();
+    this.show(rects);
+    return rects.length > 0 ? rects.reduce(unionOf) : undefined;
+  }
+
+  /** Of its own: somebody may be selecting. */
+  private async layoutOf(pageNumber: number, options?: { cacheResults: boolean }): Promise<PdfTextLayout> {
+    const [boxes = []] = await this.pdf.renderer.getSelectableTextBoxesOnPages([pageNumber], options);
+    return new PdfTextLayout(boxes, (page) => this.placeOf(page));
   }
 
   /** For the bar of actions: around what is visible of the selection. */

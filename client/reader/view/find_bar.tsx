@@ -1,0 +1,116 @@
+import { type KeyboardEvent, type ReactElement, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { ChevronDownIcon, ChevronUpIcon, CloseIcon } from "#client/ui/icons/icons.ts";
+import { waitForPdfViewer } from "../highlights/open_passage.ts";
+import { PdfReadingTools } from "../highlights/reading_tools.ts";
+import { showAsText } from "../text_mode.ts";
+
+/** Over the pages, on which the words are marked. */
+export async function openPdfFindBar(pdf: ZibObject): Promise<void> {
+  await showAsText(pdf, false);
+  const viewer = await waitForPdfViewer(pdf._id);
+  if (!(viewer instanceof PdfReadingTools)) return;
+  viewer.find.open();
+  // The next key is meant for its field.
+  flushSync(() => Tracker.flush());
+}
+
+interface PdfFindBarProps {
+  tools: PdfReadingTools;
+  /** Of the pages. */
+  focusId: FocusId;
+}
+
+export function PdfFindBar(props: PdfFindBarProps): ReactElement | null {
+  const requests = props.tools.find.requests.useHook();
+  return requests > 0 ? <OpenFindBar {...props} requests={requests} /> : null;
+}
+
+function OpenFindBar({ tools, focusId, requests }: PdfFindBarProps & { requests: number }): ReactElement {
+  const { find, pdf } = tools;
+  const [query, setQuery] = useState("");
+  const field = useRef<HTMLInputElement>(null);
+  const { matches, current, isReading } = find.state.useHook();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each request asks for the caret
+  useLayoutEffect(() => {
+    field.current?.focus();
+    field.current?.select();
+  }, [requests]);
+  const close = () => {
+    find.close();
+    pdf.canvas.element.focus({ preventScroll: true });
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Escape") close();
+    else if (event.target !== field.current) return;
+    else if (event.key === "Enter" || event.key === "F3") find.step(event.shiftKey ? -1 : 1);
+    else if (event.key === "ArrowDown") find.step(1);
+    else if (event.key === "ArrowUp") find.step(-1);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const isMissing = matches.length === 0;
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: there is no form to send
+    <div
+      role="search"
+      aria-label={translate("Find in this document")}
+      onKeyDown={onKeyDown}
+      className="pdf-floating absolute top-3 right-5 z-20 flex w-[340px] max-w-[calc(100%-40px)] animate-appear items-center gap-1 rounded-md border p-2 shadow-10 zq-clr-background-elevated"
+    >
+      <TextField
+        ref={field}
+        className="min-w-0 flex-1"
+        aria-label={translate("Find")}
+        placeholder={translate("Find")}
+        // Else the line that was written last would take the caret back.
+        onFocus={() => FocusManager.setFocusedElementId([...focusId, { type: FocusContext.CtrlF }])}
+        value={query}
+        onChange={(next) => {
+          setQuery(next);
+          void find.find(next);
+        }}
+        endContent={
+          query.trim() && (
+            <span className="shrink-0 text-sm tabular-nums zq-clr-content-tertiary">
+              {current
+                ? translate("{{current, number}} of {{total, number}}", {
+                    current: matches.indexOf(current) + 1,
+                    total: matches.length,
+                  })
+                : isReading
+                  ? "…"
+                  : translate("{{numMatches, number}} matches", { numMatches: 0 })}
+            </span>
+          )
+        }
+      />
+      <IconButton
+        size="small"
+        icon={ChevronUpIcon}
+        label={translate("Previous match")}
+        shortcut="Shift+Enter"
+        disabled={isMissing}
+        onClick={() => find.step(-1)}
+      />
+      <IconButton
+        size="small"
+        icon={ChevronDownIcon}
+        label={translate("Next match")}
+        shortcut="Enter"
+        disabled={isMissing}
+        onClick={() => find.step(1)}
+      />
+      <IconButton size="small" icon={CloseIcon} label={translate("Done")} shortcut="Escape" onClick={close} />
+    </div>
+  );
+}
