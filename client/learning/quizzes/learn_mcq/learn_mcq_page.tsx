@@ -1,4 +1,4 @@
-import { type ReactElement, useMemo, useState } from "react";
+import { type KeyboardEvent, type ReactElement, useEffect, useMemo, useRef, useState } from "react";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -52,6 +52,10 @@ function Rounds({ cards, deckName, name, onReadSummary, origin }: RoundsProps): 
   const [card] = left;
   const title = deckName || translate("Untitled");
 
+  const asked = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the keys go to the card in front
+  useEffect(() => asked.current?.focus({ preventScroll: true }), [kept]);
+
   const [isOver, setOver] = useState(false);
   const startRound = (next: number) => {
     const cardsOfNext = rounds[next];
@@ -90,8 +94,27 @@ function Rounds({ cards, deckName, name, onReadSummary, origin }: RoundsProps): 
     setChosenId(undefined);
   };
   const total = rounds[round]!.length;
+  const choices = choicesFor(card, cards);
+  /** As in quizzes. */
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { altKey, ctrlKey, key, metaKey, target } = event;
+    if (altKey || ctrlKey || metaKey) return;
+    const choice = key.length === 1 && choices[key.toUpperCase().charCodeAt(0) - "A".charCodeAt(0)];
+    if (choice && !isAnswered) setChosenId(choice.id);
+    else if (key === "Enter" && isAnswered && !(target as Element).matches("button:not([role=radio])")) goOn();
+    else return;
+    event.preventDefault();
+  };
   return (
-    <div className="@container h-full overflow-y-auto zq-clr-background-secondary">
+    // biome-ignore lint/a11y/useSemanticElements: it is no form
+    <div
+      ref={asked}
+      role="group"
+      aria-label={translate("Question")}
+      tabIndex={-1}
+      onKeyDown={onKeyDown}
+      className="@container h-full overflow-y-auto outline-none zq-clr-background-secondary"
+    >
       <div className="mx-auto max-w-[720px] px-4 pt-14 pb-10">
         <ProgressBar
           percentage={((total - left.length) / total) * 100}
@@ -103,7 +126,7 @@ function Rounds({ cards, deckName, name, onReadSummary, origin }: RoundsProps): 
             <LearnMCQQuestionCell card={card} />
           </div>
           <div role="radiogroup" aria-label={translate("Answers")} className="-mx-4 mt-6 flex flex-col">
-            {choicesFor(card, cards).map((choice, n) => (
+            {choices.map((choice, n) => (
               <AnswerOption
                 key={choice.id}
                 letter={String.fromCharCode("A".charCodeAt(0) + n)}
@@ -118,7 +141,7 @@ function Rounds({ cards, deckName, name, onReadSummary, origin }: RoundsProps): 
           </div>
         </div>
         <div className="mt-4 flex justify-end">
-          <Button kind="primary" size="large" disabled={!isAnswered} onClick={goOn}>
+          <Button kind="primary" size="large" shortcut="Enter" disabled={!isAnswered} onClick={goOn}>
             {translate("Next")}
           </Button>
         </div>
