@@ -16,6 +16,7 @@ test("only questions that matter are asked", () => {
   expect(ofSome.slice(1, 4)).toEqual(["content", "content-select", "deck-name"]);
   const forTomorrow = slidesOf(answers, { ...firstExam, daysLeft: 1 });
   expect(first.filter((slide) => !forTomorrow.includes(slide))).toEqual(["still-learning", "daily-goal", "study-days"]);
+  expect(slidesOf(answers, { ...firstExam, daysLeft: 0 })).toEqual(["welcome", "exam-date", "confirm"]);
 });
 
 test("who is still learning says how much is to come, and by when", () => {

@@ -70,6 +70,8 @@ export function slidesOf(answers: ExamAnswers, state: SetupState): ExamSlide[] {
   // For an exam tomorrow there is nothing to spread.
   const hasDays = daysLeft > 1;
   const isLearning = learning.isStillLearning && hasDays;
+  // On its own day there is nothing to plan at all.
+  const hasPlan = daysLeft > 0;
   const isAsked: Record<ExamSlide, boolean> = {
     welcome: !isExisting,
     content: !isExisting && documentCount + lectureCount > 1,
@@ -86,15 +88,15 @@ export function slidesOf(answers: ExamAnswers, state: SetupState): ExamSlide[] {
     "learning-content-upload": isLearning && !!state.canUpload,
     "learning-available-content": isLearning && !!state.hasContentList,
     "learning-schedule-preview": isLearning,
-    "how-it-works": !isExisting,
+    "how-it-works": !isExisting && hasPlan,
     "catch-up": !isExisting && overdueCards > FEW_CARDS,
     "high-retention": false,
-    retrievability: true,
+    retrievability: hasPlan,
     "daily-goal": hasDays,
-    "daily-goal-preview": !isExisting,
+    "daily-goal-preview": !isExisting && hasPlan,
     "study-days": hasDays,
     // A card can be asked until it is known only in the last review.
-    mastery: hasFinalReview,
+    mastery: hasFinalReview && hasPlan,
     progress: false,
     "stays-on-track": false,
     confirm: true,

@@ -298,7 +298,8 @@ function ConfirmSlide(props: SlideProps): ReactElement {
   const hasFailed = learning.hasFailed || range.hasFailed || schedule.hasFailed;
   const retry = learning.hasFailed ? learning.retry : range.hasFailed ? range.retry : schedule.retry;
   const toLearn = Object.values(upcomingWeeks(config?.learningPlan?.cardsPerWeek ?? {}, getToday()));
-  const hasDays = getDaysFromToday(examDate ?? getToday()) > 1;
+  const daysLeft = getDaysFromToday(examDate ?? getToday());
+  const hasDays = daysLeft > 1;
   const newContent = answers.learning.isStillLearning
     ? formatRoundedCardCount(toLearn.reduce((sum, cards) => sum + cards, 0))
     : translate("None");
@@ -317,7 +318,7 @@ function ConfirmSlide(props: SlideProps): ReactElement {
         )
       }
     >
-      {config && schedule.plan && <ExamChart schedule={schedule.plan} config={config} />}
+      {config && schedule.plan && daysLeft > 0 && <ExamChart schedule={schedule.plan} config={config} />}
       <div className="mt-4 w-full">
         <SummaryRow
           label={translate("Exam")}
@@ -338,11 +339,13 @@ function ConfirmSlide(props: SlideProps): ReactElement {
           />
         )}
         <SummaryRow label={translate("Exam date")} value={date} onEdit={() => edit("exam-date")} />
-        <SummaryRow
-          label={translate("Cards a day")}
-          value={goal ?? (hasFailed ? translate("The schedule could not be worked out.") : translate("Computing..."))}
-          onEdit={hasDays ? () => edit("daily-goal") : undefined}
-        />
+        {daysLeft > 0 && (
+          <SummaryRow
+            label={translate("Cards a day")}
+            value={goal ?? (hasFailed ? translate("The schedule could not be worked out.") : translate("Computing..."))}
+            onEdit={hasDays ? () => edit("daily-goal") : undefined}
+          />
+        )}
         {(hasDays || answers.learning.isStillLearning) && (
           <SummaryRow
             label={translate("New content")}
@@ -351,12 +354,14 @@ function ConfirmSlide(props: SlideProps): ReactElement {
           />
         )}
         {hasDays && <SummaryRow label={translate("Study days")} value={days} onEdit={() => edit("study-days")} />}
-        <SummaryRow
-          label={translate("Final review")}
-          value={onOrOff(hasFinalReview)}
-          onEdit={() => edit("retrievability")}
-        />
-        {hasFinalReview && (
+        {daysLeft > 0 && (
+          <SummaryRow
+            label={translate("Final review")}
+            value={onOrOff(hasFinalReview)}
+            onEdit={() => edit("retrievability")}
+          />
+        )}
+        {daysLeft > 0 && hasFinalReview && (
           <SummaryRow label={translate("Extra practice")} value={onOrOff(hasMastery)} onEdit={() => edit("mastery")} />
         )}
       </div>
