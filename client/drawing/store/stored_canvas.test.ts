@@ -10,12 +10,12 @@ import { StoredCanvas } from "./stored_canvas.ts";
 
 beforeEach(() => registerBuiltInPowerups([]));
 
-/** As a window opens it. */
+/** As a window opens it. It saves only when it is told to: on a busy computer its pause would end in the middle of a test. */
 async function open(document: ZibObject) {
   const store = new DrawingCanvasStore();
   const coordinator: DrawingSaveCoordinator = new DrawingSaveCoordinator({
     store,
-    mustWait: () => false,
+    mustWait: () => true,
     write: (record) => stored.write(record),
   });
   const stored = new StoredCanvas(
