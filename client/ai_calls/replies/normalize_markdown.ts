@@ -1,3 +1,4 @@
+import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { isHtmlTag } from "./html_tags.ts";
 import { splitTextAndLatex } from "./split_latex.ts";
 
@@ -56,7 +57,7 @@ export function normalizeAiMarkdown(
     renameTags,
     (text) =>
       text.replace(/<inline-latex>((?:(?!<inline-latex>)[\s\S])*?)<\/inline-latex>/g, (_, formula) =>
-        inlineFormula(decode(formula)),
+        inlineFormula(decodeUri(formula)),
       ),
     (text) => text.replace(/(\*\*|__|~~|[`*_])[ \t]([ \t]*<inline-latex>)/g, "$1&nbsp;$2"),
     escapeOtherTags,
@@ -226,14 +227,6 @@ function inlineFormula(latex: string): string {
 function encode(text: string): string {
   // Half a sign cannot be encoded.
   return encodeURIComponent(text.replace(/\p{Surrogate}/gu, "\uFFFD"));
-}
-
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }
 
 const signsByReference: Record<string, string> = { lt: "<", gt: ">", amp: "&", quot: '"', apos: "'", nbsp: "\u00A0" };

@@ -1,3 +1,4 @@
+import { decodeUri } from "#libs/shared/decode_uri.ts";
 import type { RouteParams } from "./route_table.ts";
 
 /** The address of a route with places for parameters, such as "/decks/:id". */
@@ -17,7 +18,7 @@ export class PathPattern {
       const { name, isOptional } = parameterOf(segment);
       if (given[i] === undefined) {
         if (!isOptional) return undefined;
-      } else if (name) params[name] = decode(given[i]);
+      } else if (name) params[name] = decodeUri(given[i]);
       else if (given[i] !== segment) return undefined;
     }
     return params;
@@ -45,13 +46,4 @@ function parameterOf(segment: string): { name?: string; isOptional: boolean } {
   if (!segment.startsWith(":")) return { isOptional: false };
   const isOptional = segment.endsWith("?");
   return { name: segment.slice(1, isOptional ? -1 : undefined), isOptional };
-}
-
-/** An address that somebody has typed may hold a lone "%". */
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }

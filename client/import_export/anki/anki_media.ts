@@ -1,4 +1,5 @@
 import { extensionOf, typeOfExtension } from "#client/model/files/file_types.ts";
+import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { type KeptFile, keepFile, removeFilesOfFailedImport } from "../writing/kept_files.ts";
 
 const AT_ONCE = 4;
@@ -43,8 +44,9 @@ export class AnkiMedia {
     await removeFilesOfFailedImport(reason, addresses, this.knowledgeBaseId);
   }
 
+  /** Editors write the names of pictures as addresses, with signs such as "%20". */
   private async contentOf(name: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
-    return (await this.read(name)) ?? (await this.read(decoded(name)));
+    return (await this.read(name)) ?? (await this.read(decodeUri(name)));
   }
 
   private async saveOne(name: string): Promise<KeptFile | undefined> {
@@ -53,14 +55,5 @@ export class AnkiMedia {
     const extension = /\.([^.]+)$/.exec(name)?.[1] ?? "";
     const type = typeOfExtension(extension);
     return keepFile(new Blob([content], { type }), extensionOf(type) ?? extension, this.knowledgeBaseId);
-  }
-}
-
-/** Editors write the names of pictures as addresses, with signs such as "%20". */
-function decoded(name: string): string {
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
   }
 }

@@ -1,4 +1,5 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import { decodeUri } from "#libs/shared/decode_uri.ts";
 
 /** What stands above the text of a file, between two rows of three hyphens. */
 export interface FrontMatter {
@@ -69,7 +70,7 @@ export class FolderPaths {
 
   /** The file that a link in another one means; some programs write its name alone, and leave the ending out. */
   find(target: string, from: string): string | undefined {
-    const [path] = decoded(target).split("#") as [string];
+    const [path] = decodeUri(target).split("#") as [string];
     if (!path || /^[a-z][a-z\d+.-]+:/i.test(path)) return undefined;
     for (const candidate of [path, `${path}.md`]) {
       const found = this.byPath.get(compared(resolved(candidate, from))) ?? this.byPath.get(compared(candidate));
@@ -90,14 +91,6 @@ function resolved(target: string, from: string): string {
     else if (part !== "." && part !== "") path.push(part);
   }
   return path.join("/");
-}
-
-function decoded(target: string): string {
-  try {
-    return decodeURIComponent(target);
-  } catch {
-    return target;
-  }
 }
 
 /** In code, brackets are brackets. */

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { askImageArchive, imageArchive } from "#client/editor/images/image_archive.ts";
+import { decodeUri } from "#libs/shared/decode_uri.ts";
 
 /** Whom the page credits for a picture. */
 export interface ImageAttribution {
@@ -68,16 +69,8 @@ function archiveTitleOf(url: string): string | undefined {
   // The last part of a smaller copy's address is its size.
   const name = segments.at(segments.includes("thumb") && segments.length > 1 ? -2 : -1);
   if (!name) return undefined;
-  const decoded = decode(name);
+  const decoded = decodeUri(name);
   return decoded.startsWith("File:") ? decoded : `File:${decoded}`;
-}
-
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }
 
 const inWikiAddress = (title: string) => encodeURIComponent(title.replaceAll(" ", "_")).replaceAll("%3A", ":");

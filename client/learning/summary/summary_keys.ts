@@ -1,5 +1,6 @@
 import { normalizeHeaderKey } from "#client/learning/outline/outline_lines.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { isWholeScopeSectionId, startWordOffsetOfSection } from "../state/sections.ts";
 
 /*
@@ -38,7 +39,7 @@ export function buildLearnSummaryPageKey(
 export function parseLearnSummaryPageKey(key: string): LearnSummaryPageKey | undefined {
   const parts = key.split("|");
   if (parts.length < 3 || parts[0] !== "v2") return undefined;
-  const [, zibId, selector, focus = ""] = parts.map(decode) as [string, string, string, string?];
+  const [, zibId, selector, focus = ""] = parts.map(decodeUri) as [string, string, string, string?];
   const [, start, headings = selector] = /^w(\d*)\.(.*)$/.exec(selector) ?? [];
   const isWhole = isWholeScopeSectionId(selector);
   const indices = /^i:([\d,]*)$/.exec(focus)?.[1];
@@ -53,14 +54,6 @@ export function parseLearnSummaryPageKey(key: string): LearnSummaryPageKey | und
 }
 
 const numbersIn = (text: string) => (text.match(/\d+/g) ?? []).map(Number);
-
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-}
 
 export function paneOfSummary(key: string): { zibId: string; slug: string } {
   const { zibId = "", ...parsed } = parseLearnSummaryPageKey(key) ?? ({} as Partial<LearnSummaryPageKey>);

@@ -8,13 +8,14 @@ import {
   useState,
 } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { highlightCode } from "../code/code_highlighting.ts";
 import { codeLanguageOf } from "../code/code_languages.ts";
 import { loadTypesetter, typesetterFor } from "../formulas/typesetting.ts";
 import { toast } from "../popups/toast.ts";
 
 export function InlineFormula({ children }: { children?: ReactNode }): ReactElement {
-  return <Formula source={decode([children].flat().join(""))} />;
+  return <Formula source={decodeUri([children].flat().join(""))} />;
 }
 
 /** A press copies it, in a form that can be pasted into notes. */
@@ -71,13 +72,4 @@ export function Blank({ hint }: { hint?: string }): ReactElement {
       className="inline-block w-16 border-b zq-clr-border-strong"
     />
   );
-}
-
-/** The text comes with its code and formulas encoded, so that nothing in them reads as Markdown. */
-export function decode(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }

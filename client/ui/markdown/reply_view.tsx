@@ -3,10 +3,11 @@ import { type ComponentType, type ReactElement, type ReactNode, useMemo } from "
 import { normalizeAiMarkdown } from "#client/ai_calls/replies/normalize_markdown.ts";
 import { withoutBegunEnd } from "#client/ai_calls/replies/split_latex.ts";
 import { addressOfFile, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { Explained } from "../display/explained.tsx";
 import type { ExplainedText } from "../needs.ts";
 import { isAllowedImageUrl } from "./markdown_rules.ts";
-import { Blank, CodeBlock, decode, Formula, InlineFormula } from "./reply_parts.tsx";
+import { Blank, CodeBlock, Formula, InlineFormula } from "./reply_parts.tsx";
 import { SanitizedMarkdownView } from "./sanitized_markdown_view.tsx";
 
 interface ReplyViewProps {
@@ -63,10 +64,11 @@ export function ReplyView({
           optimizeForStreaming: isGrowing,
           overrides: { ...elements, "inline-latex": InlineFormula, fillinblank: Blank },
           renderRule(next, node, _, { key }) {
-            if (node.type === RuleType.codeInline) return <code key={key}>{decode(node.text)}</code>;
+            // Code and formulas come encoded, so that nothing in them reads as Markdown.
+            if (node.type === RuleType.codeInline) return <code key={key}>{decodeUri(node.text)}</code>;
             if (node.type !== RuleType.codeBlock) return next();
-            if (node.lang === "latex") return <Formula key={key} source={decode(node.text)} block={!inline} />;
-            return <CodeBlock key={key} code={decode(node.text)} language={node.lang} />;
+            if (node.lang === "latex") return <Formula key={key} source={decodeUri(node.text)} block={!inline} />;
+            return <CodeBlock key={key} code={decodeUri(node.text)} language={node.lang} />;
           },
         }}
       >

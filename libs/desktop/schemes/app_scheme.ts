@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
 import path from "node:path";
+import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { fileResponse } from "#libs/shell/file_response.ts";
 import type { SchemeRequest } from "#libs/shell/shell.ts";
 import { logAppProtocolError } from "../logs/request_errors.ts";
@@ -27,7 +28,7 @@ const NAMED_BY_CONTENT = /^js\/assets\/[^/]+-[\w-]{8}\.\w+$/;
 export function serveAppFiles(builds: ServedBuilds) {
   return async (request: SchemeRequest): Promise<Response> => {
     const folders = builds.folders().map((folder) => path.resolve(folder));
-    const name = decode(request.url.slice("app://".length).split(/[?#]/, 1)[0]);
+    const name = decodeUri(request.url.slice("app://".length).split(/[?#]/, 1)[0]);
     if (name.split(/[\\/]/).includes("..") || name.includes("\0")) return notFound();
 
     const names = name.startsWith("js/") ? [name, name.slice("js/".length)] : [name];
@@ -86,14 +87,6 @@ async function findFile(candidates: string[]): Promise<string | undefined> {
       () => false,
     );
     if (isFile) return file;
-  }
-}
-
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
   }
 }
 

@@ -1,5 +1,6 @@
 import { type RichText, RichTextElementKind, RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
+import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { isImageAddress } from "../../images/image_element.ts";
 import { noteOfLink } from "../../references/note_links.ts";
 import { isOfOtherProgram } from "../../references/web_address.ts";
@@ -90,7 +91,7 @@ export const link = labelled("[", (written, inner, marks, reading) => {
   if (linked) return reading.inner(label || target, { ...marks, ...linked });
   // A file or a place in one. "list[i](x)" is code.
   const isPlace = /^(?![a-z][a-z\d+.-]*:)(#.|.*(\/|\.[a-z]))/i.test(target) || /^file:/i.test(target);
-  return isPlace ? [namedText(label || target, marks, decoded(target), "address")] : undefined;
+  return isPlace ? [namedText(label || target, marks, decodeUri(target), "address")] : undefined;
 });
 
 /** Outliners in the web link their own lines like this. */
@@ -111,15 +112,7 @@ function targetOf(inner: string): { target: string; rest: string } {
 }
 
 function fileNameOf(target: string): string {
-  return decoded(target).split("/").at(-1)!;
-}
-
-function decoded(target: string): string {
-  try {
-    return decodeURIComponent(target);
-  } catch {
-    return target;
-  }
+  return decodeUri(target).split("/").at(-1)!;
 }
 
 const LONGEST_LABEL = 1000;
