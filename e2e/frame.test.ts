@@ -504,3 +504,17 @@ test("a new document is called for in the moment in which a question is answered
   await page.locator("aside").getByText("Scrap").waitFor({ state: "detached" });
   await untilNewDocument(page);
 });
+
+test("on a phone a document keeps to its room when the keyboard takes half of it", async () => {
+  const page = await application.window();
+  await writeDocument(page, "Shopping", "Bread");
+  await page.evaluate(() => localStorage.setItem("cypressEnvironmentOverride", "mobile"));
+  await page.setViewportSize({ width: 390, height: 780 });
+  await reload(page);
+  const view = page.locator(".tile__document");
+  await expect.poll(() => view.evaluate(({ style }) => style.paddingBottom)).toMatch("px");
+  await page.setViewportSize({ width: 390, height: 400 });
+  const room = () => view.evaluate(({ clientHeight, parentElement }) => [clientHeight, parentElement!.clientHeight]);
+  await expect.poll(async () => (await room())[1]).toBeLessThan(400);
+  await expect.poll(async () => new Set(await room()).size).toBe(1);
+});

@@ -33,6 +33,9 @@ export class LineShifting implements OutlineAddition {
 
   update(): void {
     const { scroller } = this.outline.view;
+    // What is below the lines would keep a view high that has become lower, as above a keyboard.
+    if (scroller.clientHeight - Number.parseFloat(scroller.style.paddingBottom) < READ_AT)
+      scroller.style.paddingBottom = "";
     scroller.style.paddingBottom = `${Math.max(0, scroller.clientHeight - READ_AT - LAST_LINE_AT)}px`;
     this.shiftSoon();
   }
