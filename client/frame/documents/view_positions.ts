@@ -8,6 +8,7 @@ import {
 import { PanelLeftIcon, PanelRightIcon, SettingsIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry, MenuOption } from "#client/ui/popups/menu.tsx";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { Env } from "#libs/shared/env.ts";
 import { getPaneToggleAction, openEditorForSourcesOnSide, runPaneToggleAction } from "../panes/notes_pane.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { findZib } from "./documents.ts";
@@ -15,6 +16,8 @@ import { findZib } from "./documents.ts";
 /** Where the parts around an open document stand. The prefix is that of its pane. */
 export function positionEntries(zib: ZibObject, prefix: string | undefined): MenuEntry[] {
   const isOutline = !sourceViews.viewOf(zib, prefix);
+  // A phone has a toolbar of its own.
+  if (isOutline && Env.mobile.mode.isPhone) return [];
   const isSource = zib.isDrawing() || zib.isLearningSourceFile();
   const configuration: MenuOption = {
     label: translate("Configure Toolbar"),
