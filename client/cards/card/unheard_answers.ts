@@ -1,5 +1,6 @@
 import { CardFieldKeys, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import type { Card } from "./card_object.ts";
@@ -16,11 +17,17 @@ type History = readonly RepetitionInteraction[];
  * from the other, or lacks its end, nobody has missed anything.
  */
 export function withUnheardAnswers(own: StoredDocument, { [HISTORY]: received }: ChangeSet): ChangeSet | undefined {
-  const missingIn = (history: History, other: History = []) =>
-    other.filter(({ date }) => !history.some((entry) => entry.date === date));
   const history = received as History | undefined;
   const unheard = history ? missingIn(history, own[HISTORY]) : [];
   if (unheard.length === 0 || missingIn(own[HISTORY], history).length === 0) return undefined;
   historyMerged.dispatchEvent(own as Card);
   return { [HISTORY]: [...history!, ...unheard].sort((a, b) => a.date - b.date) };
 }
+
+/** Entries of the future have another time there, since the clock was set back. Times that are texts come from older versions. */
+function missingIn(history: History, other: History = []): RepetitionInteraction[] {
+  const times = new Set(history.map(timeOf));
+  return other.filter((entry) => !times.has(timeOf(entry)) && timeOf(entry) <= currentTimeMs());
+}
+
+const timeOf = ({ date }: RepetitionInteraction): number => new Date(date).getTime();
