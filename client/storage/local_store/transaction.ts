@@ -76,7 +76,7 @@ export function runRepeatableTransaction(client: SqlClient, queries: IQuery[]): 
 
 /** Does again with the next server what the end of one has interrupted. */
 export async function repeatWhenInterrupted(work: () => Promise<void>): Promise<void> {
-  const giveUpAt = Date.now() + LONGEST_RETRYING_MS;
+  const giveUpAt = performance.now() + LONGEST_RETRYING_MS;
   for (;;) {
     const serverBefore = getSqliteServerState();
     try {
@@ -84,7 +84,7 @@ export async function repeatWhenInterrupted(work: () => Promise<void>): Promise<
     } catch (error) {
       // A new server refuses the rest of a transaction that began with the old one.
       const isInterrupted = isLostConnection(error) || getSqliteServerState() !== serverBefore;
-      if (!isInterrupted || Date.now() > giveUpAt) throw error;
+      if (!isInterrupted || performance.now() > giveUpAt) throw error;
       await sleep(RETRY_MS);
     }
   }

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { execQueries, execQuery, getOrCreateSQLiteDatabase } from "./databases.ts";
 import { sqliteDebugInfo } from "./debug_info.ts";
@@ -69,12 +69,14 @@ test("everything sent during an ambient transaction shares its fate", async () =
   expect(await keysOf("c")).toEqual(["a"]);
 });
 
-test("a read goes on after the server was restarted, a write does not pretend", async () => {
+test("a read goes on after the server was restarted, also when the clock is set meanwhile; a write does not pretend", async () => {
   await execQueries("d", [put("a", 1)]);
   await server.kill();
   const read = keysOf("d");
   await expect(execQueries("d", [put("b", 1)])).rejects.toMatchObject({ cause: expect.any(LostConnection) });
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 86_400_000);
   await server.restart();
+  clock.mockRestore();
   tellOfServer();
   expect(await read).toEqual(["a"]);
 });

@@ -121,13 +121,13 @@ export class SqliteServerBackend {
    * whether the server still ran the rest.
    */
   private async request<R>(path: string, options: RequestInit, mayRepeat: boolean): Promise<Exclude<R, ErrorReply>> {
-    const giveUpAt = Date.now() + LONGEST_RETRYING_MS;
+    const giveUpAt = performance.now() + LONGEST_RETRYING_MS;
     for (;;) {
       const address = await whenSqliteServerStarted();
       try {
         return await send<R>(address, path, options);
       } catch (error) {
-        if (!(error instanceof LostConnection) || !mayRepeat || Date.now() > giveUpAt) throw error;
+        if (!(error instanceof LostConnection) || !mayRepeat || performance.now() > giveUpAt) throw error;
         await sleep(RETRY_MS);
       }
     }
