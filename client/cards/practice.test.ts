@@ -311,6 +311,8 @@ async function deckOf(cards: Awaited<ReturnType<typeof openCards>>, count: numbe
 }
 
 test("on the day of an exam what is due for it comes first, although today's goal has no part for it", async () => {
+  // At night the learning day is still the one before.
+  vi.useFakeTimers({ now: new Date().setHours(12), toFake: ["Date"] });
   const cards = await openCards();
   const { computeAndSaveTodaysTargetNumberOfItems } = await import("./todays_goal/todays_goal.ts");
   const studied = await deckOf(cards, 3);
