@@ -86,8 +86,8 @@ export const outlineViews = service<{
   isPracticeQueue(contextId: string): boolean;
 }>("outlineViews", { filteredView: () => undefined, isPracticeQueue: () => false });
 
-/** Where the user was, so that undo and redo go back there. */
-export const undoFocus = service<{ take(): unknown; restore(focus: unknown): void }>("undoFocus", {
+/** Where the user was, so that undo and redo go back there, unless the user has gone on since the key was pressed. */
+export const undoFocus = service<{ take(): unknown; restore(focus: unknown, atKey?: unknown): void }>("undoFocus", {
   take: () => undefined,
   restore() {},
 });

@@ -117,6 +117,7 @@ class UndoHistory {
   }
 
   private async undoNow(): Promise<void> {
+    const atKey = undoFocus().take();
     // A step that is still being written would be taken back by half.
     await waitUntilFinishedAllWriteGuarantees("undo");
     await this.takeStep(this.undoSteps, async (step) => {
@@ -127,12 +128,13 @@ class UndoHistory {
       );
       this.redoSteps.push(step);
       this.tell();
-      undoFocus().restore(step.focusBefore);
+      undoFocus().restore(step.focusBefore, atKey);
       for (const { undone } of step.followers.toReversed()) undone();
     });
   }
 
   private async redoNow(): Promise<void> {
+    const atKey = undoFocus().take();
     await waitUntilFinishedAllWriteGuarantees("redo");
     await this.takeStep(this.redoSteps, async (step) => {
       step.writes = await withoutWorkOfOthers(step.writes, "before", "after");
@@ -142,7 +144,7 @@ class UndoHistory {
       );
       this.undoSteps.push(step);
       this.tell();
-      undoFocus().restore(step.focusAfter);
+      undoFocus().restore(step.focusAfter, atKey);
       for (const { redone } of step.followers) redone();
     });
   }

@@ -1,6 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { type OutlineOnScreen, outlinesOnScreen } from "../outlines_on_screen.ts";
 import { rememberFocusOfEdit, undoFocusOfOutlines } from "./undo_focus.ts";
 
 test("an edit whose write overlaps with another one is remembered with its own place", async () => {
@@ -24,4 +25,26 @@ test("an edit whose write overlaps with another one is remembered with its own p
     },
   );
   expect(path?.at(-1)?.key).toBe("second");
+});
+
+test("who has gone on to another document while a long step was taken back stays there", async () => {
+  const zibs = await import("#client/model/zib/zib_collection.ts");
+  const findOne = vi.fn();
+  vi.spyOn(zibs, "getZibCollection").mockReturnValue({ findOne } as never);
+  const pathOf = (key: string): FocusId => [{ type: FocusContext.HierarchyEditorTree, key }];
+  for (const rootId of ["left", "next"]) {
+    const controller = { focus: { focusId: pathOf(rootId) }, tree: { rootId }, notes: {} };
+    outlinesOnScreen.add({ controller, view: {} } as OutlineOnScreen);
+  }
+  const restoredTo = () => FocusManager.getFocusedElementId()?.at(-1)?.key;
+  const undoLong = (foundLater: unknown) => {
+    FocusManager.setFocusedElementId(pathOf("left"));
+    const before = undoFocusOfOutlines.take();
+    FocusManager.setFocusedElementId(pathOf("next"));
+    findOne.mockReturnValue(foundLater);
+    undoFocusOfOutlines.restore(before, before);
+    return restoredTo();
+  };
+  expect([undoLong({}), undoLong(undefined)]).toEqual(["next", "left"]);
+  outlinesOnScreen.clear();
 });

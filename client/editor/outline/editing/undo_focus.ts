@@ -33,6 +33,8 @@ const typingByZibId = new Map<string, FocusAround>();
 /** The same, of what is being written while the typing goes on. */
 const endedTypingByZibId = new Map<string, FocusAround>();
 let showing: Promise<void> | undefined;
+/** The document of the last step, which may come on screen while the next one is taken back already. */
+let ledTo: string | undefined;
 
 function currentFocus(): FocusSnapshot {
   const path = FocusManager.getFocusedElementId();
@@ -55,15 +57,25 @@ function outlineOfPath(path: FocusId | undefined): OutlineOnScreen | undefined {
 /** What undo and redo remember with each step. */
 export const undoFocusOfOutlines = {
   take: (): unknown => [...focusOfEdits].at(-1)?.now ?? currentFocus(),
-  restore(focus: unknown): void {
+  restore(focus: unknown, atKey?: unknown): void {
+    if (atKey && hasGoneOnSince(atKey as FocusSnapshot)) return;
     const snapshot = focus as FocusSnapshot;
     const { path, props, rootId, documentId } = snapshot;
+    ledTo = rootId;
     const isAway = rootId && outlineOfPath(path)?.controller.tree.rootId !== rootId;
     if (documentId !== rootId && isOnScreen(documentId)) showing = showInList(snapshot);
     else if (isAway) showing = showElsewhere(snapshot);
     else FocusManager.restoreFocusFromGlobalUndoRedo(path, props);
   },
 };
+
+/** To another document, while thousands of notes were taken back: what is typed there must not go on in this one. */
+function hasGoneOnSince({ rootId, knowledgeBaseId }: FocusSnapshot): boolean {
+  const now = currentFocus().rootId;
+  if (!now || !rootId || now === rootId || now === ledTo) return false;
+  // Where the document itself was taken back, the page has left it by itself.
+  return getZibCollection(knowledgeBaseId ?? CURRENT_KNOWLEDGE_BASE).findOne(rootId, { reactive: false }) !== undefined;
+}
 
 function isOnScreen(rootId: string | undefined): boolean {
   return [...outlinesOnScreen].some(({ controller }) => controller.tree.rootId === rootId);
