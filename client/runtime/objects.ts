@@ -3,6 +3,11 @@ export function isObjectLike(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null;
 }
 
+/** As in JSON, where that is no list. */
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return isObjectLike(value) && !Array.isArray(value);
+}
+
 export function identity<T>(value: T): T {
   return value;
 }

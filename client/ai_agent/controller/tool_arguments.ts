@@ -1,11 +1,10 @@
+import { isRecord } from "#client/runtime/objects.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 import type { AIAgentToolCall } from "./events.ts";
 
 /** Some models put the arguments into one more record, which may name the tool again. */
 const wrappers = ["arguments", "args", "input", "parameters"];
 const besideWrappers = ["name", "type"];
-
-type Fields = Record<string, unknown>;
 
 /** The arguments as the tool wants them. Those of an invalid call, and what is no JSON, stay as they are. */
 export function normalizeToolCallArguments(calls: readonly AIAgentToolCall[]): AIAgentToolCall[] {
@@ -19,7 +18,7 @@ export function normalizeToolCallArguments(calls: readonly AIAgentToolCall[]): A
 }
 
 function unwrapped(value: unknown): unknown {
-  if (!isFields(value)) return value;
+  if (!isRecord(value)) return value;
   const wrapper = wrappers.find((name) => name in value);
   const isOnlyWrapped = Object.keys(value).every((key) => key === wrapper || besideWrappers.includes(key));
   if (!wrapper || !isOnlyWrapped) return value;
@@ -29,17 +28,14 @@ function unwrapped(value: unknown): unknown {
 
 function cleaned(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(cleaned);
-  if (!isFields(value)) return value;
+  if (!isRecord(value)) return value;
   const kept = Object.entries(value).filter(([key, each]) => key.trim() !== "" && each !== null);
   return Object.fromEntries(kept.map(([key, each]) => [key, cleaned(each)]));
 }
 
 /** No tool has an argument of this name. Deeper down it may be a column of a table. */
 function withoutResult(value: unknown): unknown {
-  if (!isFields(value)) return value;
+  if (!isRecord(value)) return value;
   const { result: _, ...others } = value;
   return others;
 }
-
-const isFields = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);

@@ -1,3 +1,4 @@
+import { isRecord } from "#client/runtime/objects.ts";
 import { createSetting, type SettingDefinition } from "#client/settings/setting_definition.ts";
 import { findSettingDocuments, type SettingDocument } from "#client/settings/setting_documents.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
@@ -48,9 +49,6 @@ async function mergeIntoNewest(collection: DocumentCollection, documents: Settin
     for (const { _id } of documents) await collection.remove(_id);
   });
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 const isEntry = (value: unknown) => isRecord(value) && "v" in value;
 
 /** The backend knows which knowledge bases the account has. Its list is taken over once on each device. */

@@ -1,7 +1,7 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { isRecord } from "#client/runtime/objects.ts";
 import { sendRequest } from "#libs/shared/http_request.ts";
 import { checkServerIdentifier } from "../backend/server_identifier.ts";
-import { isRecord } from "../documents/merging/edit_times.ts";
 import { addToSyncHistoryGeneral } from "./sync_history.ts";
 
 /** What the backend has answered: the fields of its reply, or why it refuses. */

@@ -6,10 +6,11 @@ import {
   SyncFieldKeys,
   U_LAST_UPDATE_TIME,
 } from "#client/records/document_fields.ts";
+import { isRecord } from "#client/runtime/objects.ts";
 import type { ChangeSet } from "../made_changes.ts";
 import { isReservedNestedKey } from "../nested_fields.ts";
 import { type CollectionSchema, isSyncedSchemaField } from "./change_filter.ts";
-import { EDIT_TIME, isRecord, latestEditOf, timeOfEntry, timeOfField } from "./edit_times.ts";
+import { EDIT_TIME, latestEditOf, timeOfEntry, timeOfField } from "./edit_times.ts";
 
 /**
  * How two devices that have written to one document come to the same one. The result depends on neither the order nor the

@@ -1,4 +1,5 @@
 import { M_CREATION_OR_LAST_UNDELETE_TIME, type StoredDocument } from "#client/records/document_fields.ts";
+import { isRecord } from "#client/runtime/objects.ts";
 import { topLevelField, valueAtPath } from "../nested_fields.ts";
 import type { CollectionSchema } from "./change_filter.ts";
 
@@ -58,10 +59,6 @@ export function latestEditOf(document: StoredDocument): number {
     else if (isRecord(value)) for (const entry of Object.values(value)) latest = Math.max(latest, timeOfEntry(entry));
   }
   return latest;
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return value !== null && typeof value === "object" && !Array.isArray(value);
 }
 
 function timePathOf(path: string, field: string, schema: CollectionSchema, ofAllFields: boolean): string | undefined {
