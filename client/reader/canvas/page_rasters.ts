@@ -166,7 +166,7 @@ export class PageRasters {
   async renderOnce(pageNumber: number, clip: PageClip | null, scale: number): Promise<Blob | undefined> {
     const client = await this.options.getClient();
     const canvasKey = `pdf-${this.workerCanvasNamespace}-page-${pageNumber}-screenshot-${++this.canvasCount}`;
-    void client.attachCanvas(canvasKey, pageNumber, document.createElement("canvas")).catch(() => {});
+    void client.attachCanvas(canvasKey, document.createElement("canvas")).catch(() => {});
     try {
       const request = { canvasKey, pageNumber, clip, scale, devicePixelRatio: 1, requestId: 1 };
       return (await client.renderPage({ ...request, layer: "screenshot", returnsImage: true })).imageBlob;
@@ -253,10 +253,7 @@ export class PageRasters {
     const isCurrent = () => this.baseRenderedPageToInfo.get(pageNumber) === info;
     if (!(await this.render(pageNumber, info, null, this.getBaseRenderScale(), isCurrent, isVisible))) return;
     this.options.onFirstPage();
-    // The placeholder is hidden behind it from the next frame on.
-    requestAnimationFrame(() =>
-      requestAnimationFrame(() => element.querySelector(":scope > .is-placeholder")?.remove()),
-    );
+    element.querySelector(":scope > .is-placeholder")?.remove();
   }
 
   private async renderDetail(pageNumber: number, isForced: boolean): Promise<void> {
@@ -280,10 +277,6 @@ export class PageRasters {
     const isCurrent = () => this.detailRenderedPageToInfo.get(pageNumber)?.slots[slot] === info;
     if (!(await this.render(pageNumber, info, clip, zoomLevel, isCurrent, true))) return;
     place(info.canvas, clip);
-    // The worker's picture comes a frame after its answer.
-    await nextFrame();
-    await nextFrame();
-    if (!isCurrent()) return;
     for (const [name, { canvas }] of Object.entries(detail.slots)) canvas.hidden = name !== slot;
     detail.visibleSlot = slot;
   }
@@ -306,7 +299,7 @@ export class PageRasters {
     try {
       const client = await this.options.getClient();
       if (!isCurrent()) return false;
-      void client.attachCanvas(canvasKey, pageNumber, canvas).catch(() => {});
+      void client.attachCanvas(canvasKey, canvas).catch(() => {});
       const layer = clip ? ("detail" as const) : ("base" as const);
       await client.renderPage({
         canvasKey,
@@ -422,8 +415,6 @@ export class PageRasters {
 function place(element: HTMLElement, { x, y, width, height }: PageClip): void {
   Object.assign(element.style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` });
 }
-
-const nextFrame = () => new Promise(requestAnimationFrame);
 
 const contains = (outer: PageClip, inner: PageClip) =>
   inner.x >= outer.x - 0.5 &&

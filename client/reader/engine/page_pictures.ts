@@ -7,11 +7,8 @@ import { type TaskQueue, Urgency } from "./task_queue.ts";
 
 /** Pages stay parsed for the next, sharper picture of them. */
 const PARSED_PAGES = 4;
-const LONGEST_FRAME_MS = 50;
 
 interface AttachedCanvas {
-  canvas: OffscreenCanvas;
-  pageNumber: number;
   lastRequestId: number;
   drawnRequestId?: number;
 }
@@ -28,7 +25,10 @@ interface Picture {
   tone: PdfTone | undefined;
 }
 
-/** Draws pages for the canvases that the page has handed over. A picture is made elsewhere, and seen when it is done. */
+/**
+ * Draws pages for the canvases of the page, which gets each picture when it is done. A canvas that this thread draws on itself shows
+ * it two frames later.
+ */
 export class PagePictures {
   /** The colours of the picture in progress. */
   recolouring?: Recolouring;
@@ -37,6 +37,8 @@ export class PagePictures {
   /** Slides on a colour, covers: in other colours, their text would be lost on it. */
   private readonly pagesWithOwnGround = new Set<number>();
   private readonly scratch = new OffscreenCanvas(1, 1);
+  /** The last picture is on its way to the page. */
+  private hasAnswered = Promise.resolve();
   private current?: DrawingFor & { task: RenderTask };
 
   constructor(
@@ -48,8 +50,8 @@ export class PagePictures {
     this.theme = theme;
   }
 
-  attachCanvas(canvas: OffscreenCanvas, canvasKey: string, pageNumber: number): void {
-    this.canvases.set(canvasKey, { canvas, pageNumber, lastRequestId: -1 });
+  attachCanvas(canvasKey: string): void {
+    this.canvases.set(canvasKey, { lastRequestId: -1 });
   }
 
   detachCanvas(canvasKey: string): void {
@@ -73,14 +75,15 @@ export class PagePictures {
     const toneOfNow = () => (layer === "screenshot" ? undefined : getPdfTone(this.theme));
     const scale = request.scale * devicePixelRatio;
     const work = async () => {
+      await this.hasAnswered;
       const isDrawn =
         isWanted() && (await this.draw(pageNumber, { clip, scale, tone: toneOfNow() }, { canvasKey, urgency }));
       if (!isDrawn || !isWanted()) return;
       if (returnsImage) answer.imageBlob = await this.scratch.convertToBlob({ type: "image/png" });
-      // In one step with its size: a canvas that is given another one is empty.
-      attached.canvas.getContext("bitmaprenderer")!.transferFromImageBitmap(this.scratch.transferToImageBitmap());
+      else answer.picture = this.scratch.transferToImageBitmap();
       attached.drawnRequestId = requestId;
-      if (isVisible !== false) await nextFrame();
+      // Whatever the thread does in the same task would hold the picture up.
+      this.hasAnswered = new Promise((resolve) => setTimeout(resolve));
     };
     while (isWanted() && attached.drawnRequestId !== requestId) await this.document.queue.run(urgency, work);
     return answer;
@@ -165,13 +168,6 @@ export class PagePictures {
     return this.draw(pageNumber, picture, purpose);
   }
 }
-
-/** Only then is a picture seen. Whatever the thread does next would hold it up. Hidden windows have no frames. */
-const nextFrame = () =>
-  new Promise<void>((resolve) => {
-    requestAnimationFrame(() => setTimeout(resolve));
-    setTimeout(resolve, LONGEST_FRAME_MS);
-  });
 
 /** Between the parts of a long page, messages get their turn: one of them may take the page away. */
 function givingWay(): (go: () => void) => void {

@@ -97,7 +97,7 @@ export interface RenderRequest {
   layer: "base" | "detail" | "screenshot";
   /** False for a page that may come into view next. */
   isVisible?: boolean;
-  /** The picture is wanted back, too. */
+  /** The picture is wanted as a file, not on the canvas. */
   returnsImage?: boolean;
   /** Grows with each request for the same canvas. */
   requestId: number;
@@ -107,6 +107,8 @@ export interface RenderAnswer {
   pageNumber: number;
   invalidateSelectableTextBoxes: boolean;
   imageBlob?: Blob;
+  /** For the canvas. None when something newer is wanted on it. */
+  picture?: ImageBitmap;
 }
 
 /** "kessaro" is dark in the dark mode of the application; "light" and "invert" keep the colours of the file. */

@@ -36,11 +36,12 @@ function commandsOfRasterWorker(getPage: () => Gigalink<RasterWorkerEvents>) {
       );
     },
     getDocumentInfo: async (_page: LinkerRef, known?: PageViewport[]) => (await opened()).getDocumentInfo(known),
-    async attachCanvas(_page: LinkerRef, canvas: OffscreenCanvas, canvasKey: string, pageNumber: number) {
-      (await opened()).pictures.attachCanvas(canvas, canvasKey, pageNumber);
-    },
+    attachCanvas: async (_page: LinkerRef, canvasKey: string) => (await opened()).pictures.attachCanvas(canvasKey),
     detachCanvas: async (_page: LinkerRef, canvasKey: string) => (await opened()).pictures.detachCanvas(canvasKey),
-    renderPage: async (_page: LinkerRef, request: RenderRequest) => (await opened()).pictures.renderPage(request),
+    async renderPage(_page: LinkerRef, request: RenderRequest) {
+      const answer = await (await opened()).pictures.renderPage(request);
+      return Gigalink.transfer(answer, answer.picture ? [answer.picture] : []);
+    },
     async getPageThumbnailDataUrl(_page: LinkerRef, request: ThumbnailRequest) {
       const { diagnosticId: requestId } = request;
       const startedAt = performance.now();

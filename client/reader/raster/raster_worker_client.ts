@@ -45,7 +45,6 @@ export class DrawingCanvasPDFRasterWorkerClient {
   private readonly initializationId = crypto.randomUUID();
   private readonly startedAt = performance.now();
   private readonly pendingOperations = new Set<PendingOperation>();
-  /** Canvases never come back from the worker. */
   private readonly attachedCanvasByKey = new Map<string, HTMLCanvasElement>();
   private readonly invalidationListeners = new Set<(pageNumber: number) => void>();
   private readonly thumbnailProgressListeners = new Map<string, (progress: ThumbnailProgress) => void>();
@@ -80,28 +79,17 @@ export class DrawingCanvasPDFRasterWorkerClient {
     );
   }
 
-  async attachCanvas(canvasKey: string, pageNumber: number, element: HTMLCanvasElement): Promise<void> {
+  async attachCanvas(canvasKey: string, element: HTMLCanvasElement): Promise<void> {
     if (this.isDestroyed) throw new DrawingCanvasPDFRasterWorkerDestroyedError("PDF raster worker client is destroyed");
     const attached = this.attachedCanvasByKey.get(canvasKey);
     if (attached === element) return;
     if (attached) this.detachCanvas(canvasKey);
-    let canvas: OffscreenCanvas;
-    try {
-      canvas = element.transferControlToOffscreen();
-    } catch (error) {
-      const problem = `Failed to attach PDF raster canvas ${canvasKey} for page ${pageNumber}.`;
-      const reason =
-        "The renderer attempted to reuse a canvas whose control was already transferred to a worker. " +
-        (error as Error).message;
-      throw new Error(`${problem} ${reason.trim()}`);
-    }
     this.attachedCanvasByKey.set(canvasKey, element);
     await this.request("PDF raster worker client was destroyed before attaching canvas.", (worker) =>
-      worker.attachCanvas(Gigalink.transfer(canvas, [canvas]), canvasKey, pageNumber),
+      worker.attachCanvas(canvasKey),
     );
   }
 
-  /** The element can't be attached again: its place takes a new one. */
   detachCanvas(canvasKey: string): void {
     if (!this.attachedCanvasByKey.delete(canvasKey)) return;
     this.request("PDF raster worker client is destroyed", (worker) => worker.detachCanvas(canvasKey)).catch(() => {});
@@ -115,6 +103,8 @@ export class DrawingCanvasPDFRasterWorkerClient {
     const answer = await this.request("PDF raster worker client was destroyed before rendering.", (worker) =>
       worker.renderPage(request),
     );
+    const canvas = this.attachedCanvasByKey.get(canvasKey);
+    if (canvas && answer.picture) showPicture(canvas, answer.picture);
     if (answer.invalidateSelectableTextBoxes) {
       for (const listener of this.invalidationListeners) listener(answer.pageNumber);
     }
@@ -190,7 +180,7 @@ export class DrawingCanvasPDFRasterWorkerClient {
     };
   }
 
-  /** It has ended, or works without an end. Its canvases can't be given to another one. */
+  /** It has ended, or works without an end. */
   isLost(): boolean {
     return (this.linker?.missedHeartbeats ?? 0) >= LOST_AFTER_HEARTBEATS;
   }
@@ -281,6 +271,12 @@ export class DrawingCanvasPDFRasterWorkerClient {
     this.furthest = { bytes: Math.max(bytes, this.furthest.bytes), pages: Math.max(pages, this.furthest.pages) };
     this.onInitializationProgress?.();
   }
+}
+
+/** In one step with its size: a canvas that is given another one is empty. */
+function showPicture(canvas: HTMLCanvasElement, picture: ImageBitmap): void {
+  Object.assign(canvas, { width: picture.width, height: picture.height });
+  canvas.getContext("bitmaprenderer")!.transferFromImageBitmap(picture);
 }
 
 /** Five seconds apart. */
