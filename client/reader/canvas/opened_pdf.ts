@@ -62,13 +62,18 @@ export interface PdfRenderer {
   ): Promise<{ imageBlob: Blob; width: number; height: number } | null>;
 }
 
+/** A marked part of a page, measured from the corner of that. */
+export interface PageMark extends PageClip {
+  /** As style sheets write it. */
+  color: string;
+}
+
 /** What lies on the pages, from text selection to highlights. */
 export interface ReadingTools {
   /** Other pages have come into view. */
   drawHighlightsInView(): void;
   setPage(pageNumber: number): void;
-  /** As markup for an SVG. */
-  marksOnPage(pageNumber: number): Promise<string>;
+  marksOnPage(pageNumber: number): Promise<readonly PageMark[]>;
   /** The user has removed these areas from the canvas: their notes go too. */
   removeAreaHighlights(zibIds: readonly string[]): Promise<void>;
   dispose(): void;

@@ -1,6 +1,6 @@
 import { degrees, PDFDocument } from "@cantoo/pdf-lib";
 import { expect, test } from "vitest";
-import { exportPdfWithDrawings, getRotatedDrawPlacement } from "./page_export.ts";
+import { exportPdfWithDrawings, getPlaceOnTurnedPage, getRotatedDrawPlacement } from "./page_export.ts";
 
 async function pdfOf(sizes: readonly [number, number][], angle = 0): Promise<Uint8Array> {
   const file = await PDFDocument.create();
@@ -25,8 +25,9 @@ test("pages of the file and of the user come out in the order of the canvas", as
   ]);
   const asked: number[] = [];
   const renderPage = async (pageNumber: number) => void asked.push(pageNumber);
+  const marksOnPage = async () => [{ x: 0, y: 0, width: 10, height: 10, color: "rgb(255, 241, 168)" }];
   const sizesOf = async (source: Uint8Array) => {
-    const options = { file: new Blob([source as Uint8Array<ArrayBuffer>]), pages, drawings, renderPage };
+    const options = { file: new Blob([source as Uint8Array<ArrayBuffer>]), pages, drawings, renderPage, marksOnPage };
     const output = await PDFDocument.load(await exportPdfWithDrawings(options));
     return output.getPages().map((page) => [page.getWidth(), page.getHeight()]);
   };
@@ -48,4 +49,13 @@ test("what is drawn on a turned page stands upright on it", () => {
   expect(place(91)).toEqual({ x: 310, y: 20, width: 200, height: 300, rotate: 90 });
   expect(place(-180)).toEqual({ x: 310, y: 220, width: 300, height: 200, rotate: -180 });
   expect(place(270)).toEqual({ x: 10, y: 220, width: 200, height: 300, rotate: 270 });
+});
+
+test("what is marked on a turned page lies at the same words", () => {
+  const page = { x: 5, y: 7, width: 300, height: 200 };
+  const place = (angle: number) => getPlaceOnTurnedPage(page, angle, { x: 10, y: 20, width: 40, height: 8 });
+  expect(place(0)).toEqual({ x: 15, y: 179, width: 40, height: 8 });
+  expect(place(90)).toEqual({ x: 25, y: 17, width: 8, height: 40 });
+  expect(place(180)).toEqual({ x: 255, y: 27, width: 40, height: 8 });
+  expect(place(-90)).toEqual({ x: 277, y: 157, width: 8, height: 40 });
 });

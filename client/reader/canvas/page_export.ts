@@ -1,6 +1,15 @@
-import { degrees, PDFDocument, type PDFEmbeddedPage, type PDFPage, type Rotation } from "@cantoo/pdf-lib";
+import {
+  BlendMode,
+  degrees,
+  PDFDocument,
+  type PDFEmbeddedPage,
+  type PDFPage,
+  type Rotation,
+  rgb,
+} from "@cantoo/pdf-lib";
 import type { DrawingPageInfo } from "#client/drawing/items/pages.ts";
 import type { Box } from "#client/drawing/items/points.ts";
+import type { PageMark } from "./opened_pdf.ts";
 
 const MOST_PIXELS_A_SIDE = 4096;
 
@@ -11,10 +20,12 @@ interface PageExportOptions {
   drawings: Uint8Array;
   /** For a file that can be read but not taken apart. */
   renderPage(pageNumber: number, scale: number): Promise<Blob | undefined>;
+  marksOnPage(pageNumber: number): Promise<readonly PageMark[]>;
 }
 
-/** A PDF with all that was drawn on it. Its own pages stay what they are, with their words and links. */
-export async function exportPdfWithDrawings({ file, pages, drawings, renderPage }: PageExportOptions) {
+/** A PDF with all that was marked and drawn on it. Its own pages stay what they are, with their words and links. */
+export async function exportPdfWithDrawings(options: PageExportOptions) {
+  const { file, pages, drawings, renderPage, marksOnPage } = options;
   const output = await PDFDocument.create();
   const source = await PDFDocument.load(await file.arrayBuffer()).catch(() => undefined);
   const isInSource = ({ pdfPageNumber }: DrawingPageInfo) =>
@@ -39,6 +50,7 @@ export async function exportPdfWithDrawings({ file, pages, drawings, renderPage 
       const picture = await renderPage(pdfPageNumber, scaleOfPicture({ width, height }));
       if (picture) page.drawImage(await output.embedPng(await picture.arrayBuffer()), { x: 0, y: 0, width, height });
     }
+    for (const mark of pdfPageNumber === undefined ? [] : await marksOnPage(pdfPageNumber)) drawMark(page, mark);
     drawOver(page, sheets[i]!);
   }
   return output.save();
@@ -48,6 +60,31 @@ export async function exportPdfWithDrawings({ file, pages, drawings, renderPage 
 function scaleOfPicture({ width, height }: { width: number; height: number }): number {
   return Math.min(2, MOST_PIXELS_A_SIDE / Math.max(width, height));
 }
+
+/** The words below it stay black. */
+function drawMark(page: PDFPage, { color, ...box }: PageMark): void {
+  const whole = color.startsWith("rgb") ? 255 : 1;
+  const [red = 0, green = 0, blue = 0] = (color.match(/[\d.]+/g) ?? []).map((part) => Number(part) / whole);
+  const place = getPlaceOnTurnedPage(page.getCropBox(), page.getRotation().angle, box);
+  page.drawRectangle({ ...place, color: rgb(red, green, blue), blendMode: BlendMode.Multiply });
+}
+
+/** `box`: as the page is seen, from its upper left corner. A file counts from the lower left one, before the page is turned. */
+export function getPlaceOnTurnedPage(page: Box, angle: number, { x, y, width, height }: Box): Box {
+  const turned = { width: height, height: width };
+  switch (quarterOf(angle)) {
+    case 90:
+      return { x: page.x + y, y: page.y + x, ...turned };
+    case 180:
+      return { x: page.x + page.width - x - width, y: page.y + y, width, height };
+    case 270:
+      return { x: page.x + page.width - y - height, y: page.y + page.height - x - width, ...turned };
+    default:
+      return { x: page.x + x, y: page.y + page.height - y - height, width, height };
+  }
+}
+
+const quarterOf = (angle: number) => (((Math.round(angle / 90) * 90) % 360) + 360) % 360;
 
 function drawOver(page: PDFPage, sheet: PDFEmbeddedPage): void {
   page.drawPage(sheet, getRotatedDrawPlacement(page.getCropBox(), page.getRotation().angle, degrees));
@@ -60,7 +97,7 @@ export function getRotatedDrawPlacement<R = Rotation>(
   makeRotation: (degrees: number) => R,
 ): Box & { rotate?: R } {
   const turned = { width: height, height: width };
-  switch ((((Math.round(angle / 90) * 90) % 360) + 360) % 360) {
+  switch (quarterOf(angle)) {
     case 90:
       return { x: x + width, y, ...turned, rotate: makeRotation(90) };
     case 180:

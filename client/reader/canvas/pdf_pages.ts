@@ -59,7 +59,15 @@ export function openPdfPages(canvas: PageCanvas, pdfZibId: string): PdfPages | u
     getPagesInfo: () => renderer.getRenderedPDFPagesInfo(),
     isLoading: () => loader.state.isLoading,
     pictureOfPage: (pageNumber, scale) => renderer.getPictureOfPage(pageNumber, scale),
-    marksOnPage: (pageNumber) => tools.marksOnPage(pageNumber),
+    async marksOnPage(pageNumber) {
+      const marks = await tools.marksOnPage(pageNumber);
+      const page = renderer.getPDFPageNumberToWorkspaceRect().get(pageNumber);
+      const parts = marks.map(
+        ({ x, y, width, height, color }) =>
+          `<rect x="${x}" y="${y}" width="${width}" height="${height}" fill="${color}"/>`,
+      );
+      return `<g transform="translate(${page?.x} ${page?.y})" style="mix-blend-mode:multiply">${parts.join("")}</g>`;
+    },
     async exportWithDrawings(drawings) {
       const { exportPdfWithDrawings } = await import("./page_export.ts");
       return exportPdfWithDrawings({
@@ -70,6 +78,7 @@ export function openPdfPages(canvas: PageCanvas, pdfZibId: string): PdfPages | u
         pages: canvas.store.getPagesInfo(),
         drawings,
         renderPage: (pageNumber, scale) => renderer.renderPageAsPng(pageNumber, scale),
+        marksOnPage: (pageNumber) => tools.marksOnPage(pageNumber),
       });
     },
     drawSharply: () => renderer.slowRepaintCanvasesAtCurrentScale(),

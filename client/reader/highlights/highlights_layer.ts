@@ -1,4 +1,4 @@
-import type { OpenedPdf } from "../canvas/opened_pdf.ts";
+import type { OpenedPdf, PageMark } from "../canvas/opened_pdf.ts";
 import { isAreaHighlight, type PdfHighlight, rectsOfHighlight, scaledRectToWorkspace } from "./pdf_highlight.ts";
 import type { PdfHighlightIndex } from "./pdf_highlight_index.ts";
 
@@ -47,22 +47,24 @@ export class HighlightsLayer {
     }
   }
 
-  /** The marks of a page as on light paper, whatever the theme. */
-  toSvg(pageNumber: number): string {
+  /** For print and export: as on light paper, whatever the theme. */
+  marksOnPage(pageNumber: number): PageMark[] {
     const page = this.pdf.renderer.getPDFPageNumberToWorkspaceRect().get(pageNumber);
     const highlights = this.index.onPage(pageNumber);
-    if (!page || highlights.length === 0) return "";
+    if (!page || highlights.length === 0) return [];
     const paper = document.createElement("div");
     paper.className = "light";
-    paper.append(...highlights.map((highlight) => drawHighlight(highlight, pageNumber, page)));
+    const place = { ...page, x: 0, y: 0 };
+    paper.append(...highlights.map((highlight) => drawHighlight(highlight, pageNumber, place)));
     // The style sheet knows their colours.
     document.body.append(paper);
     const marks = [...paper.querySelectorAll<HTMLElement>(".zq-pdf-highlight-rect")].map((element) => {
-      const { left, top, width, height, backgroundColor } = getComputedStyle(element);
-      return `<rect x="${left}" y="${top}" width="${width}" height="${height}" fill="${backgroundColor}"/>`;
+      const { left, top, width, height } = element.style;
+      const [x, y, w, h] = [left, top, width, height].map(Number.parseFloat) as [number, number, number, number];
+      return { x, y, width: w, height: h, color: getComputedStyle(element).backgroundColor };
     });
     paper.remove();
-    return `<g style="mix-blend-mode:multiply">${marks.join("")}</g>`;
+    return marks;
   }
 
   elementsOf({ id, zib }: PdfHighlight): Element[] {

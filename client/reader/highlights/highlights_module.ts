@@ -8,7 +8,7 @@ import type { HighlightColorName } from "#client/records/highlight_colors.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { pulseElements } from "#client/ui/controls/pulse_elements.ts";
-import type { OpenedPdf } from "../canvas/opened_pdf.ts";
+import type { OpenedPdf, PageMark } from "../canvas/opened_pdf.ts";
 import { doRectsOverlap, type Rect } from "../text/text_layout.ts";
 import type { PdfTextSelection } from "../text/text_selection_mode.ts";
 import { AreaItems } from "./area_items.ts";
@@ -66,9 +66,9 @@ export class PdfHighlightsSubmodule {
     this.areas.sync();
   }
 
-  async marksOnPage(pageNumber: number): Promise<string> {
+  async marksOnPage(pageNumber: number): Promise<readonly PageMark[]> {
     await this.index.getHighlightsAsync();
-    return this.layer.toSvg(pageNumber);
+    return this.layer.marksOnPage(pageNumber);
   }
 
   /** Nothing for a selection that lies on no page. */

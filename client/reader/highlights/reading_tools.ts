@@ -15,7 +15,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { GuidedReadingPageReveal } from "../canvas/guided_page_reveal.ts";
-import type { OpenedPdf, ReadingTools } from "../canvas/opened_pdf.ts";
+import type { OpenedPdf, PageMark, ReadingTools } from "../canvas/opened_pdf.ts";
 import { pdfThemeStateOf } from "../canvas/pdf_theme_choice.ts";
 import { getPdfThemeName } from "../engine/pdf_theme.ts";
 import { autoHighlightPDFs } from "../reader_settings.ts";
@@ -119,7 +119,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     this.highlights.draw();
   }
 
-  marksOnPage(pageNumber: number): Promise<string> {
+  marksOnPage(pageNumber: number): Promise<readonly PageMark[]> {
     return this.highlights.marksOnPage(pageNumber);
   }
 
