@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { PlayFilledIcon } from "#client/ui/icons/icons.ts";
 import { fileImport, type UploadPlace } from "#client/ui/needs.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
@@ -30,6 +31,7 @@ export function provideImportExport(): void {
         category: "Record Audio/Video",
         quickCode: "snd",
         when: "atCaret",
+        icon: PlayFilledIcon,
         keywords: "audio file mp3 music pronunciation voice embed",
         description: "In this line",
       },

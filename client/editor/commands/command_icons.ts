@@ -118,6 +118,7 @@ const iconsByCommand: { readonly [Id in CommandId]?: Icon } = {
   editLaterQueue: icons.MarkAsEditLaterIcon,
   resetCardsDeep: icons.ReplayIcon,
   editSrsData: icons.CalendarAltIcon,
+  audio: icons.RecordLectureIcon,
   date: icons.CalendarAltIcon,
   latex: icons.MathIcon,
   typeInAnswer: icons.KeyboardV2Icon,
