@@ -5,6 +5,8 @@ import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { withNotes, writeDocument } from "./written_notes.ts";
 
+declare const UserDataStore: typeof import("#client/settings/user_data_store.ts").UserDataStore;
+
 let application: Application;
 let page: Page;
 beforeAll(async () => {
@@ -126,4 +128,16 @@ test("a document has the icon that was chosen for it, and gives its place to the
   await chooseInMenu("Delete");
   await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
   await expect.poll(() => page.locator(".outline-title").allTextContents()).toEqual(["Birds"]);
+});
+
+test("a finished document stands below the drafts, for those who want that", async () => {
+  await page.waitForFunction(() => "UserDataStore" in globalThis);
+  await page.evaluate(() => UserDataStore.sidebarConfiguration.set("draft_finished_pinned"));
+  await writeDocument(page, "Essay");
+  const lists = () => page.locator("aside").first().innerText();
+  await expect.poll(lists).toMatch(/Drafts\s+Essay/);
+  await chooseInMenu("Mark as Finished");
+  await expect.poll(lists).toMatch(/Finished\s+Essay/);
+  await chooseInMenu("Mark as Draft");
+  await expect.poll(lists).toMatch(/Drafts\s+Essay/);
 });

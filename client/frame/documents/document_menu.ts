@@ -6,6 +6,7 @@ import { editingSettings } from "#client/settings/editing_settings.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import {
   AddDocumentIcon,
+  CheckIcon,
   LayersIcon,
   PaneAddRightIcon,
   PinIcon,
@@ -21,7 +22,7 @@ import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { lockEntry } from "./document_read_only.ts";
-import { isPinned, openDocument, openInNewTab, startDocument, togglePinned } from "./documents.ts";
+import { isListedByStatus, isPinned, openDocument, openInNewTab, startDocument, togglePinned } from "./documents.ts";
 
 interface Pinning {
   isPinned: boolean;
@@ -60,6 +61,7 @@ export function documentMenu(
       hideInSlashMenu: true,
       action: () => void pinning.toggle(),
     },
+    ...(isListedByStatus(zib) ? [statusEntry(zib)] : []),
     {
       label: translate("Icon"),
       artwork: SmilePlusIcon,
@@ -87,6 +89,12 @@ export function documentMenu(
     },
   ];
 }
+
+const statusEntry = (zib: ZibObject): MenuEntry => ({
+  label: zib.getDocumentStatus() === "Finished" ? translate("Mark as Draft") : translate("Mark as Finished"),
+  artwork: CheckIcon,
+  action: () => void zib.toggleDocumentStatus(),
+});
 
 const ofPlugins = (zib: ZibObject): MenuEntry[] =>
   contributionPoints.MenuItem.getAll()

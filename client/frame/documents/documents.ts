@@ -5,6 +5,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { settingsTable } from "#client/settings/settings_table.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, FileIcon, FolderOneIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
@@ -72,6 +73,10 @@ export function isPinned(zib: ZibObject): boolean {
 export async function togglePinned(zib: ZibObject): Promise<void> {
   await zib.setDocumentStatus(isPinned(zib) ? "Draft" : "Pinned");
 }
+
+/** Whether it goes to another list of the sidebar when it is finished. What lies in a folder stays there. */
+export const isListedByStatus = ({ parent }: ZibObject): boolean =>
+  !parent && settingsTable.sidebarConfiguration.getNonReactive() === "draft_finished_pinned";
 
 /** Its lines go over the whole width of the pane. */
 export function isWide(zib: ZibObject | undefined): boolean {

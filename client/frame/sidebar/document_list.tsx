@@ -43,8 +43,8 @@ const INDENT = 18;
 /** The pinned documents, and the tree of documents and folders. Documents are moved by dragging them. */
 export function DocumentList(): ReactElement {
   const sections = useGraphAnswer(documentSections);
-  const onlyPinned = settingsTable.sidebarConfiguration.useHook() === "only_pinned";
-  const rows = useMemo(() => rowsOf(sections, onlyPinned), [sections, onlyPinned]);
+  const configuration = settingsTable.sidebarConfiguration.useHook();
+  const rows = useMemo(() => rowsOf(sections, configuration), [sections, configuration]);
   const { openIds, currentId } = useReactive(openDocuments, [], "openDocuments");
   const list = useRef<HTMLDivElement>(null);
   const [drop, setDrop] = useState<DropPlace>();

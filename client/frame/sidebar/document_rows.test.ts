@@ -40,6 +40,16 @@ test("pinned documents stand above only", () => {
   expect(texts).toEqual(["Pinned", "list*", "Documents", "biology", "  cells", "  genes", "history"]);
 });
 
+test("finished documents stand apart where people want that, and what is dropped above them stays above", () => {
+  const data = sidebar("a\nb\nc\nd");
+  for (const document of data.sections[1]!.children) document.isFinished = "bd".includes(document.zibId);
+  const apart = rowsOf(data, "draft_finished_pinned");
+  const texts = apart.map((row) => ("heading" in row ? row.heading : row.document.zibId));
+  expect(texts).toEqual(["Drafts", "a", "c", "Finished", "b", "d"]);
+  expect(dropPlaceAt(apart, "a", 2.9)).toMatchObject({ beforeId: undefined, isInto: false });
+  expect(dropPlaceAt(apart, "a", 4.5)).toBeUndefined();
+});
+
 test.each<[name: string, dragged: string, position: number, place: string | undefined]>([
   ["before the first", "history", 3.1, "top before biology"],
   ["into a folder", "history", 3.5, "biology before cells"],

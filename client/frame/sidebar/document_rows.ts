@@ -5,26 +5,32 @@ export type SidebarDocument = DocumentSidebarData["sections"][number]["children"
 export interface ListedDocument {
   document: SidebarDocument;
   depth: number;
-  /** Pinned documents stand in the order in which they are found. */
+  /** Pinned documents stand in the order in which they are found, and finished ones where they were. Nothing is moved there. */
   isPinned: boolean;
 }
 
 /** A line of the sidebar's lists: a heading or a document. */
 export type DocumentRow = { heading: string; isPinned: boolean } | ListedDocument;
 
-const headings: Record<string, string> = { pinned: "Pinned", documents: "Documents" };
+export type SidebarConfiguration = "pinned_and_unpinned" | "only_pinned" | "draft_finished_pinned";
 
 /** The lists as they stand under each other. Pinned documents stand above only; a list without documents has no heading. */
-export function rowsOf(data: DocumentSidebarData | undefined, onlyPinned = false): DocumentRow[] {
-  const listed = new Set<string>();
-  return (data?.sections ?? []).flatMap(({ sectionKey, children }) => {
-    const isPinned = sectionKey === "pinned";
-    if (onlyPinned && !isPinned) return [];
-    const documents = children.filter(({ zibId }) => !listed.has(zibId));
-    for (const { zibId } of documents) listed.add(zibId);
-    const rows = rowsBelow(documents, 0, isPinned);
-    return rows.length > 0 ? [{ heading: headings[sectionKey], isPinned }, ...rows] : [];
-  });
+export function rowsOf(
+  data: DocumentSidebarData | undefined,
+  configuration: SidebarConfiguration = "pinned_and_unpinned",
+): DocumentRow[] {
+  const [pinned = [], all = []] = (data?.sections ?? []).map(({ children }) => children);
+  const above = rowsUnder("Pinned", pinned, true);
+  if (configuration === "only_pinned") return above;
+  const pinnedIds = new Set(pinned.map(({ zibId }) => zibId));
+  const others = all.filter(({ zibId }) => !pinnedIds.has(zibId));
+  if (configuration === "pinned_and_unpinned") return [...above, ...rowsUnder("Documents", others)];
+  const ofStatus = (isFinished: boolean) => others.filter((document) => !!document.isFinished === isFinished);
+  return [...above, ...rowsUnder("Drafts", ofStatus(false)), ...rowsUnder("Finished", ofStatus(true), true)];
+}
+
+function rowsUnder(heading: string, documents: readonly SidebarDocument[], isPinned = false): DocumentRow[] {
+  return documents.length > 0 ? [{ heading, isPinned }, ...rowsBelow(documents, 0, isPinned)] : [];
 }
 
 function rowsBelow(documents: readonly SidebarDocument[], depth: number, isPinned: boolean): ListedDocument[] {
@@ -66,7 +72,7 @@ export function dropPlaceAt(rows: readonly DocumentRow[], draggedId: string, pos
   }
   const folderId = document.parentDocumentId;
   if (!isBelow) return { folderId, beforeId: document.zibId, row: index, isInto: false, depth };
-  const next = rows.slice(index + 1).find((other) => !("heading" in other) && other.depth <= depth) as
+  const next = rows.slice(index + 1).find((other) => !("heading" in other || other.isPinned) && other.depth <= depth) as
     | ListedDocument
     | undefined;
   const beforeId = next?.depth === depth ? next.document.zibId : undefined;

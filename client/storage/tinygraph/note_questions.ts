@@ -40,6 +40,7 @@ export interface SidebarChild {
   isFolder: boolean;
   isExplicitFolder: boolean;
   isTableView: boolean;
+  isFinished: boolean;
 }
 
 /**
@@ -352,6 +353,7 @@ export class NoteQuestions extends GraphUpdates {
           isFolder: entry.is_folder,
           isExplicitFolder: entry.is_explicit_folder,
           isTableView: entry.is_table_view,
+          isFinished: entry.is_finished,
         };
       });
     return {

@@ -141,11 +141,10 @@ export function generalSettings(): SettingsGroup[] {
           description: translate("The page “All notes” always has all of them."),
           keywords: translate("pinned folders tree list hide"),
           setting: sidebarConfiguration,
-          // Lists by status are no more.
-          valueReactive: () => (sidebarConfiguration.get() === "only_pinned" ? "only_pinned" : "pinned_and_unpinned"),
           values: [
             { value: "pinned_and_unpinned", label: translate("All") },
             { value: "only_pinned", label: translate("Pinned ones") },
+            { value: "draft_finished_pinned", label: translate("All, finished ones apart") },
           ],
         }),
         {

@@ -29,6 +29,7 @@ export interface SidebarEntry {
   is_folder: boolean;
   is_explicit_folder: boolean;
   is_table_view: boolean;
+  is_finished: boolean;
 }
 
 export interface SidebarSection {
@@ -84,6 +85,7 @@ function sidebarEntry(graph: Graph, zib: number, above: ReadonlySet<number>): Si
     is_folder: isFolder(graph, zib),
     is_explicit_folder: isExplicitFolder(kind),
     is_table_view: isTable(kind),
+    is_finished: kind.slotValues[KeptSlot.DOCUMENT_STATUS] === "Finished",
   };
 }
 
