@@ -5,7 +5,6 @@ import { tableAutofill } from "#client/model/tags/needs.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
-import { afterWrites } from "#client/storage/locks/after_writes.ts";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
 import { type CellPlace, type CellRange, isSamePlace, keyOfPlace, placeOfKey, rangeBetween } from "./cell_places.ts";
 import { ColumnFitting } from "./editing/column_fitting.ts";
@@ -64,7 +63,6 @@ export class TableBlock implements OutlineBlock {
   private live: LiveCell | LiveList | undefined;
   private release: (() => void) | undefined;
   private frame = 0;
-  private isWaiting = false;
   /** The browser's own click sets the caret. */
   private isUnderPointer = false;
   private isReplacing = false;
@@ -143,12 +141,8 @@ export class TableBlock implements OutlineBlock {
 
   /** Several changes come with each write. An edit of the table itself is shown when it is whole. */
   private refreshSoon(): void {
-    if (this.edits.isWriting || this.isWaiting) return;
-    this.isWaiting = true;
-    afterWrites(() => {
-      this.isWaiting = false;
-      this.frame ||= requestAnimationFrame(() => this.refresh());
-    });
+    if (this.edits.isWriting) return;
+    this.frame ||= requestAnimationFrame(() => this.refresh());
   }
 
   refresh(): void {

@@ -8,7 +8,6 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
 import type { DocumentChange } from "#client/storage/documents/memory/reactive_store.ts";
 import { topLevelField } from "#client/storage/documents/nested_fields.ts";
-import { afterWrites } from "#client/storage/locks/after_writes.ts";
 import { addAffected, isReadByQueries, joinInterests, MANY_NOTES, withRow } from "./affected_notes.ts";
 import { LivePortal, reportFailure } from "./live_portal.ts";
 import { portalRowsReleased } from "./portal_rows.ts";
@@ -126,7 +125,7 @@ export class LivePortals {
   private schedule(): void {
     if (this.isScheduled) return;
     this.isScheduled = true;
-    afterWrites(() => {
+    queueMicrotask(() => {
       this.isScheduled = false;
       this.followChanges();
     });
