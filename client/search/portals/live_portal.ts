@@ -15,7 +15,7 @@ import { prepSearchCache } from "../search_cache.ts";
 import { type Interests, interestsOf } from "./affected_notes.ts";
 import { shownFor } from "./listed_notes.ts";
 import { OF_A_RUN, removeMade } from "./made_notes.ts";
-import { areRowsHeld, portalRowsChanged } from "./portal_rows.ts";
+import { areRowsHeld, isWaitingForEdit, portalRowsChanged } from "./portal_rows.ts";
 import { isGrouped, notesOf, PortalSearch } from "./portal_search.ts";
 import { changesForRows } from "./row_changes.ts";
 import { rowsOfSimpleTable } from "./simple_tables.ts";
@@ -73,7 +73,7 @@ export class LivePortal {
   /** These notes may have come to match, or no longer do. */
   recheck(zibs: Iterable<number>): Promise<void> {
     for (const zib of zibs) this.changed.add(zib);
-    return this.changed.size > 0 ? this.work() : Promise.resolve();
+    return this.changed.size > 0 && !isWaitingForEdit(this.portal) ? this.work() : Promise.resolve();
   }
 
   /** After rows were held. */

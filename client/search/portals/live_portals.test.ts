@@ -152,6 +152,21 @@ test("a list on screen follows edits, moves, removals and undo, and undo does no
   await vi.waitFor(() => expect([portal.portal_included, portal.portal_hidden_state]).toEqual([{}, {}]));
 });
 
+test("a list looks through its rows once behind an edit that says so", async () => {
+  const { portalRowsChanged, withoutLooks } = await import("./portal_rows.ts");
+  const tag = await make("Pasted");
+  const portal = await makeList([" #", to(tag)]);
+  const looks: string[] = [];
+  const stop = portalRowsChanged.addListener(({ portalId }) => looks.push(portalId));
+  await withoutLooks(portal, async () => {
+    for (let i = 0; i < 20; i++) await (await make(`${i}`, tag)).addTypeParent(tag);
+  });
+  await vi.waitFor(() => expect(rowsOf(portal)).toHaveLength(20));
+  stop();
+  // Writing the rows down is a change, too.
+  expect(looks.length).toBeLessThan(4);
+});
+
 test("one that nobody looks at changes only when it is told to", async () => {
   const tag = await make("Later");
   const portal = await makeList([" #", to(tag)]);

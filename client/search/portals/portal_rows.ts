@@ -35,3 +35,19 @@ export function holdRows(portal: ZibObject): () => void {
 }
 
 export const areRowsHeld = (portal: ZibObject): boolean => holdsByPortal.has(keyOf(portal));
+
+const waitingPortals = new Set<string>();
+
+/** For an edit that adds thousands of rows at their places: each look of the portal goes through all of them, and one behind it will do. */
+export async function withoutLooks<T>(portal: ZibObject, edit: () => Promise<T>): Promise<T> {
+  const key = keyOf(portal);
+  waitingPortals.add(key);
+  try {
+    return await edit();
+  } finally {
+    waitingPortals.delete(key);
+    portalRowsReleased.dispatchEvent({ owner: portal.owner, portalId: portal._id });
+  }
+}
+
+export const isWaitingForEdit = (portal: ZibObject): boolean => waitingPortals.has(keyOf(portal));

@@ -10,6 +10,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { withoutLooks } from "#client/search/portals/portal_rows.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type CellPlace, fillSelection, isSamePlace, placesIn } from "../cell_places.ts";
@@ -171,7 +172,7 @@ export class TableClipboard {
       const rows = [...notes.grid.rows.slice(range.top)];
       const columns = [...notes.grid.columns.slice(range.left)];
       const missing = cells.length - rows.length;
-      const added = missing > 0 ? await addTableRows(table, notes.rows.length, missing) : [];
+      const added = missing > 0 ? await withoutLooks(table, () => addTableRows(table, notes.rows.length, missing)) : [];
       const newRows = added.map(({ _id }) => _id);
       rows.push(...newRows);
       while (columns.length < cells[0]!.length) {
@@ -190,7 +191,7 @@ export class TableClipboard {
         }
       }
       const emptied = this.leftBehind(arrived, written);
-      await writeCells(table, [...written, ...emptied], new Set(newRows));
+      await withoutLooks(table, () => writeCells(table, [...written, ...emptied], new Set(newRows)));
       const last = { rowId: rows[cells.length - 1]!, columnId: columns[cells[0]!.length - 1]! };
       return { first: { rowId: rows[0]!, columnId: columns[0]! }, last };
     });
