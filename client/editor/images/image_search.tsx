@@ -8,6 +8,7 @@ import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { useSearchAfterTyping } from "#client/ui/hooks/use_search_after_typing.ts";
 import { ImageTwoIcon, WikiCommonsIcon } from "#client/ui/icons/icons.ts";
 import { type FoundImage, imageArchive, searchImageArchive } from "./image_archive.ts";
@@ -42,7 +43,11 @@ export function ImageSearch({ onSkip, ...search }: ImageSearchProps): ReactEleme
       title={translate("Search {{archive}}?", { archive: imageArchive.name })}
       action={
         <div className="flex gap-2">
-          <Button kind="primary" onClick={() => void enableInternetImageSearch.set(true, NOT_FOR_UNDO)}>
+          {/* What is typed next belongs in the field that comes. */}
+          <Button
+            kind="primary"
+            onClick={() => void holdingKeys(() => enableInternetImageSearch.set(true, NOT_FOR_UNDO))}
+          >
             {translate("Search there")}
           </Button>
           <Button onClick={onSkip}>{translate("Skip")}</Button>
