@@ -31,7 +31,9 @@ function showExam({ examId = "" }: RouteParams, query: RouteParams): void {
     isSession: session === "1",
   };
   showScreen(<ExamScreen key={examId} {...page} />, {
-    actions: <span className="flex items-center gap-2" ref={(element) => place.set(element)} />,
+    actions: (
+      <span className="flex min-w-0 flex-wrap items-center justify-end gap-2" ref={(element) => place.set(element)} />
+    ),
   });
 }
 

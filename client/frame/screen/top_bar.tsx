@@ -65,7 +65,7 @@ export function TopBar({ actions, hideNavigation, onShowSidebar, hasRightSidebar
           </>
         )}
       </div>
-      <div className="flex h-9 min-w-0 items-center gap-1">
+      <div className="flex min-h-9 min-w-0 items-center gap-1">
         <LongJobIndicator />
         <WriteLockIndicator />
         <RunningStudyTimer />
