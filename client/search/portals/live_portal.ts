@@ -52,7 +52,13 @@ export class LivePortal {
   private readonly startedAt: number[] = [];
   private hasAskedForIndex = false;
 
-  constructor(readonly portal: ZibObject) {}
+  constructor(private known: ZibObject) {}
+
+  /** One that was removed and comes back is another object: the former one keeps the rows that it had. */
+  get portal(): ZibObject {
+    this.known = this.known.refind({ reactive: false }) ?? this.known;
+    return this.known;
+  }
 
   /** Asks for everything anew. */
   run(): Promise<void> {

@@ -93,7 +93,8 @@ export class LivePortals {
     if (isSame) return;
     const fields = paths && new Set(paths.map(topLevelField));
     const portal = this.portals.get(_id);
-    if (portal && fields && [...fields].some((field) => ownFields.has(field))) portal.runSoon();
+    const isOther = fields ? [...fields].some((field) => ownFields.has(field)) : !isRemoved;
+    if (portal && isOther) portal.runSoon();
     if (
       fields
         ? ![...fields].some((field) => isReadByQueries(field) || portalFields.has(field))
