@@ -24,11 +24,18 @@ export function whenTypingPauses(goOn: () => void): void {
       stop();
       return;
     }
+    const { ctrlKey, key, metaKey } = event;
+    if (key === "Control" || key === "Meta") return;
+    // A command such as that for a new document was meant for no line. Cutting and pasting were.
+    if ((ctrlKey || metaKey) && key.length === 1 && !/[xv]/i.test(key)) {
+      end();
+      return;
+    }
     event.preventDefault();
     event.stopImmediatePropagation();
     clearTimeout(timer);
     timer = setTimeout(end, PAUSE_MS);
-    if (event.key !== "Enter") return;
+    if (key !== "Enter") return;
     end();
     pressInTurn([event]);
   };
