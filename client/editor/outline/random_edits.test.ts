@@ -135,8 +135,11 @@ async function open(notes: NotesPort): Promise<HierarchyEditorTreeController> {
   return outline;
 }
 
-async function settle({ grower, notes, sync }: HierarchyEditorTreeController): Promise<void> {
+async function settle({ grower, notes, sync, writes }: HierarchyEditorTreeController): Promise<void> {
   await flushAllTextCaches();
+  // A removal looks at the notes first, behind the edits before it.
+  await new Promise((resolve) => setTimeout(resolve));
+  await writes.whenIdle();
   await sync.whenDone();
   await notes.settled();
   await sync.whenDone();
