@@ -16,13 +16,14 @@ import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { MatchSteps } from "#client/ui/controls/match_steps.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ChevronDownIcon, ChevronUpIcon, CloseIcon } from "#client/ui/icons/icons.ts";
+import { ChevronDownIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DocumentFind, type FindState, type FoundText } from "./document_find.ts";
@@ -163,24 +164,7 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
                 }}
                 endContent={(query || state.chosenFilters.length > 0) && <CtrlFMatchCounter state={state} />}
               />
-              <IconButton
-                size="small"
-                icon={ChevronUpIcon}
-                label={translate("Previous match")}
-                shortcut="Shift+Enter"
-                data-test="Ctrl F Up Button"
-                disabled={state.numMatches === 0}
-                onClick={() => find.step(-1)}
-              />
-              <IconButton
-                size="small"
-                icon={ChevronDownIcon}
-                label={translate("Next match")}
-                shortcut="Enter"
-                data-test="Ctrl F Down Button"
-                disabled={state.numMatches === 0}
-                onClick={() => find.step(1)}
-              />
+              <MatchSteps disabled={state.numMatches === 0} onStep={(by) => find.step(by)} />
             </>
           )}
           <IconButton

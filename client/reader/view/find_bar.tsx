@@ -4,10 +4,11 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
+import { MatchSteps } from "#client/ui/controls/match_steps.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
-import { ChevronDownIcon, ChevronUpIcon, CloseIcon } from "#client/ui/icons/icons.ts";
+import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { waitForPdfViewer } from "../highlights/open_passage.ts";
 import { PdfReadingTools } from "../highlights/reading_tools.ts";
 import { showAsText } from "../text_mode.ts";
@@ -58,7 +59,6 @@ function OpenFindBar({ tools, focusId, requests }: PdfFindBarProps & { requests:
     event.preventDefault();
     event.stopPropagation();
   };
-  const isMissing = matches.length === 0;
   return (
     // biome-ignore lint/a11y/useSemanticElements: there is no form to send
     <div
@@ -94,22 +94,7 @@ function OpenFindBar({ tools, focusId, requests }: PdfFindBarProps & { requests:
           )
         }
       />
-      <IconButton
-        size="small"
-        icon={ChevronUpIcon}
-        label={translate("Previous match")}
-        shortcut="Shift+Enter"
-        disabled={isMissing}
-        onClick={() => find.step(-1)}
-      />
-      <IconButton
-        size="small"
-        icon={ChevronDownIcon}
-        label={translate("Next match")}
-        shortcut="Enter"
-        disabled={isMissing}
-        onClick={() => find.step(1)}
-      />
+      <MatchSteps disabled={matches.length === 0} onStep={(by) => find.step(by)} />
       <IconButton size="small" icon={CloseIcon} label={translate("Done")} shortcut="Escape" onClick={close} />
     </div>
   );
