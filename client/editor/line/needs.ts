@@ -18,6 +18,8 @@ export const lineTexts = service<{
   write(zibId: string, text: LineText): Promise<void>;
   /** Tells every open editor of the Zib to take the text that was just written, also the focused one. */
   triggerExternalTextUpdateVersion(zibId: string): void;
+  /** Resolves when no edit of lines is on its way, which would take their texts along. */
+  whenEditsAreWritten?(): Promise<void>;
 }>("lineTexts");
 
 /** What copied texts have beside their words. */

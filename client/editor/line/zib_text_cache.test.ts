@@ -46,6 +46,23 @@ test("writes in the first pause of 500 ms, and after 2 s at most", async () => {
   await cache.dispose();
 });
 
+test("leaves a text to the edit that takes it along, but not for longer than 2 s", async () => {
+  const cache = new ZibTextCache("z");
+  for (const [edit, writtenAfter] of [
+    ["short", 900],
+    ["endless", 2500],
+  ] as const) {
+    const isDone = new Promise<void>((resolve) => edit === "short" && setTimeout(resolve, 900));
+    lineTexts().whenEditsAreWritten = () => isDone;
+    cache.edit(typed(edit));
+    await vi.advanceTimersByTimeAsync(writtenAfter - 100);
+    expect(writes).not.toContain(edit);
+    await vi.advanceTimersByTimeAsync(200);
+    expect(writes).toContain(edit);
+  }
+  await cache.dispose();
+});
+
 test("writes no half of what an input method composes, and does not wait for the next composition", async () => {
   const cache = new ZibTextCache("z");
   for (const text of ["ni", "nihao"]) {

@@ -2,6 +2,7 @@ import { dequal } from "dequal";
 import { mergeTexts } from "#client/model/rich_text/merged_texts.ts";
 import type { RichText, RichTextElement } from "#client/records/rich_text.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import type { EditorCommands } from "./editor_commands.ts";
 import { lineTextOf, richTextOfLine } from "./line_text.ts";
 import { type LineText, lineTexts } from "./needs.ts";
@@ -226,7 +227,13 @@ class PendingText {
       : Math.min(this.lastKeyAt + PAUSE_MS, this.firstKeyAt + LONGEST_WAIT_MS);
     const wait = due - Date.now();
     if (wait > 0) this.timer = setTimeout(() => this.onTimer(), wait);
-    else this.flush().catch((error) => failures().report(error, "writing a line"));
+    else this.writeInPause().catch((error) => failures().report(error, "writing a line"));
+  }
+
+  /** Behind an edit that is on its way: it may take this text along, and undo is to take back both at once. */
+  private async writeInPause(): Promise<void> {
+    await Promise.race([lineTexts().whenEditsAreWritten?.(), sleep(LONGEST_WAIT_MS)]);
+    await this.flush();
   }
 
   private stopTimer(): void {

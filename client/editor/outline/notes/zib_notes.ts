@@ -57,6 +57,7 @@ import type {
 } from "./notes_port.ts";
 import { questionBeforeRemoval } from "./removal_question.ts";
 import { isWrittenBesideTable, loadTagPage, tableOnPageOf } from "./tag_page.ts";
+import { whenEditsAreWritten } from "./write_queue.ts";
 import { ZibCreation } from "./zib_creation.ts";
 import { changesOfPath, formatOfZib, lookOfKind, lookOfZib } from "./zib_look.ts";
 
@@ -120,6 +121,7 @@ export function provideLineTexts(): void {
     read: (zibId) => notesOf(zibId)?.text(zibId),
     write: async (zibId, text) => (notesOf(zibId) ?? notesWithout(zibId))?.writeText(zibId, text),
     triggerExternalTextUpdateVersion: (zibId) => notesOf(zibId)?.rewritten.dispatchEvent(zibId),
+    whenEditsAreWritten,
   });
   provide(focusedEditor, { refresh: (zibId) => lineTexts().triggerExternalTextUpdateVersion(zibId) });
 }
