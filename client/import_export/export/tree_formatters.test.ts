@@ -78,12 +78,36 @@ test.each([
   "---",
   "```",
   "[x]",
+  "a >> b >>> c",
+  "Cell :: unit ;; (a <> b) << c",
+  "\\(x\\)",
+  "TODO ☐",
 ])("Markdown leaves the signs of a text as they are: %j", async (text) => {
   const written = [text, "after"].map((each) =>
     markdownFormatter.formatText({ text: [each], isPortal: false }, 0, "", options),
   );
   const read = await textToLineTree(written.join(""), { MarkdownDialect: "OBSIDIAN", hasTables: true });
   expect(read).toEqual([text, "after"].map((each) => ({ key: [each], children: [] })));
+});
+
+const bold = { b: true } as const;
+const marked = (text: string, marks: object) => ({ i: "m", text, ...marks }) as const;
+const formula = (text: string) => ({ i: "x", text }) as const;
+test.each<RichText>([
+  ["H", marked("2", { sub: true }), "O, x", marked("2", { sup: true }), " ", marked("under", { u: true })],
+  ["the ", formula("n"), "th ", { ...formula("{{c1::x^2}}"), latexClozes: ["c1"] }, " of it"],
+  ["5*3 ", marked("C:\\dir\\", bold), " un", marked("believ", { l: true }), "able*"],
+  [marked("a`b", { q: true }), "\n", marked("c", { q: true }), marked("d", bold), marked("e", { l: true })],
+])("Markdown keeps marks beside signs and words: %j", async (...text) => {
+  const written = markdownFormatter.formatText({ text, isPortal: false }, 0, "", options);
+  const [line, ...others] = await textToLineTree(written, { MarkdownDialect: "OBSIDIAN" });
+  expect([line, others]).toEqual([{ key: text, children: [] }, []]);
+});
+
+test.each(["=", "A)", ">5", "a >> b"])("Markdown keeps the back of a card: %s", async (back) => {
+  const line = { text: ["Front", { i: "s" }, back] as const, kind: { cardDelimiter: ">>" }, isPortal: false };
+  const [read] = await textToLineTree(markdownFormatter.formatText(line, 0, "", options));
+  expect(read).toEqual({ key: ["Front"], value: [back], kind: line.kind, children: [] });
 });
 
 test("Markdown keeps what belongs to one cloze, and its hint", async () => {

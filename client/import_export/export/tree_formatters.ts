@@ -1,4 +1,5 @@
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
+import { delimiter } from "#client/editor/clipboard/markdown/line_syntax.ts";
 import { readMarkdown } from "#client/editor/clipboard/markdown/markdown.ts";
 import { fileNameOf } from "#client/model/files/file_names.ts";
 import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
@@ -77,30 +78,72 @@ function markdownSigns({ kind: { isDivider, isQuote, headingLevel, isRightChoice
 
 /** Makes something else of a line that begins with it. */
 const lineSign = /^(?=(?:#{1,6}|>|\[[ xX]?\])(?:\s|$)|-{3,}$|`{3}|~{3}|\|.*\|$)/;
-const signs = /https?:\/\/\S+|[\\`*_~^={[(<!$#%@]/g;
+/** The same, but no backslash can stand before a word. */
+const lineWord = /^(?=(?:TODO|DOING|DONE|[☐☑☒])(?:\s|$))/;
+/** Says nothing, and keeps apart what would mean something together. */
+const NOTHING = "<b></b>";
 
-/** With a backslash before its signs if the import would take any of them for a mark, and each break in its place. */
-function withoutMeaning(item: RichTextItem, options: RichTextStore.MarkdownOptions): RichTextItem {
+const signs = /https?:\/\/\S+|\\[([]|[\\`*_~^={}[(<!$#%@]/g;
+const signsOfDelimiters = /https?:\/\/\S+|(?<=[<>:;])[<>:;]/g;
+/** Where a back would say that the lines below are the answers. */
+const answerSign = /(?<=^\s*)(?=>|[<=;]\s*$)|(?<=^\s*[1A])(?=[.)]\s*$)/;
+
+const withBackslashes = (text: string, before: RegExp) =>
+  text.replace(before, (sign) => (sign.startsWith("http") ? sign : `\\${sign}`));
+
+const hasMark = (item: RichTextItem, ...marks: RichTextMark[]) =>
+  typeof item === "object" && marks.some((mark) => mark in item);
+const isDelimiter = (item: RichTextItem | undefined) =>
+  typeof item === "object" && item.i === RichTextElementKind.CARD_DELIMITER;
+
+/** With backslashes before signs that would make a card, and before all others if they are wanted too. */
+function protectedItem(item: RichTextItem, isBack: boolean, from?: RegExp): RichTextItem {
+  const { CLOZE, CLOZE_HINT, CODE, INLINE_CODE } = RichTextMark;
   const text = textOfItem(item);
-  if (text === undefined) return item;
-  if (typeof item === "object") {
-    const { CLOZE_HINT, CODE, INLINE_CODE } = RichTextMark;
-    if ([CLOZE_HINT, CODE, INLINE_CODE].some((mark) => mark in item)) return item;
-  }
-  const read = readMarkdown(RichTextStore.toMarkdown([item], options), { MarkdownDialect: "OBSIDIAN" });
-  const isSame = read.map(textOfItem).join("") === text;
-  const plain = isSame ? text : text.replace(signs, (sign) => (sign.length === 1 ? `\\${sign}` : sign));
-  return withText(item, plain.replaceAll("\n", "<br>"));
+  if (text === undefined || hasMark(item, CLOZE_HINT, CODE, INLINE_CODE)) return item;
+  let words = from ? withBackslashes(text, from) : text;
+  const isCard = delimiter.test(words) || (hasMark(item, CLOZE) && words.includes("::"));
+  if (isCard) words = withBackslashes(words, signsOfDelimiters);
+  if (isBack) words = words.replace(answerSign, "\\");
+  return withText(item, words.replaceAll("\n", "<br>"));
 }
 
-function markdownText({ text, kind, answerSign }: ExportedLine, options: RichTextStore.MarkdownOptions): string {
-  const delimiter = ` ${kind?.cardDelimiter ?? ">>"} `;
-  const isDelimiter = (item: RichTextItem) => typeof item === "object" && item.i === RichTextElementKind.CARD_DELIMITER;
-  const words = text.map((item) => (isDelimiter(item) ? delimiter : withoutMeaning(item, options)));
-  const answers = answerSign ? delimiter + answerSign : "";
+/** Code has no sign for a break. */
+function rowsOfCode(item: RichTextItem): RichText {
+  if (!hasMark(item, RichTextMark.INLINE_CODE)) return [item];
+  const rows = textOfItem(item)!.split("\n");
+  return rows.flatMap((row, at) => (at > 0 ? ["\n", withText(item, row)] : withText(item, row)));
+}
+
+/** As readable as it can be and still come back the same: backslashes stand only where the import needs them. */
+function readableMarkdown(given: RichText, delimiterSign: string, flavor: RichTextStore.MarkdownOptions): string {
+  const text = given.flatMap(rowsOfCode);
+  const write = (from?: RegExp, apart: readonly string[] = []) => {
+    const words = text.flatMap((item, at) => {
+      if (isDelimiter(item)) return delimiterSign;
+      const own = protectedItem(item, isDelimiter(text[at - 1]), from);
+      return at === 0 || isDelimiter(text[at - 1]) || hasMark(item, RichTextMark.CLOZE_HINT) ? own : [...apart, own];
+    });
+    return RichTextStore.toMarkdown(words, flavor);
+  };
+  const plainOf = (words: RichText) =>
+    RichTextStore.toString(words, { ...flavor, excludeImages: true }).replace(/\s/g, "");
+  const plain = plainOf(text.map((item) => (isDelimiter(item) ? delimiterSign : item)));
+  const isSame = (markdown: string) => plainOf(readMarkdown(markdown, { MarkdownDialect: "OBSIDIAN" })) === plain;
+  const usual = write();
+  if (isSame(usual)) return usual;
+  const careful = write(signs);
+  return isSame(careful) ? careful : write(signs, [NOTHING]);
+}
+
+function markdownText({ text, kind, answerSign }: ExportedLine, flavor: RichTextStore.MarkdownOptions): string {
+  if (kind?.codeLanguage !== undefined) return RichTextStore.toMarkdown(text, flavor);
+  const delimiterSign = ` ${kind?.cardDelimiter ?? ">>"} `;
+  const answers = answerSign ? delimiterSign + answerSign : "";
   const tags = kind?.tags?.map(({ name }) => ` #[[${name}]]`) ?? [];
-  const own = RichTextStore.toMarkdown(words, options);
-  return (typeof text[0] === "string" ? own.replace(lineSign, "\\") : own) + answers + tags.join("");
+  const own = readableMarkdown(text, delimiterSign, flavor);
+  const words = typeof text[0] === "string" ? own.trimStart().replace(lineSign, "\\").replace(lineWord, NOTHING) : own;
+  return words + answers + tags.join("");
 }
 
 /** Read back by the import as it was. */
@@ -120,13 +163,7 @@ export const markdownFormatter: TreeFormatter = {
   formatTable([names = [], ...rows], depth, options) {
     const flavor = { ...options, kessaroMarkdownFlavor: true, useStandardItalics: true };
     const row = (cells: readonly string[]) => `${indent(4 * depth)}| ${cells.join(" | ")} |\n`;
-    const textOf = (cell: RichText) =>
-      RichTextStore.toMarkdown(
-        cell.map((item) => withoutMeaning(item, flavor)),
-        flavor,
-      )
-        .replaceAll("|", "\\|")
-        .replaceAll("\n", " ");
+    const textOf = (cell: RichText) => readableMarkdown(cell, "", flavor).replaceAll("|", "\\|").replaceAll("\n", " ");
     const [head, ...others] = [names, ...rows].map((cells) => row(cells.map(textOf)));
     return `\n${head}${row(names.map(() => "---"))}${others.join("")}\n`;
   },

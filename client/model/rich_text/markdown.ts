@@ -25,8 +25,13 @@ export function toMarkdown(richText: RichText | null | undefined, options: Markd
   return (richText ?? [])
     .map((item) => {
       if (typeof item === "string") return item;
-      if (isClozeHint(item)) return clozeSigns?.has(item) ? "" : `(${item.text})`;
-      return elementMarkdown(item, options, clozeSigns?.get(item));
+      const signs = clozeSigns?.get(item);
+      if (item.i === RichTextElementKind.TEXT) {
+        if (item[RichTextMark.CLOZE_HINT]) return signs ? "" : `(${item.text})`;
+        return textMarkdown(item, options, signs);
+      }
+      const markdown = elementMarkdown(item, options);
+      return signs ? signs[0] + markdown.replace(/([{}])(?=\1)/g, "$1 ") + signs[1] : markdown;
     })
     .join("");
 }
@@ -39,7 +44,7 @@ const isClozeHint = (item: RichTextItem | undefined): item is TextElement =>
 /** A number tells which words are one cloze, and a hint stands within the signs: read back, it would be text else. */
 function signsOfClozes(richText: RichText): Map<RichTextItem, ClozeSigns> {
   const idOf = (item: RichTextItem) =>
-    typeof item === "object" && item.i === RichTextElementKind.TEXT ? item[RichTextMark.CLOZE] : undefined;
+    typeof item === "object" && RichTextMark.CLOZE in item ? item[RichTextMark.CLOZE] : undefined;
   const ids = richText.map(idOf);
   const numbers = [...new Set(ids.filter((id) => id))];
   const signs = new Map<RichTextItem, ClozeSigns>();
@@ -63,11 +68,9 @@ export async function toMarkdownAsync(
   return toMarkdown(richText, options);
 }
 
-function elementMarkdown(element: RichTextElement, options: MarkdownOptions, clozeSigns?: ClozeSigns): string {
+function elementMarkdown(element: Exclude<RichTextElement, TextElement>, options: MarkdownOptions): string {
   const { knowledgeBaseId, hidesZib } = options;
   switch (element.i) {
-    case RichTextElementKind.TEXT:
-      return textMarkdown(element, options, clozeSigns);
     case RichTextElementKind.ZIB: {
       const text = richTextToString([element], { knowledgeBaseId, hidesZib });
       const address = options.addressOfZib?.(element._id);
@@ -82,6 +85,12 @@ function elementMarkdown(element: RichTextElement, options: MarkdownOptions, clo
       return `[${element.title || element.url}](${element.url})`;
     case RichTextElementKind.CARD_DELIMITER:
       return " >> ";
+    case RichTextElementKind.LATEX: {
+      // The plain text leaves out its clozes.
+      const source = options.kessaroMarkdownFlavor ? element.text : richTextToString([element]);
+      const sign = element.block ? "$$" : "$";
+      return sign + source.replace(/\s*\n\s*/g, " ") + sign;
+    }
     default:
       return richTextToString([element], { knowledgeBaseId, latexDelimiters: true });
   }
@@ -97,12 +106,16 @@ function textMarkdown(element: TextElement, options: MarkdownOptions, clozeSigns
   const surround = (mark: RichTextMark, start: string, end = start) => {
     if (element[mark]) marked = start + marked + end;
   };
-  surround(RichTextMark.INLINE_CODE, "`");
+  if (text.includes("`")) surround(RichTextMark.INLINE_CODE, "`` ", " ``");
+  else surround(RichTextMark.INLINE_CODE, "`");
   const italics = options.useStandardItalics || !options.kessaroMarkdownFlavor ? "*" : "__";
   surround(RichTextMark.ITALIC, italics);
   surround(RichTextMark.BOLD, "**");
   surround(RichTextMark.STRIKETHROUGH, "~~");
   if (options.kessaroMarkdownFlavor) {
+    surround(RichTextMark.UNDERLINE, "<u>", "</u>");
+    surround(RichTextMark.SUPERSCRIPT, "<sup>", "</sup>");
+    surround(RichTextMark.SUBSCRIPT, "<sub>", "</sub>");
     surround(RichTextMark.HIGHLIGHT, "^^");
     if (clozeSigns) surround(RichTextMark.CLOZE, ...clozeSigns);
   }

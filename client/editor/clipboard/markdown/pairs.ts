@@ -19,8 +19,10 @@ export function pair(open: string, close: string, read: ReadInner): Rule {
     const { text } = reading;
     if (!text.startsWith(open, start)) return undefined;
     const from = start + open.length;
-    const closing = reading.findClosing(open, close, from);
+    let closing = reading.findClosing(open, close, from);
     if (closing < 0) return undefined;
+    // "{{x^{2}}}" ends with the last of its braces.
+    if (text.startsWith(close, closing + 1) && isLeftOpen(text.slice(from, closing), open[0]!, close[0]!)) closing++;
     const end = closing + close.length;
     const items = read(text.slice(from, closing), marks, reading, {
       before: text[start - 1] ?? "",
@@ -29,6 +31,9 @@ export function pair(open: string, close: string, read: ReadInner): Rule {
     return items && { items, end };
   };
 }
+
+const isLeftOpen = (inner: string, open: string, close: string) =>
+  open !== close && inner.split(open).length > inner.split(close).length;
 
 const hasTightEdges = (inner: string) => inner !== "" && !/\s/.test(inner[0] + inner.at(-1));
 
@@ -58,14 +63,18 @@ function closingRun(reading: Reading, open: string, from: number): number {
   const { text } = reading;
   let at = reading.find(open, from);
   for (let runs = 0; at >= 0 && runs < MOST_RUNS; runs++) {
-    let end = at + open.length;
-    while (text[end] === open[0] && end - at < 4) end++;
-    const isEscaped = text[at - 1] === "\\";
-    if (!isEscaped && (end - at === open.length || end - at === 3)) return end - open.length;
+    let end = at + 1;
+    if (!isEscaped(text, at)) {
+      while (text[end] === open[0] && end - at < 4) end++;
+      if (end - at === open.length || end - at === 3) return end - open.length;
+    }
     at = reading.find(open, end);
   }
   return -1;
 }
+
+/** A backslash may itself stand behind one, and is one of the words then. */
+const isEscaped = (text: string, at: number) => /(?<!\\)(?:\\\\)*\\$/.test(text.slice(Math.max(0, at - 9), at));
 
 /** Markdown has no signs for these marks, and borrows the elements of pages. */
 export function element(name: string, added: RichTextMarks): Rule {
@@ -77,9 +86,11 @@ export const superscript = pair("^{", "}", (inner, marks, reading) =>
 );
 
 export function code(open: string): Rule {
-  return pair(open, open, (inner, marks) =>
-    inner.trim() ? [markedText(inner, { ...marks, [RichTextMark.INLINE_CODE]: true })] : undefined,
-  );
+  return pair(open, open, (inner, marks) => {
+    // One blank on each side may part the signs from those of the code.
+    const words = inner.replace(/^ (.*) $/s, "$1");
+    return words.trim() ? [markedText(words, { ...marks, [RichTextMark.INLINE_CODE]: true })] : undefined;
+  });
 }
 
 export function formula(open: string, close: string, block: boolean): Rule {

@@ -21,7 +21,12 @@ export interface ReadingOptions extends ImportOptions {
   isFormatted?: boolean;
   /** The text will stand in a note, which can have its footnotes below it. */
   hasNote?: boolean;
+  /** Puts `GUARD` before signs that were written with a backslash: they say nothing about the line either. */
+  guardsSigns?: boolean;
 }
+
+/** No text holds this character. */
+export const GUARD = "\uFDD0";
 
 export interface Found {
   items: RichText;
@@ -39,7 +44,9 @@ const DEEPEST = 20;
 const signs = /[\\`*_~^={[(<!$#%@]|https?:\/\//g;
 /** Markdown borrows it from pages, for a break where a new row would be another line. */
 const lineBreak = /<br ?\/?>/iy;
-const escapable = /[\\`*_~^={}[\]$#()<>!%@|.+-]/;
+const escapable = /[\\`*_~^={}[\]$#()<>!%@|.+:;-]/;
+/** Of card delimiters, and of what stands behind them for the lines below. */
+const guarded = /[<>:;=.)]/;
 
 /** Goes through one text, once, and lets the rules read what they know. */
 export class Reading {
@@ -72,6 +79,7 @@ export class Reading {
         at = lineBreak.lastIndex;
       } else if (!found) {
         const isEscape = text[start] === "\\" && !this.options.isFormatted && escapable.test(text[start + 1] ?? "");
+        if (isEscape && this.options.guardsSigns && guarded.test(text[start + 1]!)) plain += GUARD;
         plain += text[isEscape ? start + 1 : start];
         at = start + (isEscape ? 2 : 1);
       } else if (found.items.length === 0) {

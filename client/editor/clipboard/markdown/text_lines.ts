@@ -6,6 +6,7 @@ import type { ImportOptions } from "../import_options.ts";
 import type { LineKind } from "../line_kind.ts";
 import { lineOf, takeAnswersFromBelow } from "./line_syntax.ts";
 import { readMarkdown } from "./markdown.ts";
+import { GUARD } from "./reading.ts";
 
 /**
  * Cuts a text into lines. Indentation makes levels; headings, lists, to-dos, quotes, tables, formulas and blocks of code are
@@ -32,7 +33,7 @@ export async function textToLineTree(text: string, options: ImportOptions = {}):
       nesting.add({ key: [], kind, children: [] }, level);
     } else {
       if (!isItem && /^={3,}$/.test(rows[at + 1]?.trim() ?? "")) kind.headingLevel = 1;
-      const line = lineOf([cellsInOneLine(content)], kind, { ...options, hasNote: true });
+      const line = lineOf([cellsInOneLine(content)], kind, { ...options, hasNote: true, guardsSigns: true });
       // A heading in a list stays in its place there.
       nesting.add(line, isItem ? level : (kind.headingLevel ?? level), { isTableRow: isTableRow(content) });
       all.push(line);
@@ -40,8 +41,10 @@ export async function textToLineTree(text: string, options: ImportOptions = {}):
     await slices.pause();
   }
   all.forEach(takeAnswersFromBelow);
-  return nesting.lines;
+  return text.includes("\\") ? withoutGuards(nesting.lines) : nesting.lines;
 }
+
+const withoutGuards = (lines: CopiedLine[]): CopiedLine[] => JSON.parse(JSON.stringify(lines).replaceAll(GUARD, ""));
 
 /** Also the rule below a heading or the head of a table, and what outliners note about a line for themselves. */
 function isWithoutContent(row: string): boolean {
