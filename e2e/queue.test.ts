@@ -280,3 +280,18 @@ test("a card that another window deletes while it is rewritten comes back with a
   await second.close();
   expect(application.pageErrors).toEqual([]);
 });
+
+test("who answers on behind the last card writes nothing into the document", async () => {
+  const page = await application.window();
+  await press(page, "Control+n");
+  await page.locator(".outline-title[contenteditable]").waitFor();
+  await press(page, "my physics", "Enter", "Sign of force>>F", "Enter");
+  await page.getByRole("button", { name: "Practice 1" }).click();
+  await card(page).waitFor();
+  await press(page, "Space", "3");
+  await page.getByText("Done: one card").waitFor();
+  const line = page.locator(".outline-text:focus");
+  while ((await line.count()) === 0) await press(page, "Space", "3");
+  await press(page, "Space", "3", "words");
+  await expect.poll(() => line.innerText()).toMatch(/^\W?words$/);
+});

@@ -14,7 +14,7 @@ import { SetCard } from "../card/set_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { readingOf } from "../card/spoken_card.ts";
 import { faceOf } from "../faces/card_view.tsx";
-import { grades } from "../grades.ts";
+import { type GradeDescription, grades } from "../grades.ts";
 import type { QueueItem } from "../queue_items.ts";
 import type { CheckpointHandle } from "../slides/queue_slide.tsx";
 import { cardActionGroups } from "./card_menu.ts";
@@ -99,8 +99,34 @@ function run(event: KeyboardEvent, practice: Practice): boolean {
 function runOnSlide(event: KeyboardEvent, slide: CheckpointHandle): boolean {
   const isStop = event.key === "Escape" && slide.escapeStopsLearning;
   if (!isStop && !isGoOnKey(event)) return false;
-  if (slide.canRunShortcut()) (isStop ? slide.onStopLearning : slide.onContinueLearning)();
+  if (!slide.canRunShortcut()) return true;
+  if (!isStop) keepAnswersOutOfTexts(event);
+  (isStop ? slide.onStopLearning : slide.onContinueLearning)();
   return true;
+}
+
+/** Longer than between two keys of somebody who hurries through cards. */
+const PAUSE_MS = 1000;
+
+/**
+ * The key may have opened a document. Whoever was answering in a rhythm notices that there are no more cards some keys later:
+ * until a pause, or a key that answers nothing, they are no words.
+ */
+function keepAnswersOutOfTexts({ timeStamp: lastAt }: KeyboardEvent): void {
+  const listening = new AbortController();
+  const onKeyDown = (event: KeyboardEvent) => {
+    const isAnswer = isGoOnKey(event) || gradeOfKey(event);
+    if (!isAnswer || event.timeStamp - lastAt > PAUSE_MS) {
+      listening.abort();
+      return;
+    }
+    lastAt = event.timeStamp;
+    const isTyped = event.key.length === 1 || event.key === "Enter";
+    if (!isTyped || !(event.target instanceof Element && event.target.closest(FIELDS))) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  addEventListener("keydown", onKeyDown, { capture: true, signal: listening.signal });
 }
 
 /** Digits by their place on the keyboard: with Shift, and on some layouts without, they give other characters. */
@@ -142,7 +168,7 @@ function runOnVoice(event: KeyboardEvent, card: SpacedRepetitionBase): boolean {
 
 function runOnCard(event: KeyboardEvent, card: SpacedRepetitionBase, practice: Practice): boolean {
   const actions = actionsForKey(event);
-  const grade = grades.find(({ keys }) => keys.some((key) => actions.includes(key)));
+  const grade = gradeOfKey(event);
   if (isGoOnKey(event)) card.goOn();
   // With two buttons there are two answers, whichever key gives them.
   else if (grade) card.answerCard(practice.offeredGrades.includes(grade) ? grade.score : RepetitionScore.GOOD);
@@ -156,6 +182,11 @@ function runOnCard(event: KeyboardEvent, card: SpacedRepetitionBase, practice: P
     return !!action;
   }
   return true;
+}
+
+function gradeOfKey(event: KeyboardEvent): GradeDescription | undefined {
+  const actions = actionsForKey(event);
+  return grades.find(({ keys }) => keys.some((key) => actions.includes(key)));
 }
 
 /** Until then any letter showed the answer. */
