@@ -7,8 +7,10 @@ const MOST_DAYS = 25;
 const DAYS_OF_MONTH = 365.25 / 12;
 
 /** "Tomorrow", "in 21 days", "in 3 months". Reactive, like all of these. */
-export function formatExamCountdown(date: Date): string {
-  const days = getDaysFromToday(date);
+export const formatExamCountdown = (date: Date): string => formatDaysUntilExam(getDaysFromToday(date));
+
+/** For who counts them otherwise: in a calendar, today ends at midnight. */
+export function formatDaysUntilExam(days: number): string {
   if (days < 0) return translate("Passed");
   if (days === 0) return translate("Today");
   if (days === 1) return translate("Tomorrow");

@@ -1,6 +1,5 @@
 import { type ReactElement, useRef, useState } from "react";
-import { formatExamCountdown } from "#client/cards/exams/exam_countdown.ts";
-import { parseDayText } from "#client/model/todos/calendar_days.ts";
+import { formatDaysUntilExam } from "#client/cards/exams/exam_countdown.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -24,7 +23,7 @@ import { classIdOf, unlinkCourseFromClass } from "../classes/class_folder.ts";
 import { moderationOfClass } from "../classes/class_moderation.ts";
 import { leaveClass } from "../classes/class_platform.ts";
 import { courseTools, openDeadline } from "../needs.ts";
-import { type CourseItems, type CourseLecture, courseItemsOf } from "../record/course_items.ts";
+import { type CourseItems, type CourseLecture, courseItemsOf, daysUntil } from "../record/course_items.ts";
 import { CommunityLectures } from "./community_lectures.tsx";
 import { CourseCalendar } from "./course_calendar.tsx";
 import { NextCourseSchedule } from "./course_schedule.tsx";
@@ -213,7 +212,7 @@ function ExamCountdowns({ items }: { items: CourseItems }): ReactElement | null 
         <li key={exam.id} className="flex items-center gap-2">
           <span className="size-2 rounded-full" style={{ background: color }} />
           <button type="button" onClick={() => openDeadline(exam)}>
-            {exam.title} <span className="lowercase">{formatExamCountdown(parseDayText(exam.day)!)}</span>
+            {exam.title} <span className="lowercase">{formatDaysUntilExam(daysUntil(exam.day, today))}</span>
           </button>
         </li>
       ))}
