@@ -79,6 +79,13 @@ test("a quiz is written from a text, and its answers outlive a kill", async () =
   await button("Yes, finish now").click();
   await page.getByText("Question Review").waitFor();
   await page.getByText("1/2").waitFor();
+
+  // Whoever asks the tutor about an answer comes back to the results, although a question is still open.
+  await button(/It boils|number 2/).click();
+  await button("Show Explanation").click();
+  await page.getByPlaceholder("Ask about your notes").waitFor();
+  await button("Back").first().click();
+  await page.getByText("1/2").waitFor();
 });
 
 test("a quiz from a text asks in the styles that were picked", async () => {

@@ -180,6 +180,9 @@ function useQuestionOrder(stored: readonly PracticeExamQuestion[], index: number
   return order;
 }
 
+/** Its results were on screen when the tutor came. Whoever goes back sees them again, also where questions are left. */
+let discussedExamId: string | undefined;
+
 function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const { examId, learnPdfZibId: sourceId } = props;
   const { mode = "study", questions: stored } = exam;
@@ -204,7 +207,12 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const order = useQuestionOrder(stored, index);
   const shown = order.filter(isShown);
   const isMock = exam.attempt?.kind === "mock";
-  const [stage, setStage] = useState<"answering" | "grading" | "finished">("answering");
+  const [stage, setStage] = useState<"answering" | "grading" | "finished">(
+    examId === discussedExamId ? "finished" : "answering",
+  );
+  useEffect(() => {
+    discussedExamId = undefined;
+  }, []);
   const latestStage = useLatestRef(stage);
   const isFinishing = useRef(false);
   const [toGrade, setToGrade] = useState(0);
@@ -442,6 +450,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   };
 
   const resume = () => {
+    discussedExamId = undefined;
     setIndex(shown.find((i) => !isDone(i)) ?? 0);
     setStage("answering");
   };
@@ -490,6 +499,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
           onSkipTopic={(of) => void skipTopicOf(of)}
           onAskTutor={() => {
             attempt.isDiscussed = true;
+            discussedExamId = examId;
           }}
           onResumeTest={resume}
           onTryMoreQuestions={section && (() => void writeNewQuiz())}
