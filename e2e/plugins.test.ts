@@ -10,16 +10,18 @@ import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 
-const PORT = "8931";
 const sampleFolder = path.join(import.meta.dirname, "..", "docs", "sample_plugin");
 let server: ChildProcess;
+let samplePlugin: string;
 let application: Application;
 let page: Page;
 
 beforeAll(async () => {
   const program = path.join(sampleFolder, "serve.mjs");
-  server = spawn(process.execPath, [program], { env: { ...process.env, PORT }, stdio: ["ignore", "pipe", "inherit"] });
-  await once(server.stdout!, "data");
+  const env = { ...process.env, PORT: "0" };
+  server = spawn(process.execPath, [program], { env, stdio: ["ignore", "pipe", "inherit"] });
+  const [said] = await once(server.stdout!, "data");
+  samplePlugin = /http:\S+/.exec(String(said))![0];
   application = await Application.start();
   page = await application.window();
 });
@@ -38,7 +40,7 @@ test("the sample plugin is installed, used, switched off and removed", async () 
   await page.getByText("Write your first note").waitFor();
   await runCommand("Plugins");
   await page.getByRole("button", { name: "Build", exact: true }).first().click();
-  await page.getByLabel("Address of the plugin").fill(`http://localhost:${PORT}`);
+  await page.getByLabel("Address of the plugin").fill(samplePlugin);
   const isActivated = page.waitForEvent("console", (message) => message.text().startsWith("Activated widget index"));
   await page.getByRole("button", { name: "Install", exact: true }).click();
   await isActivated;

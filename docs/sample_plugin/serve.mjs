@@ -6,7 +6,7 @@ import path from "node:path";
 const types = { ".html": "text/html", ".js": "text/javascript", ".json": "application/json", ".css": "text/css" };
 const port = Number(process.env.PORT ?? 8080);
 
-createServer((request, response) => {
+const server = createServer((request, response) => {
   const name = path.basename(new URL(request.url ?? "/", "http://localhost").pathname) || "index.html";
   const file = createReadStream(path.join(import.meta.dirname, name));
   file.on("error", () => response.writeHead(404).end());
@@ -15,4 +15,6 @@ createServer((request, response) => {
     const headers = { "access-control-allow-origin": "*", "content-type": types[path.extname(name)] ?? "text/plain" };
     file.pipe(response.writeHead(200, headers));
   });
-}).listen(port, "localhost", () => console.log(`The sample plugin is served at http://localhost:${port}/`));
+}).listen(port, "localhost", () => {
+  console.log(`The sample plugin is served at http://localhost:${server.address().port}/`);
+});
