@@ -296,3 +296,13 @@ test("an article is read without its site, and nothing in it runs", async () => 
   const links = await article.locator("a").evaluateAll((all) => all.map((each) => each.getAttribute("href")));
   expect(links).toEqual([expect.stringMatching(/^#.+note$/), `${origin}/wiki`]);
 });
+
+test("with an article in use, it is searched, and not the notes beside it", async () => {
+  await page.locator(".article h1, .article p").first().click();
+  await press(page, "Control+f", "SEE the note and");
+  await page.getByRole("search").getByText("1 of 1").waitFor();
+  const marked = () => page.evaluate(() => [...CSS.highlights.get("current-found-text")!].join());
+  expect(await marked()).toBe("See the note and");
+  await press(page, "Escape");
+  await expect.poll(marked).toBe("");
+});

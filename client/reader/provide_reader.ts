@@ -19,10 +19,11 @@ const isPassage = (zib: ZibObject) =>
 
 /** Called once, at start-up. The reader itself loads with the first source that is shown. */
 export function provideReader(): void {
+  const find = async (zib: ZibObject) => (await import("./view/find_bar.tsx")).openFindBar(zib);
   sourceViews.add("pdf", {
     matches: (zib, prefix) => !prefix && zib.hasPowerup(UploadedFile),
     View: lazyComponent(async () => (await import("./view/pdf_view.tsx")).PdfView),
-    find: async (zib) => (await import("./view/find_bar.tsx")).openPdfFindBar(zib),
+    find,
     print: async (zib) => (await import("./view/pdf_view.tsx")).printPagesOfPdf(zib),
     pictureOf: async (...page) => (await import("./raster/page_picture.ts")).pictureOfPage(...page),
   });
@@ -31,6 +32,7 @@ export function provideReader(): void {
     matches: (zib, prefix) =>
       !prefix && zib.getPowerupPropertyBoolean(Link, PowerupSlotCodes.Link.ShouldOpenInTextReader),
     View: lazyComponent(async () => (await import("./web/article_view.tsx")).ArticleView),
+    find,
   });
   provide(passages, {
     async open(zib) {

@@ -1,13 +1,7 @@
 import { findMatches } from "#client/editor/line/find_matches.ts";
 import type { OutlineDisplay } from "#client/editor/outline/controller.ts";
-import "./find_bar.css";
+import { currentFoundText, foundText } from "#client/ui/display/found_text.ts";
 import type { DocumentFind } from "./document_find.ts";
-
-/** The page has one of each name, whatever the number of bars. */
-const found = new Highlight();
-const active = new Highlight();
-active.priority = 1;
-CSS.highlights.set("found-text", found).set("current-found-text", active);
 
 /** Marks what was found in the lines that are on the page, without changing them. */
 export function paintMatches(
@@ -24,7 +18,7 @@ export function paintMatches(
   };
   let painted: Range[] = [];
   const wipe = () => {
-    for (const range of painted) for (const highlight of [found, active]) highlight.delete(range);
+    for (const range of painted) for (const highlight of [foundText, currentFoundText]) highlight.delete(range);
     painted = [];
   };
   const paint = () => {
@@ -35,7 +29,7 @@ export function paintMatches(
       if (!element) continue;
       for (const [index, range] of rangesIn(element, find.query).entries()) {
         const isCurrent = current?.node === node && current.zibId === zibId && current.index === index;
-        (isCurrent ? active : found).add(range);
+        (isCurrent ? currentFoundText : foundText).add(range);
         painted.push(range);
         if (isCurrent && find.takeWishToBeSeen()) uncover(range, bar);
       }

@@ -1,8 +1,11 @@
 import type { PdfHighlightPosition } from "../highlights/pdf_highlight.ts";
+import type { SourceFind } from "../text/source_find.ts";
 
 /** A source on screen, for whoever leads there: references to highlights, citations, and other features. */
 export interface SourceViewer {
   readonly sourceId: string;
+  /** Absent where nothing can be looked for. */
+  readonly find?: SourceFind;
   isReady(): boolean;
   hasFailed(): boolean;
   scrollToHighlight(highlightId: string): Promise<boolean>;

@@ -1,6 +1,6 @@
 import { findMatches } from "#client/editor/line/find_matches.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import type { OpenedPdf } from "../canvas/opened_pdf.ts";
+import { SourceFind } from "./source_find.ts";
 import type { TextRange } from "./text_layout.ts";
 import type { PdfTextSelectionMode } from "./text_selection_mode.ts";
 
@@ -8,42 +8,27 @@ interface PdfMatch extends TextRange {
   pageNumber: number;
 }
 
-export interface PdfFindState {
-  /** In the order of the pages, as far as they are read. */
-  matches: readonly PdfMatch[];
-  current?: PdfMatch;
-  isReading: boolean;
-}
-
 /** In pixels, of what lies over the pages above and below. */
 const BARS_HEIGHT = 72;
 
-const nothingFound: PdfFindState = { matches: [], isReading: false };
-
 /** Finds words on the pages of a PDF, from the page in view on. */
-export class PdfFind {
-  /** How often it was asked for since it opened: each time the field takes the caret. */
-  readonly requests = new ReactiveVar(0, undefined, "PdfFind.requests");
-  readonly state = new ReactiveVar<PdfFindState>(nothingFound, Object.is, "PdfFind.state");
+export class PdfFind extends SourceFind<PdfMatch> {
   private readonly wordsByPage = new Map<number, string>();
   private search = new AbortController();
 
   constructor(
     private readonly text: PdfTextSelectionMode,
     private readonly pdf: OpenedPdf,
-  ) {}
-
-  open(): void {
-    this.requests.set(this.requests.getNonReactive() + 1);
+  ) {
+    super();
   }
 
-  close(): void {
+  override close(): void {
     this.search.abort();
     this.text.clearSelection();
     // It may be another file when it opens again.
     this.wordsByPage.clear();
-    this.state.set(nothingFound);
-    this.requests.set(0);
+    super.close();
   }
 
   async find(query: string): Promise<void> {
@@ -67,21 +52,7 @@ export class PdfFind {
     this.state.set({ ...this.state.getNonReactive(), isReading: false });
   }
 
-  /** Behind the last one comes the first. */
-  step(by: 1 | -1): void {
-    const { matches, current } = this.state.getNonReactive();
-    if (current) this.show(matches.at((matches.indexOf(current) + by) % matches.length)!);
-  }
-
-  private add(found: readonly PdfMatch[]): void {
-    const { matches, current, isReading } = this.state.getNonReactive();
-    const before = matches.filter(({ pageNumber }) => pageNumber < found[0].pageNumber);
-    this.state.set({ matches: [...before, ...found, ...matches.slice(before.length)], current, isReading });
-    if (!current) this.show(found[0]);
-  }
-
-  private show(match: PdfMatch): void {
-    this.state.set({ ...this.state.getNonReactive(), current: match });
+  protected show(match: PdfMatch): void {
     void this.text.markWords(match.pageNumber, match).then((place) => {
       if (!place || this.state.getNonReactive().current !== match) return;
       const { left: x, top, width, height } = place;
@@ -89,5 +60,12 @@ export class PdfFind {
       const room = BARS_HEIGHT / zoomModule.zoomLevel;
       zoomModule.adjustViewportToContainWorkspaceRect({ x, y: top - room, width, height: height + 2 * room });
     });
+  }
+
+  private add(found: readonly PdfMatch[]): void {
+    const { matches, ...state } = this.state.getNonReactive();
+    const before = matches.filter(({ pageNumber }) => pageNumber < found[0]!.pageNumber);
+    this.state.set({ ...state, matches: [...before, ...found, ...matches.slice(before.length)] });
+    if (!state.current) this.choose(found[0]!);
   }
 }

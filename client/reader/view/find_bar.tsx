@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactElement, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
@@ -10,32 +11,33 @@ import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { waitForPdfViewer } from "../highlights/open_passage.ts";
-import { PdfReadingTools } from "../highlights/reading_tools.ts";
+import { findViewer } from "../sources/open_viewers.ts";
+import type { SourceFind } from "../text/source_find.ts";
 import { showAsText } from "../text_mode.ts";
 
-/** Over the pages, on which the words are marked. */
-export async function openPdfFindBar(pdf: ZibObject): Promise<void> {
-  await showAsText(pdf, false);
-  const viewer = await waitForPdfViewer(pdf._id);
-  if (!(viewer instanceof PdfReadingTools)) return;
-  viewer.find.open();
+/** Over a source that is on screen. */
+export async function openFindBar(source: ZibObject): Promise<void> {
+  const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
+  if (isPdf) await showAsText(source, false);
+  const viewer = isPdf ? await waitForPdfViewer(source._id) : findViewer(source._id);
+  viewer?.find?.open();
   // The next key is meant for its field.
   flushSync(() => Tracker.flush());
 }
 
-interface PdfFindBarProps {
-  tools: PdfReadingTools;
-  /** Of the pages. */
+interface FindBarProps {
+  find: SourceFind;
+  /** Of the source, which has the keys again when the bar closes. */
   focusId: FocusId;
+  source: HTMLElement;
 }
 
-export function PdfFindBar(props: PdfFindBarProps): ReactElement | null {
-  const requests = props.tools.find.requests.useHook();
+export function FindBar(props: FindBarProps): ReactElement | null {
+  const requests = props.find.requests.useHook();
   return requests > 0 ? <OpenFindBar {...props} requests={requests} /> : null;
 }
 
-function OpenFindBar({ tools, focusId, requests }: PdfFindBarProps & { requests: number }): ReactElement {
-  const { find, pdf } = tools;
+function OpenFindBar({ find, focusId, source, requests }: FindBarProps & { requests: number }): ReactElement {
   const [query, setQuery] = useState("");
   const field = useRef<HTMLInputElement>(null);
   const { matches, current, isReading } = find.state.useHook();
@@ -46,7 +48,7 @@ function OpenFindBar({ tools, focusId, requests }: PdfFindBarProps & { requests:
   }, [requests]);
   const close = () => {
     find.close();
-    pdf.canvas.element.focus({ preventScroll: true });
+    source.focus({ preventScroll: true });
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
@@ -77,7 +79,7 @@ function OpenFindBar({ tools, focusId, requests }: PdfFindBarProps & { requests:
         value={query}
         onChange={(next) => {
           setQuery(next);
-          void find.find(next);
+          find.find(next);
         }}
         endContent={
           query.trim() && (

@@ -17,7 +17,7 @@ import { openedPdfOf, openPdfPages } from "../canvas/pdf_pages.ts";
 import { readingToolsOf } from "../highlights/reading_tools.ts";
 import { linkedRecordings } from "../needs.ts";
 import { isShownAsText, showAsText } from "../text_mode.ts";
-import { PdfFindBar } from "./find_bar.tsx";
+import { FindBar } from "./find_bar.tsx";
 import { GuidedPages } from "./guided_pages.tsx";
 import { HighlightBar } from "./highlight_bar.tsx";
 import { OcrNotice } from "./ocr_notice.tsx";
@@ -80,7 +80,9 @@ export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null
             {tools && <OcrNotice tools={tools} />}
             {tools && <SelectionBar tools={tools} />}
             {tools && <HighlightBar tools={tools} />}
-            {tools && <PdfFindBar tools={tools} focusId={focusIdOfCanvas(paneId, zibId)} />}
+            {tools && (
+              <FindBar find={tools.find} focusId={focusIdOfCanvas(paneId, zibId)} source={controller.element} />
+            )}
             <PdfAudioPlayOverlayGate pdfZib={pdfZib} />
           </>
         );

@@ -12,6 +12,7 @@ import { countNotes } from "../highlights/highlight_popup_actions.ts";
 import { autoHighlightPDFs } from "../reader_settings.ts";
 import { registerViewer, type SourceViewer } from "../sources/open_viewers.ts";
 import type { SelectedPDFTextData } from "../text/selected_text.ts";
+import type { SourceFind } from "../text/source_find.ts";
 import { mergeAdjacentSelectionRects, type Rect } from "../text/text_layout.ts";
 import { findRange, findText, type StoredRange, storeRange, textOfRange, widenToDrawn } from "./text_ranges.ts";
 import { createWebHighlight, highlightKindOf, readWebHighlight, type WebHighlight } from "./web_highlights.ts";
@@ -24,6 +25,7 @@ export interface ArticleSelection extends SelectedPDFTextData {
 }
 
 interface ArticleReaderOptions {
+  find?: SourceFind;
   /** Of a source with several texts: the one on screen. Each has its own highlights. */
   representation?: string;
   /** Somebody wants to see a highlight in another text of the source. */
@@ -87,6 +89,7 @@ export class ArticleReader implements SourceViewer {
   }
 
   dispose(): void {
+    this.find?.close();
     this.listeners.abort();
     this.resizing.disconnect();
     for (const end of this.endings) end();
@@ -97,6 +100,10 @@ export class ArticleReader implements SourceViewer {
 
   get sourceId(): string {
     return this.source._id;
+  }
+
+  get find(): SourceFind | undefined {
+    return this.options.find;
   }
 
   isReady(): boolean {

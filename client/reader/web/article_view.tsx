@@ -13,8 +13,10 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { RefreshIcon, WebsiteIcon } from "#client/ui/icons/icons.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import { hostNameOf } from "../sources/websites.ts";
+import { FindBar } from "../view/find_bar.tsx";
 import { ArticleBars } from "./article_bars.tsx";
 import { ArticleError, type ArticleErrorKind, articleFailures, messageOfFailure } from "./article_errors.ts";
+import { ArticleFind } from "./article_find.ts";
 import { ArticleReader } from "./article_reader.ts";
 import { ReadProgress } from "./read_progress.tsx";
 import { renderArticle } from "./render_article.ts";
@@ -64,7 +66,8 @@ function LoadedSource({ paneId, source }: { paneId: string; source: ZibObject })
   useEffect(() => {
     if (typeof state === "string" || !("content" in state)) return;
     article.current!.replaceChildren(state.content);
-    const opened = new ArticleReader(source, article.current!);
+    const find = new ArticleFind(article.current!, scroller.current!);
+    const opened = new ArticleReader(source, article.current!, { find });
     setReader(opened);
     return () => {
       setReader(undefined);
@@ -117,6 +120,7 @@ function LoadedSource({ paneId, source }: { paneId: string; source: ZibObject })
         </div>
       </div>
       {reader && <ArticleBars source={source} reader={reader} />}
+      {reader?.find && <FindBar find={reader.find} focusId={focusId} source={scroller.current!} />}
       {reader && <ReadProgress source={source} scroller={scroller.current!} />}
     </div>
   );

@@ -1,3 +1,5 @@
+import { findMatches } from "#client/editor/line/find_matches.ts";
+
 /** A passage of an article: the paths of its first and last text from the article's root, and letters within them. */
 export interface StoredRange {
   startXPath: string;
@@ -58,6 +60,51 @@ export function findText(root: Element, text: string, { isOnly = false } = {}): 
   range.setStart(first.node, first.offset);
   range.setEnd(last.node, last.offset + 1);
   return range;
+}
+
+const BLOCKS = "p, li, h1, h2, h3, h4, h5, h6, td, th, dt, dd, pre, blockquote, figcaption, summary, div";
+
+/** All places with these words, whatever their case and accents, as far as each stands within one paragraph. Formulas are left out. */
+export function findWords(root: Element, words: string): Range[] {
+  const sought = words.trim().replace(/\s+/g, " ");
+  const ranges: Range[] = [];
+  let paragraph: Element | null = null;
+  let text = "";
+  let isBehindBlank = false;
+  /** Without the blanks: the text has one wherever the page has some. */
+  let pieces: { node: Text; offset: number; start: number }[] = [];
+  const search = () => {
+    const placeOf = (index: number) => {
+      const { node, offset, start } = pieces.findLast((piece) => piece.start <= index)!;
+      return [node, offset + index - start] as const;
+    };
+    for (const { from, to } of findMatches(text, sought)) {
+      const range = document.createRange();
+      range.setStart(...placeOf(from));
+      const [node, offset] = placeOf(to - 1);
+      range.setEnd(node, offset + 1);
+      ranges.push(range);
+    }
+    text = "";
+    pieces = [];
+  };
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) {
+    const node = walker.currentNode as Text;
+    if (drawnAround(root, node)) continue;
+    const around = node.parentElement!.closest(BLOCKS);
+    if (around !== paragraph) search();
+    paragraph = around;
+    for (const { 0: piece, index: offset } of node.data.matchAll(/\s+|\S+/g)) {
+      const isBlank = piece.trim() === "";
+      if (!isBlank) pieces.push({ node, offset, start: text.length });
+      if (!isBlank) text += piece;
+      else if (!isBehindBlank) text += " ";
+      isBehindBlank = isBlank;
+    }
+  }
+  search();
+  return ranges;
 }
 
 function placeOfLetter(nodes: readonly Text[], index: number): { node: Text; offset: number } {
