@@ -86,7 +86,12 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     this.file = Tracker.autorun(() => {
       const url = pdf.loader.getRawPDFURL();
       // Other changes of the note leave what is selected as it is.
-      if (url !== readURL) Tracker.nonreactive(() => this.text.forgetPages());
+      if (url !== readURL) {
+        Tracker.nonreactive(() => {
+          this.text.forgetPages();
+          this.find.forgetPages();
+        });
+      }
       readURL = url;
     }, "fileOfText");
     this.theme = Tracker.autorun(() => {

@@ -8,12 +8,14 @@ interface PdfMatch extends TextRange {
   pageNumber: number;
 }
 
+/** Reading them one by one, the worker would wait for this thread after each. */
+const PAGES_AT_ONCE = 8;
 /** In pixels, of what lies over the pages above and below. */
 const BARS_HEIGHT = 72;
 
 /** Finds words on the pages of a PDF, from the page in view on. */
 export class PdfFind extends SourceFind<PdfMatch> {
-  private readonly wordsByPage = new Map<number, string>();
+  private readonly wordsByPage = new Map<number, Promise<string>>();
   private search = new AbortController();
 
   constructor(
@@ -26,9 +28,13 @@ export class PdfFind extends SourceFind<PdfMatch> {
   override close(): void {
     this.search.abort();
     this.text.clearSelection();
-    // It may be another file when it opens again.
-    this.wordsByPage.clear();
     super.close();
+  }
+
+  /** Another file has taken the place of the one whose words are known. */
+  forgetPages(): void {
+    this.close();
+    this.wordsByPage.clear();
   }
 
   async find(query: string): Promise<void> {
@@ -41,13 +47,11 @@ export class PdfFind extends SourceFind<PdfMatch> {
     const { renderer } = this.pdf;
     const count = renderer.getPageCount();
     const first = renderer.getCurrentVisiblePDFPageNumberOneIndexed() ?? 1;
-    for (let i = 0; i < count; i++) {
-      const pageNumber = ((first - 1 + i) % count) + 1;
-      const words = this.wordsByPage.get(pageNumber) ?? (await this.text.wordsOf(pageNumber).catch(() => ""));
+    const pages = Array.from({ length: count }, (_, i) => ((first - 1 + i) % count) + 1);
+    while (pages.length > 0) {
+      const found = await Promise.all(pages.splice(0, PAGES_AT_ONCE).map((page) => this.findOnPage(page, sought)));
       if (signal.aborted) return;
-      this.wordsByPage.set(pageNumber, words);
-      const found = findMatches(words, sought).map(({ from, to }) => ({ pageNumber, start: from, end: to }));
-      if (found.length > 0) this.add(found);
+      this.add(found.flat());
     }
     this.state.set({ ...this.state.getNonReactive(), isReading: false });
   }
@@ -62,10 +66,24 @@ export class PdfFind extends SourceFind<PdfMatch> {
     });
   }
 
+  private async findOnPage(pageNumber: number, sought: string): Promise<PdfMatch[]> {
+    let words = this.wordsByPage.get(pageNumber);
+    if (!words) {
+      words = this.text.wordsOf(pageNumber);
+      this.wordsByPage.set(pageNumber, words);
+      words.catch(() => this.wordsByPage.delete(pageNumber));
+    }
+    return findMatches(await words.catch(() => ""), sought).map(({ from, to }) => ({
+      pageNumber,
+      start: from,
+      end: to,
+    }));
+  }
+
   private add(found: readonly PdfMatch[]): void {
+    if (found.length === 0) return;
     const { matches, ...state } = this.state.getNonReactive();
-    const before = matches.filter(({ pageNumber }) => pageNumber < found[0]!.pageNumber);
-    this.state.set({ ...state, matches: [...before, ...found, ...matches.slice(before.length)] });
+    this.state.set({ ...state, matches: [...matches, ...found].sort((a, b) => a.pageNumber - b.pageNumber) });
     if (!state.current) this.choose(found[0]!);
   }
 }

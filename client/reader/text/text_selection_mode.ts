@@ -170,9 +170,10 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
     return { ...selectedTextOf(layout, start, end), rects: layout.buildSelectionRectsBetweenCursors(start, end) };
   }
 
-  /** For a search, which goes through all pages once. */
+  /** For a search, which goes through all pages once. Where each letter stands would take several times as long. */
   async wordsOf(pageNumber: number): Promise<string> {
-    return (await this.layoutOf(pageNumber, { cacheResults: false })).buildPageTextIndex(pageNumber).text;
+    const [boxes = []] = await this.pdf.renderer.getTextBoxesOnPages([pageNumber], { cacheResults: false });
+    return new PdfTextLayout(boxes, (page) => this.placeOf(page)).buildPageTextIndex(pageNumber).text;
   }
 
   /** Marks words without selecting them. Answers where they stand. */
@@ -187,8 +188,8 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
   }
 
   /** Of its own: somebody may be selecting. */
-  private async layoutOf(pageNumber: number, options?: { cacheResults: boolean }): Promise<PdfTextLayout> {
-    const [boxes = []] = await this.pdf.renderer.getSelectableTextBoxesOnPages([pageNumber], options);
+  private async layoutOf(pageNumber: number): Promise<PdfTextLayout> {
+    const [boxes = []] = await this.pdf.renderer.getSelectableTextBoxesOnPages([pageNumber]);
     return new PdfTextLayout(boxes, (page) => this.placeOf(page));
   }
 
