@@ -297,7 +297,7 @@ test("an article is read without its site, and nothing in it runs", async () => 
   expect(links).toEqual([expect.stringMatching(/^#.+note$/), `${origin}/wiki`]);
 });
 
-test("with an article in use, it is searched, and not the notes beside it", async () => {
+test("with an article in use, it is searched and printed, and not the notes beside it", async () => {
   await page.locator(".article h1, .article p").first().click();
   await press(page, "Control+f", "SEE the note and");
   await page.getByRole("search").getByText("1 of 1").waitFor();
@@ -305,4 +305,17 @@ test("with an article in use, it is searched, and not the notes beside it", asyn
   expect(await marked()).toBe("See the note and");
   await press(page, "Escape");
   await expect.poll(marked).toBe("");
+
+  await page.evaluate(() => {
+    const held = globalThis as unknown as { finishPrinting?(): void };
+    window.print = () => new Promise<void>((resolve) => (held.finishPrinting = resolve)) as unknown as undefined;
+  });
+  await page.getByRole("button", { name: "More", exact: true }).first().click();
+  await page.getByRole("menuitem", { name: "Print", exact: true }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Print", exact: true }).click();
+  await page.waitForFunction(() => "finishPrinting" in globalThis);
+  const sheet = page.locator(".print-sheet");
+  expect(await sheet.locator("[data-highlight=Green]").allTextContents()).toEqual(["The note."]);
+  await page.evaluate("finishPrinting()");
+  await sheet.waitFor({ state: "detached" });
 });

@@ -33,6 +33,7 @@ export function provideReader(): void {
       !prefix && zib.getPowerupPropertyBoolean(Link, PowerupSlotCodes.Link.ShouldOpenInTextReader),
     View: lazyComponent(async () => (await import("./web/article_view.tsx")).ArticleView),
     find,
+    print: async (zib) => (await import("./web/print_article.ts")).printArticle(zib),
   });
   provide(passages, {
     async open(zib) {

@@ -12,13 +12,15 @@ import { layerEvents, useFocusInLayer, useInertSurroundings } from "#client/ui/p
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { writeAllEdits } from "../outline/notes/write_queue.ts";
-import { makeDocumentSheet } from "./document_sheet.ts";
+import { type DocumentSheet, makeDocumentSheet } from "./document_sheet.ts";
 import { type PageSetup, papers, setupFor, usualPaper } from "./page_setup.ts";
 import { inLightTheme, printElement } from "./print_element.ts";
 
-/** Asks for the paper and prints the document. */
-export function printDocument(document: ZibObject): void {
-  setPopupContent(<PrintSettings onPrint={(setup) => void print(document, setup)} />, {
+type MakeSheet = (zibId: string, setup: PageSetup, signal: AbortSignal) => Promise<DocumentSheet>;
+
+/** Asks for the paper and prints the document: its outline, or what else the sheet is made of. */
+export function printDocument(document: ZibObject, makeSheet: MakeSheet = makeDocumentSheet): void {
+  setPopupContent(<PrintSettings onPrint={(setup) => void print(document, makeSheet, setup)} />, {
     title: translate("Print"),
     size: "content",
     width: 400,
@@ -28,7 +30,7 @@ export function printDocument(document: ZibObject): void {
   });
 }
 
-async function print(zib: ZibObject, setup: PageSetup): Promise<void> {
+async function print(zib: ZibObject, makeSheet: MakeSheet, setup: PageSetup): Promise<void> {
   await closePopup(true);
   const cancelling = new AbortController();
   const { signal } = cancelling;
@@ -37,8 +39,9 @@ async function print(zib: ZibObject, setup: PageSetup): Promise<void> {
     // The browser holds up the whole window while it prints: whatever happens then, the words are on the disk.
     await writeAllEdits();
     await inLightTheme(async () => {
-      const sheet = await makeDocumentSheet(zib._id, setup, signal);
+      const sheet = await makeSheet(zib._id, setup, signal);
       try {
+        signal.throwIfAborted();
         await afterNextPaint();
         await printElement(sheet.element, { setup, title: zib.getKeyAsString().trim() || translate("Untitled") });
       } finally {

@@ -7,7 +7,7 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { pulseElements } from "#client/ui/controls/pulse_elements.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { HighlightIndex } from "../highlights/highlight_index.ts";
+import type { HighlightIndex } from "../highlights/highlight_index.ts";
 import { countNotes } from "../highlights/highlight_popup_actions.ts";
 import { autoHighlightPDFs } from "../reader_settings.ts";
 import { registerViewer, type SourceViewer } from "../sources/open_viewers.ts";
@@ -15,7 +15,7 @@ import type { SelectedPDFTextData } from "../text/selected_text.ts";
 import type { SourceFind } from "../text/source_find.ts";
 import { mergeAdjacentSelectionRects, type Rect } from "../text/text_layout.ts";
 import { findRange, findText, type StoredRange, storeRange, textOfRange, widenToDrawn } from "./text_ranges.ts";
-import { createWebHighlight, highlightKindOf, readWebHighlight, type WebHighlight } from "./web_highlights.ts";
+import { createWebHighlight, indexWebHighlights, type WebHighlight } from "./web_highlights.ts";
 
 export interface ArticleSelection extends SelectedPDFTextData {
   range: StoredRange;
@@ -72,10 +72,7 @@ export class ArticleReader implements SourceViewer {
     this.notes.className = "article-note-count";
     this.notes.hidden = true;
     article.before(this.marks, this.notes);
-    this.index = new HighlightIndex<WebHighlight>(source, {
-      powerupCode: highlightKindOf(source).powerupCode,
-      read: (zib) => readWebHighlight(zib, source),
-    });
+    this.index = indexWebHighlights(source);
     // Images that arrive, and another width, move the words.
     this.resizing = new ResizeObserver(() => this.draw());
     this.resizing.observe(article);

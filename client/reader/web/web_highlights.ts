@@ -6,6 +6,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { HighlightIndex } from "../highlights/highlight_index.ts";
 import { lastPDFHighlightColor } from "../highlights/highlight_zibs.ts";
 import type { StoredRange } from "./text_ranges.ts";
 
@@ -31,7 +32,7 @@ const ofRecording = {
   sourceSlot: PowerupSlotCodes.AudioHighlight.AudioId,
 };
 
-export const highlightKindOf = (source: ZibObject) => (source.hasPowerup(AudioRecording) ? ofRecording : ofArticle);
+const highlightKindOf = (source: ZibObject) => (source.hasPowerup(AudioRecording) ? ofRecording : ofArticle);
 
 export const sourceIdOfWebHighlight = (zib: ZibObject): string | undefined =>
   [ofArticle, ofRecording]
@@ -46,6 +47,13 @@ export function readWebHighlight(zib: ZibObject, source: ZibObject): WebHighligh
   if (typeof stored?.startXPath !== "string" || typeof stored.endXPath !== "string") return undefined;
   return { ...stored, zib, color: zib.getHighlightColor() || "Yellow" };
 }
+
+/** Those of an article, or of a recording's texts. */
+export const indexWebHighlights = (source: ZibObject): HighlightIndex<WebHighlight> =>
+  new HighlightIndex(source, {
+    powerupCode: highlightKindOf(source).powerupCode,
+    read: (zib) => readWebHighlight(zib, source),
+  });
 
 /** A note for the highlight, below that of the article. */
 export function createWebHighlight(
