@@ -89,6 +89,8 @@ test("an answer can be taken back, or given anew in its place", async () => {
   await cards.takeBackAnswer(known);
   expect(state()).toEqual([[], 0, true]);
   expect(card.nextTime).toBe(due);
+  // Another device may still have it.
+  expect(card.takenBack).toEqual([known.interaction.date]);
 });
 
 test("the cards of a note go when its writing is undone", async () => {

@@ -16,6 +16,7 @@ export const CardFieldKeys = {
   CREATED_AT: "createdAt",
   SINGLETON_KEY: "singletonKey",
   HISTORY: "h",
+  TAKEN_BACK: "takenBack",
   MASTERY_LEVEL: "mastery",
   NEXT_TIME: "nextTime",
   NEXT_TIME_EXPLANATION: "nextTimeExplanation",
@@ -43,6 +44,8 @@ export interface CardFields extends Bookkeeping {
   singletonKey?: string | null;
   /** Oldest first. */
   h?: RepetitionInteraction[];
+  /** The times of answers that were taken out of the history: another device may still have them, and practise on. */
+  takenBack?: number[];
   mastery?: MasteryLevelKind;
   nextTime: number;
   nextTimeExplanation?: NextTimeExplanation | null;

@@ -88,8 +88,19 @@ export async function statusAfter(
     timesWrongInRow: countWrongInRow(history) || null,
     notYetLearned: !!notYetLearned,
   };
+  const takenBack = takenBackWith(card, history);
+  if (takenBack) changes.takenBack = takenBack;
   // What is taken from elsewhere comes without it.
   return { next, changes: { ...changes, h: options.next ? [...history] : withPluginData(history, pluginData) } };
+}
+
+/** Nothing when that stays as it was. */
+function takenBackWith(card: Card, history: readonly RepetitionInteraction[]): number[] | undefined {
+  const times = new Set(history.map(({ date }) => date));
+  const isGone = (time: number) => !times.has(time);
+  const known = card.takenBack ?? [];
+  const gone = card.history.map(({ date }) => date).filter(isGone);
+  return gone.length > 0 || !known.every(isGone) ? [...known.filter(isGone), ...gone] : undefined;
 }
 
 /** Plugins find what they want to remember on the newest entry only. */

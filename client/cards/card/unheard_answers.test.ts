@@ -14,3 +14,17 @@ test.each<[string, own: unknown[], received: unknown[], merged?: unknown[]]>([
   const kept = withUnheardAnswers({ _id: "card", h: historyOf(own) }, { h: historyOf(received) });
   expect(kept).toEqual(merged && { h: historyOf(merged) });
 });
+
+const historyOf = (dates: number[]) => dates.map((date) => ({ date }));
+
+test.each<[string, own: object, received: object, merged?: number[]]>([
+  ["here, before the other went on", { h: [1], takenBack: [2] }, { h: [1, 2, 3] }, [1, 3]],
+  ["there, after this one went on", { h: [1, 2, 3] }, { takenBack: [2] }, [1, 3]],
+  ["there, and this one went on before", { h: [1, 2, 3] }, { h: [1], takenBack: [2] }, [1, 3]],
+  ["there, and nobody went on", { h: [1, 2] }, { h: [1], takenBack: [2] }],
+  ["there, and given again", { h: [1], takenBack: [2] }, { h: [1, 2], takenBack: [] }],
+])("an answer that was taken back stays so, and no other is lost: %s", (_case, own, received, merged) => {
+  const withHistory = ({ h, ...card }: { h?: number[] }) => ({ ...card, ...(h && { h: historyOf(h) }) });
+  const kept = withUnheardAnswers({ _id: "card", ...withHistory(own) }, withHistory(received));
+  expect(kept).toEqual(merged && { h: historyOf(merged) });
+});
