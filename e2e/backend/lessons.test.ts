@@ -31,7 +31,18 @@ test("a lesson is written once, learnt to its end, and leaves its question in th
   await page.getByRole("button", { name: "Learn This" }).click();
   await page.getByRole("button", { name: "It is new to me" }).click();
   await page.getByRole("button", { name: "Interactive Learn" }).first().click();
-  await page.getByRole("button", { name: "Start the lesson" }).click();
+  const start = page.getByRole("button", { name: "Start the lesson" });
+  await page.setViewportSize({ width: 900, height: 400 });
+  await start.waitFor();
+  await page.mouse.move(600, 200);
+  const endOfStart = async () => {
+    await page.mouse.wheel(0, 1000);
+    const { y, height } = (await start.boundingBox())!;
+    return y + height;
+  };
+  await expect.poll(endOfStart).toBeLessThan(400);
+  await page.setViewportSize({ width: 1280, height: 720 });
+  await start.click();
   await title("The cell");
   await next();
   await title("The nucleus");

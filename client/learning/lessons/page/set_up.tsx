@@ -65,7 +65,10 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart, onCan
     onStart({ simpleEnglish: wording === "clear", skippedLines: left });
   };
   return (
-    <div className="mx-auto flex max-w-[560px] flex-col gap-8 px-6 py-16" data-test="Interactive Learn Set Up">
+    <div
+      className="flex h-full flex-col gap-8 overflow-y-auto px-[max(24px,50%-256px)] py-16"
+      data-test="Interactive Learn Set Up"
+    >
       <header>
         <GraduationCapMascot pose="hello" size={72} decorative className="mb-4" />
         <h1 className="text-balance font-[650] text-3xl">{section.title}</h1>
