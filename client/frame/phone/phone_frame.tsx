@@ -37,7 +37,8 @@ export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
   return (
     <div className="flex h-full flex-col overflow-hidden pt-[env(safe-area-inset-top)]">
       {!isHome && (
-        <header className="@container flex h-12 shrink-0 items-center gap-1 border-b px-1">
+        // What the screen offers goes below the title where it would leave that no room.
+        <header className="@container flex min-h-12 shrink-0 flex-wrap items-center justify-end gap-x-1 border-b px-1 pb-0.5">
           <button
             type="button"
             aria-label={translate("Back")}
@@ -49,7 +50,7 @@ export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
           {day ? (
             <DayHeader key={dayText} day={day} month={month} />
           ) : (
-            <span className="min-w-0 flex-1 truncate font-semibold text-base">{title}</span>
+            <span className="min-w-0 flex-[1_1_48px] truncate font-semibold text-base">{title}</span>
           )}
           {hasSyncDot && <SyncDot />}
           {sourceToLearn && (
