@@ -65,7 +65,7 @@ export function TopBar({ actions, hideNavigation, onShowSidebar, hasRightSidebar
           </>
         )}
       </div>
-      <div className="flex min-h-9 min-w-0 items-center gap-1">
+      <div className="flex min-h-9 min-w-0 flex-wrap items-center justify-end gap-1 py-0.5">
         <LongJobIndicator />
         <WriteLockIndicator />
         <RunningStudyTimer />

@@ -6,7 +6,9 @@ const place = new ReactiveVar<HTMLElement | null>(null, Object.is, "lessonBarPla
 const setPlace = (element: HTMLElement | null) => place.set(element);
 
 /** In the window's bar: where the lesson below it has its own controls. */
-export const LessonBarPlace = (): ReactElement => <div ref={setPlace} className="flex items-center gap-1" />;
+export const LessonBarPlace = (): ReactElement => (
+  <div ref={setPlace} className="flex min-w-0 flex-wrap items-center justify-end gap-1" />
+);
 
 export function InLessonBar({ children }: { children: ReactNode }): ReactNode {
   const element = place.useHook();

@@ -101,7 +101,7 @@ export function SessionQuizTutor(props: SessionQuizTutorProps): ReactElement | n
   return (
     <div className="sticky bottom-0 z-10 mx-auto flex w-full max-w-[720px] flex-col gap-2 px-4 pt-2 pb-3 zq-clr-background-secondary">
       {isOpen && view}
-      <div className="flex items-center justify-between gap-2">
+      <div className="flex flex-wrap items-center justify-between gap-2">
         {isOpen ? (
           <span />
         ) : (
