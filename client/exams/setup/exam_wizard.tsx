@@ -212,7 +212,7 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
           onClick={() => onCancel?.()}
         />
       </header>
-      <div className="min-h-0 overflow-y-auto overflow-x-hidden">
+      <div className="-mx-1 min-h-0 overflow-y-auto overflow-x-hidden px-1">
         <Slide key={slide} {...slideProps} />
       </div>
     </div>

@@ -48,13 +48,15 @@ export function GoalTable({ options, chosen, onChoose }: GoalTableProps): ReactE
             className={`flex min-h-12 w-full items-center gap-3 rounded-md px-3 py-1.5 text-left text-md ${isChosen ? "shadow-[inset_0_0_0_1.5px_var(--border-accent)]" : "hover:zq-clr-background-secondary"}`}
           >
             <ChoiceMark isChosen={isChosen} />
-            <span className="font-medium">{option.title}</span>
-            {option.isRecommended && (
-              <span className="rounded-[4px] px-1.5 font-semibold text-xs zq-clr-background-accent zq-clr-content-accent">
-                {translate("Recommended")}
-              </span>
-            )}
-            <span className="ml-auto text-right font-medium tabular-nums">
+            <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-3 font-medium">
+              {option.title}
+              {option.isRecommended && (
+                <span className="rounded-[4px] px-1.5 font-semibold text-xs zq-clr-background-accent zq-clr-content-accent">
+                  {translate("Recommended")}
+                </span>
+              )}
+            </span>
+            <span className="shrink-0 text-right font-medium tabular-nums">
               {translate("{{maxCards, number}}", { maxCards: option.maxCards })}
               <span className="block text-xs font-normal zq-clr-content-tertiary">
                 {option.laterMaxCards === undefined

@@ -372,9 +372,9 @@ function ConfirmSlide(props: SlideProps): ReactElement {
 
 function SummaryRow({ label, onEdit, value }: { label: string; value?: string; onEdit?(): void }): ReactElement {
   return (
-    <div className="flex h-9 items-center gap-3 border-b text-left text-ui last:border-b-0">
+    <div className="flex min-h-9 items-center gap-3 border-b py-1 text-left text-ui last:border-b-0">
       <span className="w-[130px] shrink-0 zq-clr-content-secondary">{label}</span>
-      <span className="min-w-0 flex-1 truncate font-medium">{value}</span>
+      <span className="min-w-0 flex-1 font-medium [overflow-wrap:anywhere]">{value}</span>
       {onEdit && <IconButton icon={RecorderEditIcon} size="small" label={translate("Edit")} onClick={onEdit} />}
     </div>
   );
