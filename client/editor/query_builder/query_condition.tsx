@@ -66,7 +66,7 @@ export function QueryCondition({ query, setQuery, isNegated, toggleNot }: QueryC
       </span>
       {words && words.length > 0 && (
         <Menu options={words}>
-          <SentenceButton className="w-32 shrink-0 justify-between" data-test="Query Word">
+          <SentenceButton className="query-word shrink-0 justify-between" data-test="Query Word">
             {word}
           </SentenceButton>
         </Menu>

@@ -63,7 +63,7 @@ export function Popup({
         onKeyDown?.(event);
         layerEvents.onKeyDown(event);
       }}
-      className={`fixed z-50 [:where(&)]:w-max max-w-[calc(100vw-16px)] animate-appear overflow-auto rounded-md zq-clr-background-elevated zq-clr-content-primary text-ui shadow-50 ${className}`}
+      className={`fixed z-50 [:where(&)]:w-max max-w-[calc(100vw-16px)] animate-appear *:max-w-full overflow-auto rounded-md zq-clr-background-elevated zq-clr-content-primary text-ui shadow-50 ${className}`}
       {...rest}
     >
       <LayerBoundary>{children}</LayerBoundary>
