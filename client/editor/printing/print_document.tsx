@@ -113,7 +113,7 @@ function PrintSettings({ onPrint }: { onPrint(setup: PageSetup): void }): ReactE
           onChange={setHidden}
         />
       </div>
-      <div className="flex min-h-16 items-center justify-end gap-2 border-t zq-clr-border px-5 py-3">
+      <div className="sticky bottom-0 flex min-h-16 items-center justify-end gap-2 border-t zq-clr-background-elevated zq-clr-border px-5 py-3">
         <Button onClick={() => void closePopup(true, true)}>{translate("Cancel")}</Button>
         <Button type="submit" kind="primary" data-autofocus data-test="print-start">
           {translate("Print")}

@@ -98,7 +98,7 @@ function BackupChoice({ isEmpty, onImport }: BackupChoiceProps): ReactElement {
           </RadioGroup.Group>
         </fieldset>
       )}
-      <div className="flex min-h-16 items-center justify-end gap-2 border-t zq-clr-border px-5 py-3">
+      <div className="sticky bottom-0 flex min-h-16 items-center justify-end gap-2 border-t zq-clr-background-elevated zq-clr-border px-5 py-3">
         {running ? (
           <ImportProgress onCancel={() => running.abort()} />
         ) : (

@@ -90,7 +90,7 @@ function ExportChoice({ document }: { document?: ZibObject }): ReactElement {
           ))}
         </RadioGroup.Group>
       </div>
-      <div className="flex min-h-16 items-center justify-end gap-2 border-t zq-clr-border px-5 py-3">
+      <div className="sticky bottom-0 flex min-h-16 items-center justify-end gap-2 border-t zq-clr-background-elevated zq-clr-border px-5 py-3">
         {isRunning ? (
           <ProgressBar percentage={100 * progress} aria-label={translate("Export")} />
         ) : (
