@@ -87,7 +87,7 @@ export function SettingsPage({
               aria-current={isOpen || undefined}
               data-test={`settings-pane-${key}`}
               onClick={() => openPane(key)}
-              className={`flex h-[30px] shrink-0 items-center gap-2 rounded-sm px-2 text-start font-medium transition-colors ${isOpen ? "zq-clr-background-tertiary zq-clr-content-primary" : "zq-clr-content-secondary hover:zq-clr-background-tertiary"}`}
+              className={`flex h-[30px] pointer-coarse:h-11 shrink-0 items-center gap-2 rounded-sm px-2 text-start font-medium transition-colors ${isOpen ? "zq-clr-background-tertiary zq-clr-content-primary" : "zq-clr-content-secondary hover:zq-clr-background-tertiary"}`}
             >
               <PaneIcon size={16} />
               <span className="truncate">{name}</span>

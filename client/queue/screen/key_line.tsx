@@ -35,7 +35,7 @@ export function KeyLine({ card, practice }: { card: SpacedRepetitionBase; practi
             key={text}
             type="button"
             tabIndex={-1}
-            className="flex items-center gap-1 hover:zq-clr-content-primary"
+            className="flex items-center gap-1 hover:zq-clr-content-primary pointer-coarse:p-3"
             onClick={run}
           >
             {content}

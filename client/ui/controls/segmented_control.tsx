@@ -134,7 +134,7 @@ export function SegmentedControl<V>({
               aria-disabled={segment.disabled || undefined}
               aria-label={isLabelHidden ? segment.label : undefined}
               onClick={() => choose(segment)}
-              className={`group/segment flex select-none items-center justify-center gap-1.5 whitespace-nowrap rounded-sm transition-colors aria-disabled:cursor-not-allowed aria-disabled:opacity-50 ${look.segment} ${compact ? "px-1! text-md" : ""} ${isChosen ? `is-selected-segment cursor-default zq-clr-content-primary ${look.chosen}` : "zq-clr-content-secondary"}`}
+              className={`group/segment flex pointer-coarse:min-h-9 select-none items-center justify-center gap-1.5 whitespace-nowrap rounded-sm transition-colors aria-disabled:cursor-not-allowed aria-disabled:opacity-50 ${look.segment} ${compact ? "px-1! text-md" : ""} ${isChosen ? `is-selected-segment cursor-default zq-clr-content-primary ${look.chosen}` : "zq-clr-content-secondary"}`}
             >
               {segment.icon}
               {!isLabelHidden && segment.label}
