@@ -62,8 +62,7 @@ test("when no window holds the write lock, the worker has everything that was wr
     window.evaluate(async () => {
       const stamps: Record<string, number> = {};
       const text = "x".repeat(100_000);
-      const end = Date.now() + 3000;
-      while (Date.now() < end) {
+      for (let count = 0; count < 25; count++) {
         const _id = `${Math.random()}`;
         // Large and inside a slow write: the hand-over comes long after the stamp and takes its time.
         await storage.writeGuarantee("slow", async () => {
@@ -76,13 +75,15 @@ test("when no window holds the write lock, the worker has everything that was wr
       return stamps;
     }),
   );
-  const stocks = await windows[0].evaluate(async () => {
+  const taking = windows[0].evaluate(async () => {
     const worker = await storage.getHeavyWorker();
     const stocks: { time: number; ids: string[] }[] = [];
-    for (const end = Date.now() + 3000; Date.now() < end; ) stocks.push(await worker.takeStock("kb2"));
+    while (!("areAllWritten" in globalThis)) stocks.push(await worker.takeStock("kb2"));
     return stocks;
   });
   const stamps = Object.entries(Object.assign({}, ...(await Promise.all(writing)))) as [string, number][];
+  await windows[0].evaluate(() => void Object.assign(globalThis, { areAllWritten: true }));
+  const stocks = await taking;
   expect(stamps.filter(([, stamp]) => stamp > 0).length).toBeGreaterThan(50);
   expect(stocks.at(-1)!.ids.length).toBeGreaterThan(0);
   for (const { time, ids } of stocks) {
