@@ -16,9 +16,7 @@ beforeAll(async () => {
   // Without a listener, the test's own driver would let the page go at once.
   page.on("dialog", () => {});
   await page.getByText("Write your first note").waitFor();
-  await press(page, "Control+n");
-  await page.waitForTimeout(1500);
-  await press(page, "cells", "Enter", "one");
+  await press(page, "Control+n", "cells", "Enter", "one");
 });
 afterAll(() => application?.stop());
 
