@@ -6,10 +6,10 @@ import { buffer } from "node:stream/consumers";
 import Database from "better-sqlite3";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openPromise } from "yauzl";
-import { backUpAfterClosing, backUpDatabase } from "./backup.ts";
+import { backUpAfterClosing, backUpBeforeReplacement, backUpDatabase } from "./backup.ts";
 import { deleteOlderBackups, getBackupsToDelete, listBackups, missesBackup } from "./backup_retention.ts";
 
-vi.mock("./parent_process.ts", () => ({ reportBackupStage() {} }));
+vi.mock("./parent_process.ts", () => ({ reportBackupStage() {}, sendErrorToRenderer() {} }));
 
 let root: string;
 let folder: string;
@@ -123,6 +123,22 @@ test("a backup that fails leaves no copy that takes the room of the notes", asyn
   await expect(backUpDatabase(connection, folder, root, {})).rejects.toThrow("EISDIR");
   connection.close();
   expect(readdirSync(folder).sort()).toEqual(["backups", "kessaro.db"]);
+});
+
+test("damaged notes that were replaced stay, while every day has a damaged copy", async () => {
+  const file = path.join(folder, "kessaro.db");
+  const made = new Database(file);
+  made.exec("CREATE TABLE t(a); INSERT INTO t SELECT zeroblob(3000) FROM json_each('[1,2,3,4,5,6,7,8]')");
+  made.close();
+  const content = readFileSync(file);
+  writeFileSync(file, content.fill(99, content.length - 4096));
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const connection = new Database(file);
+  await backUpBeforeReplacement(connection, folder);
+  await backUpDatabase(connection, folder, root, {});
+  connection.close();
+  const expected = [expect.stringMatching(/^Before_Replacement_.*\.db\.zip$/), "Damaged_Kessaro_Backup.db.zip"];
+  expect(readdirSync(backups).sort()).toEqual(expected);
 });
 
 test("plain backups of all knowledge bases are packed, but never over a good archive", async () => {

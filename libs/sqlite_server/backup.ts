@@ -105,10 +105,16 @@ export async function thinOutBackups(databaseFolder: string, settings: BackupRet
 
 /** Answers whether the database is sound. If not, its copy has a name of its own, and the day's good one stays. */
 function makeTodaysBackup(connection: Database.Database, databaseFolder: string): Promise<boolean> {
-  return makeBackup(connection, databaseFolder, `Kessaro_Backup_${new Date().toISOString().slice(0, 10)}.db`);
+  const name = `Kessaro_Backup_${new Date().toISOString().slice(0, 10)}.db`;
+  return makeBackup(connection, databaseFolder, name, DAMAGED_BACKUP);
 }
 
-async function makeBackup(connection: Database.Database, databaseFolder: string, name: string): Promise<boolean> {
+async function makeBackup(
+  connection: Database.Database,
+  databaseFolder: string,
+  name: string,
+  archiveOfDamaged = `${name}.zip`,
+): Promise<boolean> {
   reportBackupStage("prepare-directory");
   const backupsFolder = path.join(databaseFolder, "backups");
   console.log("Create backup at location:", path.join(backupsFolder, `${name}.zip`), "From:", connection.name);
@@ -120,7 +126,7 @@ async function makeBackup(connection: Database.Database, databaseFolder: string,
     await copyDatabase(connection, copy);
     const isSound = await isWhole(copy);
     reportBackupStage("archive-database");
-    await zipFile(copy, name, path.join(backupsFolder, isSound ? `${name}.zip` : DAMAGED_BACKUP));
+    await zipFile(copy, name, path.join(backupsFolder, isSound ? `${name}.zip` : archiveOfDamaged));
     reportBackupStage("remove-uncompressed");
     await unlinkWithRetry(copy);
     return isSound;
