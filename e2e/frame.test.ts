@@ -518,3 +518,10 @@ test("on a phone a document keeps to its room when the keyboard takes half of it
   await expect.poll(async () => (await room())[1]).toBeLessThan(400);
   await expect.poll(async () => new Set(await room()).size).toBe(1);
 });
+
+test("a phone has no tabs, and offers none", async () => {
+  const page = await application.window();
+  await page.getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Open beside" }).waitFor();
+  expect(await page.getByRole("menuitem", { name: "tab" }).count()).toBe(0);
+});

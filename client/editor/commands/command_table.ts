@@ -31,6 +31,7 @@ import {
   withBack,
   withChildren,
   withClozes,
+  withTabs,
 } from "./conditions.ts";
 import { SlashMenuCategory } from "./slash_command.ts";
 
@@ -285,13 +286,13 @@ const commands = {
     keywords: "window width height",
   }),
   toggleNotesPane: windowCommand("Toggle Notes Pane", PanesTabs, "np", always, { keywords: "source editor split" }),
-  newTab: windowCommand("New Tab", PanesTabs, "nt", always, { keycode: "AddTabDesktop" }),
-  closeTab: windowCommand("Close Tab", PanesTabs, "ct", always, { keycode: "CloseTabDesktop" }),
-  reopenTab: windowCommand("Reopen Closed Tab", PanesTabs, "rt", always, {
+  newTab: windowCommand("New Tab", PanesTabs, "nt", withTabs, { keycode: "AddTabDesktop" }),
+  closeTab: windowCommand("Close Tab", PanesTabs, "ct", withTabs, { keycode: "CloseTabDesktop" }),
+  reopenTab: windowCommand("Reopen Closed Tab", PanesTabs, "rt", withTabs, {
     keycode: "RestoreLastClosedTab",
     keywords: "undo",
   }),
-  renameTab: windowCommand("Rename Tab", PanesTabs, "ren", always, { keycode: "RenameTab", keywords: "title" }),
+  renameTab: windowCommand("Rename Tab", PanesTabs, "ren", withTabs, { keycode: "RenameTab", keywords: "title" }),
   find: command("Find in Document", Document, "fid", always, { keycode: "Find", keywords: "search ctrl f text" }),
   filter: command("Filter Document", Document, "fd", always, { keycode: "Filter", keywords: "search narrow" }),
   pinDocument: command("Pin Document", Document, "pin", always, { keycode: "PinDocument", keywords: "favorite star" }),
@@ -652,7 +653,9 @@ const commands = {
     keywords: "new bullet nested",
     isFrequent: true,
   }),
-  openInNewTab: command("Open in New Tab", HierarchyAdvanced, "ont", onOneNote, { keycode: "OpenSelectedZibInNewTab" }),
+  openInNewTab: command("Open in New Tab", HierarchyAdvanced, "ont", all(withTabs, onOneNote), {
+    keycode: "OpenSelectedZibInNewTab",
+  }),
 
   // Cards that are there already. Whoever types "flashcard" rather wants a new one.
   typeInAnswer: command("Type In Answer", CardOptions, "tia", all(onNotes, cards, outsideTableCells), {

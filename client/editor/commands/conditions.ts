@@ -18,6 +18,8 @@ export const all =
 
 export const always: Condition = () => true;
 export const debugging: Condition = () => Env.deploy.isDevelopment;
+/** Phones show one document at a time. */
+export const withTabs: Condition = () => !Env.mobile.mode.isPhone;
 /** The user may have switched everything about flashcards off. */
 export const cards: Condition = () => Tracker.nonreactive(() => editingSettings.enableFlashcardFeatures.get());
 

@@ -20,6 +20,7 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { Env } from "#libs/shared/env.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { lockEntry } from "./document_read_only.ts";
 import { isListedByStatus, isPinned, openDocument, openInNewTab, startDocument, togglePinned } from "./documents.ts";
@@ -41,8 +42,10 @@ export function documentMenu(
     artwork: LayersIcon,
     action: () => void practiseDocument(zib, "all"),
   };
+  const tab = { label: translate("Open in new tab"), artwork: PlusIcon, action: () => openInNewTab(zib) };
   return [
-    { label: translate("Open in new tab"), artwork: PlusIcon, action: () => openInNewTab(zib) },
+    // Phones have no tabs.
+    ...(Env.mobile.mode.isPhone ? [] : [tab]),
     {
       label: translate("Open beside"),
       artwork: PaneAddRightIcon,

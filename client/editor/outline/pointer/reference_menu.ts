@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { PaneAddRightIcon, PlusIcon, RenameIcon } from "#client/ui/icons/icons.ts";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
+import { Env } from "#libs/shared/env.ts";
 import type { LinearItem } from "../../line/items/items.ts";
 import { askForText } from "../../line/text_question.tsx";
 import { openReferencedNote } from "../../references/open_note.ts";
@@ -29,7 +30,9 @@ export function openReferenceMenu(event: MouseEvent, outline: HierarchyEditorTre
   showContextMenu(event, [
     { label: translate("Open"), action: open() },
     { label: translate("Open beside"), artwork: PaneAddRightIcon, action: open("pane") },
-    { label: translate("Open in new tab"), artwork: PlusIcon, action: open("tab") },
+    ...(Env.mobile.mode.isPhone
+      ? []
+      : [{ label: translate("Open in new tab"), artwork: PlusIcon, action: open("tab") }]),
     ...(outline.readOnly
       ? []
       : ([
