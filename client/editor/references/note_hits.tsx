@@ -1,17 +1,22 @@
 import { translate } from "#client/runtime/translate.ts";
-import { isConcealed, type SearchHit } from "#client/search/search_hits.ts";
+import { isConcealed, type SearchHit, type ZibHit } from "#client/search/search_hits.ts";
 import { CircleIcon, FolderOneIcon, LockIcon, PlusIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import type { Suggestion } from "#client/ui/popups/suggestion_list.tsx";
+
+/** With the back of a card: it may be what was searched for, and a cell of a column without a name has nothing else. */
+export function shownTextOf({ text, valueText }: ZibHit): string {
+  return [text, valueText].filter(Boolean).join(" → ") || translate("Untitled");
+}
 
 export function suggestionOfHit(hit: SearchHit): Suggestion {
   if (hit.type === "newZib") {
     return { id: "new", label: translate("Create “{{title}}”", { title: hit.text }), artwork: PlusIcon };
   }
-  const { zibId, aliasId = "", text, path, isDocument, isFolder } = hit;
+  const { zibId, aliasId = "", path, isDocument, isFolder } = hit;
   if (isConcealed(hit)) return { id: zibId + aliasId, label: translate("Private note"), artwork: LockIcon };
   return {
     id: zibId + aliasId,
-    label: text || translate("Untitled"),
+    label: shownTextOf(hit),
     description: path.flatMap(({ text: name }) => name.trim() || []).join(" › "),
     artwork: isFolder ? FolderOneIcon : isDocument ? TextDocumentIcon : CircleIcon,
   };

@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { suggestionOfHit } from "#client/editor/references/note_hits.tsx";
+import { shownTextOf, suggestionOfHit } from "#client/editor/references/note_hits.tsx";
 import { DAILY_DOCUMENT_PLACEHOLDER, isConcealed } from "#client/search/search_hits.ts";
 import { CalendarAltIcon, HouseIcon } from "#client/ui/icons/icons.ts";
 import type { Suggestion } from "#client/ui/popups/suggestion_list.tsx";
@@ -14,9 +14,8 @@ export function suggestionOf(entry: OmnibarEntry, query: string): Suggestion {
     return { id: entry.type, label: entry.text, artwork, group };
   }
   const suggestion = { ...suggestionOfHit(entry), group };
-  if (entry.type !== "zib" || !entry.text || isConcealed(entry)) return suggestion;
-  const shown = [entry.text, entry.valueText].filter(Boolean).join(" → ");
-  return { ...suggestion, label: <Matched text={excerpt(shown, query)} query={query} /> };
+  if (entry.type !== "zib" || isConcealed(entry)) return suggestion;
+  return { ...suggestion, label: <Matched text={excerpt(shownTextOf(entry), query)} query={query} /> };
 }
 
 function Matched({ text, query }: { text: string; query: string }): ReactElement {
