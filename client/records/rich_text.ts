@@ -50,6 +50,14 @@ export const RichTextMark = {
 } as const;
 export type RichTextMark = (typeof RichTextMark)[keyof typeof RichTextMark];
 
+/** Of words that belong to a card and not to the text. */
+export const hintMarks = [
+  RichTextMark.CLOZE_HINT,
+  RichTextMark.CARD_HINT_FRONT,
+  RichTextMark.CARD_HINT_BACK,
+  RichTextMark.MULTILINE_CARD_HINT,
+] as const;
+
 /** The marks of a text element. An unset mark is an absent field. */
 export interface RichTextMarks {
   [RichTextMark.BOLD]?: true;

@@ -97,4 +97,11 @@ export const searchMigrations: Migration[] = [
       await transaction.run({ type: "usual", values: emptyingOfIndex });
     },
   },
+  {
+    id: 1204,
+    name: "search keeps hints apart from the words beside them",
+    up: async (transaction) => {
+      await transaction.run({ type: "usual", values: emptyingOfIndex });
+    },
+  },
 ];

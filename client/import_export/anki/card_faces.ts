@@ -4,7 +4,6 @@ import {
   type PictureCover,
   pictureEditors,
 } from "#client/editor/images/needs.ts";
-import { hintMarks } from "#client/editor/line/items/hint_marks.ts";
 import { coverClozeIds } from "#client/model/payloads/cover_clozes.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
 import { isRichTextDrawingItem, isRichTextImageItem, isRichTextTextItem } from "#client/model/rich_text/elements.ts";
@@ -14,7 +13,13 @@ import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
-import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import {
+  hintMarks,
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+} from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { PartOfNote } from "./package_writer.ts";

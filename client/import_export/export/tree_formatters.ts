@@ -5,7 +5,13 @@ import { fileNameOf } from "#client/model/files/file_names.ts";
 import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import {
+  hintMarks,
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+} from "#client/records/rich_text.ts";
 import { writeFrontMatter } from "../markdown/markdown_file.ts";
 
 /** What an export sees of a line. */
@@ -98,9 +104,9 @@ const isDelimiter = (item: RichTextItem | undefined) =>
 
 /** With backslashes before signs that would make a card, and before all others if they are wanted too. */
 function protectedItem(item: RichTextItem, isBack: boolean, from?: RegExp): RichTextItem {
-  const { CLOZE, CLOZE_HINT, CODE, INLINE_CODE } = RichTextMark;
+  const { CLOZE, CODE, INLINE_CODE } = RichTextMark;
   const text = textOfItem(item);
-  if (text === undefined || hasMark(item, CLOZE_HINT, CODE, INLINE_CODE)) return item;
+  if (text === undefined || hasMark(item, ...hintMarks, CODE, INLINE_CODE)) return item;
   let words = from ? withBackslashes(text, from) : text;
   const isCard = delimiter.test(words) || (hasMark(item, CLOZE) && words.includes("::"));
   if (isCard) words = withBackslashes(words, signsOfDelimiters);

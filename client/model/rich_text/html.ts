@@ -11,7 +11,7 @@ import {
   RichTextMark,
   type TextElement,
 } from "#client/records/rich_text.ts";
-import { richTextToString } from "./plain_text.ts";
+import { richTextToString, wordsOf } from "./plain_text.ts";
 
 export interface HtmlOptions {
   knowledgeBaseId?: string;
@@ -60,7 +60,7 @@ function elementHTML(element: RichTextElement, options: HtmlOptions): string {
 
 function textHTML(element: TextElement, options: HtmlOptions): string {
   if (element[RichTextMark.CODE]) return `<pre><code>${escapeHTML(element.text).replaceAll("<br>", "\n")}</code></pre>`;
-  let html = escapeHTML(element.text);
+  let html = escapeHTML(wordsOf(element));
   for (const [mark, tag] of TAGS) if (element[mark]) html = `<${tag}>${html}</${tag}>`;
   const color = colorOf(element[RichTextMark.TEXT_COLOR], (number) => `#${HighlightTextColors[number]}`);
   const background = colorOf(element[RichTextMark.HIGHLIGHT], (number) => HighlightBackgroundColors[number]);

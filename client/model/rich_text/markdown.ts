@@ -6,7 +6,7 @@ import {
   RichTextMark,
   type TextElement,
 } from "#client/records/rich_text.ts";
-import { loadReferencedZibs, richTextToString } from "./plain_text.ts";
+import { loadReferencedZibs, richTextToString, wordsOf } from "./plain_text.ts";
 
 export interface MarkdownOptions {
   knowledgeBaseId?: string;
@@ -26,10 +26,8 @@ export function toMarkdown(richText: RichText | null | undefined, options: Markd
     .map((item) => {
       if (typeof item === "string") return item;
       const signs = clozeSigns?.get(item);
-      if (item.i === RichTextElementKind.TEXT) {
-        if (item[RichTextMark.CLOZE_HINT]) return signs ? "" : `(${item.text})`;
-        return textMarkdown(item, options, signs);
-      }
+      if (signs && isClozeHint(item)) return "";
+      if (item.i === RichTextElementKind.TEXT) return textMarkdown(item, options, signs);
       const markdown = elementMarkdown(item, options);
       return signs ? signs[0] + markdown.replace(/([{}])(?=\1)/g, "$1 ") + signs[1] : markdown;
     })
@@ -99,9 +97,10 @@ function elementMarkdown(element: Exclude<RichTextElement, TextElement>, options
 function textMarkdown(element: TextElement, options: MarkdownOptions, clozeSigns?: ClozeSigns): string {
   if (element[RichTextMark.CODE]) return `\`\`\`${element.language ?? ""}\n${element.text}\n\`\`\``;
   // Markers must touch the words, so white space at the edges stays outside.
-  const text = element.text.trim();
-  if (!text) return element.text;
-  const [before, after] = element.text.split(text, 2) as [string, string];
+  const words = wordsOf(element);
+  const text = words.trim();
+  if (!text) return words;
+  const [before, after] = words.split(text, 2) as [string, string];
   let marked = text;
   const surround = (mark: RichTextMark, start: string, end = start) => {
     if (element[mark]) marked = start + marked + end;

@@ -1,7 +1,9 @@
 import {
+  hintMarks,
   type RichText,
   type RichTextElement,
   RichTextElementKind,
+  type TextElement,
   type ZibElement,
 } from "#client/records/rich_text.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
@@ -36,6 +38,12 @@ interface NameOptions extends ToStringOptions {
 /** The plain text, as far as memory holds the Zibs that it refers to. */
 export function richTextToString(richText: RichText | null | undefined, options: ToStringOptions = {}): string {
   return (richText ?? []).map((item) => (typeof item === "string" ? item : elementText(item, options))).join("");
+}
+
+/** As on screen, a hint stands in brackets: it is none of the words beside it. */
+export function wordsOf(element: TextElement): string {
+  const isHint = hintMarks.some((mark) => element[mark]) && element.text?.trim();
+  return isHint ? ` (${element.text.trim()})` : (element.text ?? "");
 }
 
 export const toStringWithoutMedia = (richText: RichText | null | undefined, options: ToStringOptions = {}): string =>
@@ -80,7 +88,7 @@ export function deepGetZibIdsFromRichText(richText: RichText | null | undefined,
 function elementText(element: RichTextElement, options: ToStringOptions): string {
   switch (element?.i) {
     case RichTextElementKind.TEXT:
-      return element.text ?? "";
+      return wordsOf(element);
     case RichTextElementKind.ZIB:
       return element.pin && options.excludePins ? "" : referenceText(element, options);
     case RichTextElementKind.LATEX: {

@@ -148,6 +148,12 @@ test("clozes leave no trace in the text of a formula", () => {
   expect(RichTextStore.toString([formula])).toBe("\\frac{a^{2}}{b}");
 });
 
+test("a hint is none of the words beside it", () => {
+  const hinted = frozen<RichText>([text("blood", { cId: "c" }), text("a fluid", { clozeHint: true }), " cells"]);
+  const written = [RichTextStore.toString(hinted), RichTextStore.toHTML(hinted), RichTextStore.toMarkdown(hinted)];
+  expect(new Set(written)).toEqual(new Set(["blood (a fluid) cells"]));
+});
+
 test("HTML escapes what the text holds and links only to pages", () => {
   const html = RichTextStore.toHTML(["<img src=x onerror=alert(1)>", text("a", { linkUrl: "javascript:alert(1)" })]);
   expect(html).not.toContain("<");

@@ -3,7 +3,13 @@ import { isRichTextTextItem } from "#client/model/rich_text/elements.ts";
 import { latexClozeIdsIn } from "#client/model/rich_text/latex_clozes.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { clean } from "#client/model/rich_text/tidying.ts";
-import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import {
+  hintMarks,
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+} from "#client/records/rich_text.ts";
 
 /** Stands for the tested cloze in a text without formats. */
 export const BLANK = "[?]";
@@ -18,13 +24,6 @@ export interface RewriteSegment {
   display: string;
   items: readonly RichTextItem[];
 }
-
-const hintMarks = [
-  RichTextMark.CARD_HINT_BACK,
-  RichTextMark.CARD_HINT_FRONT,
-  RichTextMark.CLOZE_HINT,
-  RichTextMark.MULTILINE_CARD_HINT,
-];
 
 export function segmentRichTextForEditing(richText: RichText, clozeIdToBlank?: string): RewriteSegment[] {
   const segments: RewriteSegment[] = [];

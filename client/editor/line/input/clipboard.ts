@@ -1,9 +1,8 @@
 import { toHTML } from "#client/model/rich_text/html.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
-import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { hintMarks, type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "../items/conversion.ts";
-import { hintMarks } from "../items/hint_marks.ts";
 import { isTextItem, isWithoutText, isWorkInProgress, textItem } from "../items/items.ts";
 import { itemsAtRange } from "../items/points.ts";
 import { deleteRange, replaceSelection } from "../items/transforms.ts";

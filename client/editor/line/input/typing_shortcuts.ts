@@ -1,6 +1,5 @@
-import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { hintMarks, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { newClozeId } from "../editor_commands.ts";
-import { hintMarks } from "../items/hint_marks.ts";
 import { openClozeHintAtCaret } from "../items/hints.ts";
 import {
   isTextItem,

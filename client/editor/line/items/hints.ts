@@ -1,7 +1,6 @@
-import { RichTextMark } from "#client/records/rich_text.ts";
+import { hintMarks, RichTextMark } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { notices } from "../needs.ts";
-import { hintMarks } from "./hint_marks.ts";
 import { EMPTY_ITEM_PLACEHOLDER, isTextItem, type LinearItem, textItem } from "./items.ts";
 import type { LinearEditor } from "./linear_editor.ts";
 import { pointToOffset } from "./points.ts";

@@ -1,7 +1,6 @@
-import { RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
+import { hintMarks, RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { notices } from "../needs.ts";
-import { hintMarks } from "./hint_marks.ts";
 import {
   EMPTY_ITEM_PLACEHOLDER,
   isTextItem,
