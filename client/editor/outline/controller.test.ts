@@ -81,6 +81,11 @@ async function openAt(port: string, text: string): Promise<void> {
 const enter = () => outline.onPressedEnter();
 const backspace = () => outline.mergeOnBackspace(-1);
 const removeSelected = () => outline.edits.removeLines(outline.focus.selectedNodes);
+const paste = (...texts: string[]) =>
+  outline.clipboard.insertAt(
+    outline.focus.node!,
+    texts.map((text) => ({ key: [text], children: [] })),
+  );
 const forwardDelete = () => outline.mergeOnBackspace(1);
 
 describe.each(Object.keys(ports))("over %s", (port) => {
@@ -106,6 +111,7 @@ describe.each(Object.keys(ports))("over %s", (port) => {
     ["the caret stays out of the title when the first lines are removed", "[A]\n[B]\nC", removeSelected, "|C"],
     ["all lines give way to an empty one", "[A]\n  child\n[B]", removeSelected, "|"],
     ["Enter behind selected lines", "[A]\n  child\nB", enter, "A\n  child\n|\nB"],
+    ["pasted lines come first below a line", "one|\n  child", () => paste("a", "b"), "one\n  a\n  b|\n  child"],
     ["Enter in an empty last line leads out", "one\n  a|\ntwo", () => [enter(), enter()], "one\n  a\n|\ntwo"],
     ["Enter in an empty line among others stays", "one\n  a|\n  b", () => [enter(), enter()], "one\n  a\n  \n  |\n  b"],
   ])("%s", async (_, before, act, after) => {

@@ -53,11 +53,12 @@ export class ManyLines {
     const added = new Map<Coming, EditorTreeNode[]>();
     for (let count = 0; count < ROWS_AT_ONCE && coming.length > 0; ) {
       const below = coming.at(-1)!;
-      const line = below.lines[below.next++];
+      const line = below.lines[below.next];
       if (!line) {
         coming.pop();
         continue;
       }
+      below.next++;
       count++;
       const node = this.makeNode(line, below);
       if (!parts.tree.has(below.parent)) attach(node, below.parent);
