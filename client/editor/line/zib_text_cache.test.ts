@@ -130,6 +130,19 @@ test("what is typed during a write is written after it, never beside it", async 
   expect(writes).toHaveLength(2);
 });
 
+test("a text that waits for the write before it takes nothing along that is typed meanwhile", async () => {
+  const cache = new ZibTextCache("z");
+  for (const text of ["a", "ab", "abc"]) {
+    cache.edit(typed(text));
+    void cache.flush();
+  }
+  cache.edit(typed("abcd"));
+  await vi.advanceTimersByTimeAsync(200);
+  expect(writes).toEqual(["a", "ab", "abc"]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(stored.z).toEqual(typed("abcd"));
+});
+
 test("a replaced text is not written over by what was typed before, in any line of that Zib", async () => {
   const [line, title] = [new ZibTextCache("z"), new ZibTextCache("z")];
   line.edit(typed("pho"));

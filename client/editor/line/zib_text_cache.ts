@@ -173,21 +173,19 @@ class PendingText {
     this.timer = setTimeout(() => this.onTimer(), hasComposed ? 0 : PAUSE_MS);
   }
 
-  flush(): Promise<void> {
-    return this.writeNext(() => this.edit && { edit: this.edit, number: this.lastEdit });
+  async flush(): Promise<void> {
+    await this.writeEditOfNow()?.();
   }
 
   writeEditOfNow(): (() => Promise<void>) | undefined {
-    const { edit, lastEdit: number } = this;
-    return edit && (() => this.writeNext(() => (number > this.lastWritten ? { edit, number } : undefined)));
+    const { edit, lastEdit } = this;
+    return edit && (() => this.writeInTurn(edit, lastEdit));
   }
 
-  private async writeNext(next: () => { edit: LineText; number: number } | undefined): Promise<void> {
-    // One write at a time; what was typed meanwhile goes with the next.
+  /** One write at a time; what was typed meanwhile goes with the next. */
+  private async writeInTurn(edit: LineText, number: number): Promise<void> {
     while (this.writing) await this.writing.catch(() => {});
-    const chosen = next();
-    if (!chosen) return;
-    const { edit, number } = chosen;
+    if (number <= this.lastWritten) return;
     if (edit === this.edit) this.stopTimer();
     this.lastWritten = number;
     this.writing = this.write(edit);
