@@ -175,6 +175,28 @@ test("what is written while others write silently, or begin to, is taken back as
   expect(seen).toEqual([["second"], ["first", "second"], ["first"]]);
 });
 
+test("what is done to one line in quick succession is taken back one by one", async () => {
+  const { outline } = await openOutline();
+  const { tree, notes } = outline;
+  const [upper, lower] = ["one", "two"].map((text, i) =>
+    outline.edits.insertZib(tree.root, i, "insert", { text: { key: [text] } }),
+  );
+  await outline.writes.whenIdle();
+  const lines = () => outline.nodesAsList.slice(1).map(({ zibId }) => notes.text(zibId).key.join(""));
+  outline.focus.focusOn(lower, 0);
+  outline.mergeOnBackspace(-1);
+  outline.onPressedEnter();
+  outline.focus.focusOn(upper, 1);
+  outline.onPressedEnter();
+  await outline.writes.whenIdle();
+  const seen = [lines()];
+  for (let i = 0; i < 3; i++) {
+    await outline.undo();
+    seen.push(lines());
+  }
+  expect(seen).toEqual([["o", "ne", "two"], ["one", "two"], ["onetwo"], ["one", "two"]]);
+});
+
 test("a joining is not made again when another window has removed the line that took in the words", async () => {
   const { outline, getZibCollection } = await openOutline();
   const [upper, lower] = ["upper", "lower"].map((text, i) =>

@@ -137,7 +137,7 @@ export class LineEdits {
     const after = linearEditorTextToRichText(split ? sliceItems(items, end, Number.POSITIVE_INFINITY) : []);
     if (before.length === 0 && after.length > 0 && !isTitle) {
       if (end > 0) texts.edit(node.zibId, after);
-      const alongWith = () => texts.flush(node.zibId);
+      const alongWith = texts.writeOfNow(node.zibId);
       this.insertZib(node.parentNode!, node.nodePositionAmongstSiblings, "pressEnter", { like: node, alongWith });
       focus.focusOn(node, 0);
       return;
@@ -158,7 +158,7 @@ export class LineEdits {
     const created = this.insertZib(parent, index, "pressEnter", {
       text: lineTextOf(after),
       like: isTitle ? undefined : node,
-      alongWith: () => texts.flush(node.zibId),
+      alongWith: texts.writeOfNow(node.zibId),
     });
     focus.focusOn(created, 0);
   }
@@ -216,10 +216,11 @@ export class LineEdits {
   /** A card delimiter was typed into the line. */
   markAsCard(node: EditorTreeNode, delimiter: string): void {
     const { notes, texts, writes } = this.parts;
+    const writeText = texts.writeOfNow(node.zibId);
     void writes.add("markAsCard", async () => {
       // The text makes the cards, and may have its back already.
       await notes.markAsCard(node.zibId, delimiter);
-      await texts.flush(node.zibId);
+      await writeText();
     });
   }
 
@@ -231,13 +232,15 @@ export class LineEdits {
     const name = "pressedEnterAfterDelimiter";
     const { isCollapsed } = notes.look(node.zibId, node.portalId);
     texts.edit(node.zibId, texts.textOf(node.zibId).key);
+    const writeText = texts.writeOfNow(node.zibId);
     const alongWith = async () => {
       if (isCollapsed) await notes.setCollapsed([node.zibId], node.portalId, false);
-      await texts.flush(node.zibId);
+      await writeText();
     };
     if (waiting) {
       if (answer.length > 0) texts.edit(waiting.zibId, answer);
-      void writes.add(name, () => Promise.all([alongWith(), texts.flush(waiting.zibId)]));
+      const writeAnswer = texts.writeOfNow(waiting.zibId);
+      void writes.add(name, () => Promise.all([alongWith(), writeAnswer()]));
     }
     const options = { text: lineTextOf(answer), isCardItem: true, alongWith };
     focus.focusOn(waiting ?? this.insertZib(node, 0, name, options), 0);
@@ -313,11 +316,12 @@ export class LineEdits {
     const children = lower.childrenNodes;
     const index = isNodeWithin(lower, upper) ? lower.nodePositionAmongstSiblings : upper.childrenNodes.length;
     texts.edit(upper.zibId, joinTexts(texts.richTextOf(upper.zibId), texts.textOf(lower.zibId)));
+    const writeText = texts.writeOfNow(upper.zibId);
     const isHidden = notes.isClosed(upper.zibId, upper.portalId) && children.length > 0;
     const place = { ...placeBelow(upper, index), isLast: isHidden };
     const childIds = children.map((child) => child.zibId);
     const written = writes.add("mergeOnBackspace", async () => {
-      await texts.flush(upper.zibId);
+      await writeText();
       await notes.move(childIds, lower, place);
       if (isHidden) await notes.setCollapsed([upper.zibId], upper.portalId, false);
       await notes.merge(lower.zibId, upper.zibId);

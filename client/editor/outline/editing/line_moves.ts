@@ -221,6 +221,7 @@ export class LineMoves {
   async toggleCollapse(node: EditorTreeNode, deep = false, direction?: "collapse" | "expand"): Promise<void> {
     const isClosed = () => this.isClosed(node) || (deep && this.isAnyClosedBelow(node));
     const expands = direction ? direction === "expand" : isClosed();
+    this.parts.texts.endTyping();
     await (expands ? this.expandZib(node, deep) : this.collapseZib(node, deep));
   }
 

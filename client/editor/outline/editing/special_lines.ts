@@ -20,7 +20,7 @@ export async function addChild(outline: Outline, node: EditorTreeNode, { split }
     const items = caret ? sliceItems(caret.items, caret.end, Number.POSITIVE_INFINITY) : [];
     if (items.length > 0) texts.edit(node.zibId, linearEditorTextToRichText(sliceItems(caret!.items, 0, caret!.start)));
     const text = lineTextOf(linearEditorTextToRichText(items));
-    focus.focusOn(edits.insertZib(node, 0, "addChild", { text, alongWith: () => texts.flush(node.zibId) }), 0);
+    focus.focusOn(edits.insertZib(node, 0, "addChild", { text, alongWith: texts.writeOfNow(node.zibId) }), 0);
   });
 }
 

@@ -31,7 +31,7 @@ const focusOfEdits = new Set<{ now: FocusSnapshot }>();
 /** Where the typing began and ended that is not written yet. */
 const typingByZibId = new Map<string, FocusAround>();
 /** The same, of what is being written while the typing goes on. */
-const endedTypingByZibId = new Map<string, FocusAround>();
+const endedTypingByZibId = new Map<string, FocusAround | undefined>();
 let showing: Promise<void> | undefined;
 /** The document of the last step, which may come on screen while the next one is taken back already. */
 let ledTo: string | undefined;
@@ -152,7 +152,7 @@ export function endTypingFocus(zibId: string): (write: () => Promise<void>) => P
   const around = typingByZibId.get(zibId);
   typingByZibId.delete(zibId);
   return async (write) => {
-    if (around) endedTypingByZibId.set(zibId, around);
+    endedTypingByZibId.set(zibId, around);
     await write().finally(() => endedTypingByZibId.delete(zibId));
   };
 }

@@ -57,12 +57,17 @@ export class TypedTexts {
 
   /** Before an edit: undo takes that back first, and what was typed before it next. */
   endTyping(): void {
-    for (const [zibId, cache] of this.cacheByZibId) {
-      const write = cache.writeTypedUntilNow();
-      if (!write) continue;
-      const withFocus = endTypingFocus(zibId);
-      void this.writes.add("typing", () => withFocus(write));
+    for (const [zibId, { dirty }] of this.cacheByZibId) {
+      if (dirty) void this.writes.add("typing", this.writeOfNow(zibId));
     }
+  }
+
+  /** For an edit that waits for its turn: with it goes the text as it is now, and nothing that is done to that meanwhile. */
+  writeOfNow(zibId: string): () => Promise<void> {
+    const write = this.cacheByZibId.get(zibId)?.writeTypedUntilNow();
+    if (!write) return async () => {};
+    const withFocus = endTypingFocus(zibId);
+    return () => withFocus(write);
   }
 
   release(zibId: string): void {

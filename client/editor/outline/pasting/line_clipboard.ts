@@ -107,7 +107,7 @@ export class LineClipboard {
     const { edits, texts, tree } = this.parts;
     if (lines.length === 0 || !tree.has(target)) return;
     // The lines may have come over selected words, which undo brings back with the same step.
-    const alongWith = () => texts.flush(target.zibId);
+    const alongWith = texts.writeOfNow(target.zibId);
     const { parent, index } = this.placeAfter(target);
     const replaced = target !== tree.root && edits.isEmpty(target) ? target : undefined;
     edits.insertLines(parent, index, lines, { replaced, alongWith });

@@ -95,7 +95,7 @@ async function insertLines(
   if (value?.length === 0 && place?.line.core.isCursorAfterDelimiter() && target !== tree.root) {
     texts.edit(target.zibId, key);
     const answers = lines.map((each) => ({ ...each, kind: { ...each.kind, isCardItem: true } }));
-    edits.insertLines(target, 0, answers, { alongWith: () => texts.flush(target.zibId) });
+    edits.insertLines(target, 0, answers, { alongWith: texts.writeOfNow(target.zibId) });
     return;
   }
   // They go on with the list or the answer that the empty line has begun.
