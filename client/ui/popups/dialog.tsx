@@ -87,7 +87,7 @@ export function Dialog({
       onPointerDown={(event) => {
         if (closesOnPressOutside && event.target === event.currentTarget) onClose();
       }}
-      className={`fixed inset-0 z-50 flex animate-appear justify-center ${look.alignTop ? "items-start pt-[12vh]" : "items-center"} ${look.noOverlay ? "" : "bg-(--veil)"} ${isFullScreen ? "" : "p-6"}`}
+      className={`fixed inset-0 z-50 flex animate-appear justify-center ${look.alignTop ? "items-start pt-[12vh]" : "items-center"} ${look.noOverlay ? "" : "bg-(--veil)"} ${isFullScreen ? "" : "p-6 max-xs:p-1.5"}`}
     >
       <div
         role="dialog"
