@@ -281,6 +281,27 @@ test("a card that another window deletes while it is rewritten comes back with a
   expect(application.pageErrors).toEqual([]);
 });
 
+test("a document that is no longer practiced is again after the key for undo", async () => {
+  const page = await application.window();
+  await press(page, "Control+n");
+  await page.locator(".outline-title[contenteditable]").waitFor();
+  await press(page, "my music", "Enter", "Lowest string>>E", "Enter", "Highest string>>E", "Enter");
+  await page.getByRole("button", { name: "Practice 2" }).click();
+  await card(page).waitFor();
+  await page.getByRole("button", { name: "More" }).click();
+  await page.getByText("Don't practice this document…").click();
+  await page.getByRole("button", { name: "OK", exact: true }).click();
+  await page.getByText("This document is no longer practiced.").waitFor();
+  await card(page).waitFor({ state: "detached" });
+  await press(page, "Control+z");
+  for (const _ of ["Lowest", "Highest"]) {
+    await card(page).waitFor();
+    await press(page, "Space", "3");
+  }
+  await page.getByText("Done: 2 cards").waitFor();
+  expect(application.pageErrors).toEqual([]);
+});
+
 test("who answers on behind the last card writes nothing into the document", async () => {
   const page = await application.window();
   await press(page, "Control+n");

@@ -52,9 +52,18 @@ export async function tagAsEditLater(item: CardItem, queue: QueueController, mes
 }
 
 /** The note asks first. */
-export async function disableDescendantCards({ q }: CardItem, queue: QueueController): Promise<void> {
-  const disabled = await q.ancestorThatIsADocument()?.toggleDisableDescendantCards();
-  if (disabled?.length) queue.queueLoader.removeDoneCards();
+export async function disableDescendantCards(item: CardItem, queue: QueueController): Promise<void> {
+  const document = item.q.ancestorThatIsADocument();
+  // They begin to leave as soon as it is written.
+  const others = queue.allCardsInQueue().filter(({ cardId }) => cardId !== item.cardId);
+  const disabledIds = new Set((await document?.toggleDisableDescendantCards())?.map(({ _id }) => _id));
+  if (!document || disabledIds.size === 0) return;
+  await takeOutOfPractice(item, queue, {
+    message: translate("This document is no longer practiced."),
+    others: others.filter(({ q }) => disabledIds.has(q._id)),
+    write: async () => {},
+    undo: () => document.removePowerupByCode(BuiltInPowerupCode.DisableCards),
+  });
 }
 
 export async function practiceBackwardsToo({ q }: CardItem): Promise<void> {
