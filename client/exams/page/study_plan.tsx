@@ -113,6 +113,7 @@ function Weeks({ content, dueCount, exam, examDate }: StudyPlanProps & { content
             // This week one card after the other comes due. What counts is what is there now.
             reviewCount={week.isCurrent ? dueCount : week.reviews}
             isDone={week.isCurrent && dueCount === 0}
+            canStart={dueCount > 0}
           />
           {week.documents.map(({ cards, documentId }) => (
             <NeedToLearnRow key={documentId} exam={exam} document={documents.get(documentId)!} cards={cards} />
@@ -138,10 +139,11 @@ interface DueReviewsRowProps {
   exam: ZibObject;
   reviewCount: number;
   isDone: boolean;
+  canStart: boolean;
 }
 
 /** Later weeks can be begun early: then whatever is due is practised. */
-function DueReviewsRow({ exam, isDone, reviewCount }: DueReviewsRowProps): ReactElement {
+function DueReviewsRow({ canStart, exam, isDone, reviewCount }: DueReviewsRowProps): ReactElement {
   return (
     <Row icon={<LayersIcon size={16} className="zq-clr-content-secondary" />} name={translate("Due Reviews")}>
       <span className="text-sm tabular-nums zq-clr-content-secondary">
@@ -151,9 +153,11 @@ function DueReviewsRow({ exam, isDone, reviewCount }: DueReviewsRowProps): React
         {isDone ? (
           <Done />
         ) : (
-          <Button size="small" onClick={() => exam.practiceWithSRS()}>
-            {translate("Start")}
-          </Button>
+          canStart && (
+            <Button size="small" onClick={() => exam.practiceWithSRS()}>
+              {translate("Start")}
+            </Button>
+          )
         )}
       </span>
     </Row>
