@@ -57,6 +57,6 @@ export async function quizOnMissedCards(examZib: ZibObject): Promise<void> {
   const cards = await Cards(examZib.owner).findManyAsync(await allCardsOfExam(examZib));
   const missedIds = cards.filter(({ timesWrongInRow }) => (timesWrongInRow ?? 0) > 0).map(({ zibId }) => zibId);
   const missed = await getZibCollection(examZib.owner).findManyAsync([...new Set(missedIds)]);
-  if (missed.length === 0) return void toast.info(translate("You knew every card the last time."));
+  if (missed.length === 0) return void toast.info(translate("There is no card that you missed the last time."));
   examPractice().startMissedCardsQuiz(examZib, missed);
 }
