@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { paste } from "./paste.ts";
+import { storedTexts } from "./stored_notes.ts";
 import { writeDocument } from "./written_notes.ts";
 
 let application: Application;
@@ -19,16 +20,22 @@ test("what was typed a moment before the last window is closed is there at the n
   application = await Application.start();
   let page = await application.window();
   await page.getByText("Write your first note").waitFor();
-  await page.keyboard.press("Control+n");
-  await page.waitForTimeout(1500);
-  await page.keyboard.type("Cell biology");
-  await page.keyboard.press("Enter");
-  await page.keyboard.type("Last words");
-  await closeWindow(page);
+  await writeDocument(page, "Cell biology", "Last");
+  // While the disk takes its time, the window is still there, and somebody writes on.
+  const server = application.processes().find(({ command }) => command.includes("sqlite_server"))!;
+  process.kill(server.id, "SIGSTOP");
+  const hasToWait = page.waitForEvent("dialog");
+  const closed = closeWindow(page);
+  await hasToWait;
+  await page.keyboard.type(" words");
+  await page.getByText("Last words").waitFor();
+  process.kill(server.id, "SIGCONT");
+  await closed;
+  expect([...storedTexts(application.homeFolder).values()]).toContain("Last words");
 
   await application.restart();
   page = await application.window();
-  await page.locator("main").getByText("Last words").waitFor({ timeout: 10_000 });
+  await page.locator("main").getByText("Last words").waitFor();
   expect(application.pageErrors).toEqual([]);
 });
 

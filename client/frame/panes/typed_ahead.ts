@@ -1,4 +1,4 @@
-import { keepPressed, repeatInTurn } from "#client/ui/focus/held_keys.ts";
+import { countAsHeld, keepPressed, repeatInTurn } from "#client/ui/focus/held_keys.ts";
 
 /** After this the keys were meant for something that does not come. */
 const GIVE_UP_MS = 10_000;
@@ -19,6 +19,7 @@ export function keepTypedKeys(isThere: () => boolean = () => true): void {
   isKeeping = true;
   const pressed: (() => void)[] = [];
   const listening = new AbortController();
+  countAsHeld(pressed, listening.signal);
   const options = { capture: true, signal: listening.signal };
   const stop = () => {
     isKeeping = false;

@@ -9,6 +9,7 @@ import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { hasDatabaseError } from "#client/storage/jobs/database_error.ts";
 import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
 import { hasUnstoredChanges } from "#client/storage/worker/window_hand_over.ts";
+import { hasHeldKeys } from "#client/ui/focus/held_keys.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { leaveKeysToNextPage } from "./keys_for_next_page.ts";
 import { isReadyToReload, keepEverything, storeEverything } from "./put_away.ts";
@@ -31,9 +32,11 @@ export function stayUntilStored(): void {
 function mayGo(): boolean {
   // A failed store takes nothing any more: the screen that tells of it keeps what is left.
   if (mayLeave || isReadyToReload || hasDatabaseError()) return true;
-  const isWriting = hasUnwrittenText() || hasUnwrittenEdits() || hasUnstoredChanges() || hasUnsavedTexts();
+  const isWriting = isBeingWritten() || hasUnstoredChanges() || hasUnsavedTexts();
   return !isWriting && !unwrittenWork.has() && unwrittenWork.questions().length === 0;
 }
+
+const isBeingWritten = () => hasHeldKeys() || hasUnwrittenText() || hasUnwrittenEdits();
 
 async function storeAndClose(): Promise<void> {
   if (isStoring) return;
@@ -42,7 +45,10 @@ async function storeAndClose(): Promise<void> {
     isStoring = false;
     return;
   }
-  const isStored = (await storeUnlessRefused()) && !hasUnsavedTexts();
+  let isStored: boolean;
+  // Somebody may type until the window is gone.
+  do isStored = (await storeUnlessRefused()) && !hasUnsavedTexts();
+  while (isStored && isBeingWritten());
   // With a failed store the window stays, and says so.
   mayLeave = isStored || (!hasDatabaseError() && (await askToLoseChanges()));
   // The browser's folder may lie on another disk.

@@ -2,6 +2,7 @@ import { sleep } from "#client/runtime/sleep.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { hasDatabaseErrorFlag } from "#client/storage/jobs/database_error.ts";
 import { keepUnstoredChanges, waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { hasHeldKeys } from "#client/ui/focus/held_keys.ts";
 
 /** A write that was under way when the store failed may never end. */
 const LONGEST_WRITE_MS = 2000;
@@ -33,8 +34,9 @@ export async function keepEverything(): Promise<void> {
   await keepUnstoredChanges();
 }
 
-/** Words and edits are shown before they are written. */
+/** Words and edits are shown before they are written, and keys may wait for a document that is still on its way. */
 async function writeWhatIsOnScreen(): Promise<void> {
+  while (hasHeldKeys()) await sleep(20);
   const { flushAllTextCaches } = await import("#client/editor/line/zib_text_cache.ts");
   const { whenEditsAreWritten } = await import("#client/editor/outline/notes/write_queue.ts");
   // One text that cannot be written must not take the edits along, nor these what features have on screen.

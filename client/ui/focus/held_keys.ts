@@ -8,6 +8,8 @@ const modifiers: ReadonlySet<string> = new Set(["Alt", "AltGraph", "CapsLock", "
 const LONGEST_HOLD_MS = 15_000;
 
 const waiting: (() => void)[] = [];
+/** All lists of what was pressed in this page and has not happened yet. */
+const heldKeys = new Set<readonly unknown[]>([waiting]);
 let holders = 0;
 let listening: AbortController | undefined;
 
@@ -32,6 +34,14 @@ export async function holdingKeys<T>(body: () => Promise<T>): Promise<T> {
     clearTimeout(timer);
     letGo();
   }
+}
+
+export const hasHeldKeys = (): boolean => [...heldKeys].some((keys) => keys.length > 0);
+
+/** Counts these among the held ones until the signal ends. */
+export function countAsHeld(keys: readonly unknown[], signal: AbortSignal): void {
+  heldKeys.add(keys);
+  signal.addEventListener("abort", () => heldKeys.delete(keys));
 }
 
 /** Keys, and what was pasted, that were kept elsewhere. Where one of them begins such a body, the rest wait for it. */
