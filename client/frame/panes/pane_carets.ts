@@ -17,8 +17,8 @@ export interface Caret {
   props: FocusProps | undefined;
 }
 
-/** Nobody waits longer than this for a document. */
-export const LONGEST_OPENING_MS = 3000;
+/** Nobody waits longer than this for a document. A busy computer needs some seconds for one. */
+export const LONGEST_OPENING_MS = 10_000;
 
 /** Gone with the pane, and when it shows something else. */
 const caretsByPane = new Map<string, Caret & { zibId: string }>();
