@@ -418,7 +418,8 @@ test("Enter begins an empty document that was opened by a click, and the trash b
   await page.locator("aside").getByText("Lichen").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
-  await page.getByText("“Lichen” is deleted.").waitFor();
+  // It stays for as long as somebody points at it.
+  await page.getByText("“Lichen” is deleted.").hover();
   await writeDocument(page, "Algae");
   // It takes back the deletion and nothing else.
   await page.getByRole("button", { name: "Undo", exact: true }).click();
