@@ -67,7 +67,7 @@ function OpenFindBar({ find, focusId, source, requests }: FindBarProps & { reque
       role="search"
       aria-label={translate("Find in this document")}
       onKeyDown={onKeyDown}
-      className="pdf-floating absolute top-3 right-5 z-20 flex w-[340px] max-w-[calc(100%-40px)] animate-appear items-center gap-1 rounded-md border p-2 shadow-10 zq-clr-background-elevated"
+      className="pdf-floating absolute top-3 right-5 z-10 flex w-[340px] max-w-[calc(100%-40px)] animate-appear items-center gap-1 rounded-md border p-2 shadow-10 zq-clr-background-elevated"
     >
       <TextField
         ref={field}
