@@ -89,9 +89,8 @@ function OpenFindBar({ find, focusId, source, requests }: FindBarProps & { reque
                     current: matches.indexOf(current) + 1,
                     total: matches.length,
                   })
-                : isReading
-                  ? "…"
-                  : translate("{{numMatches, number}} matches", { numMatches: 0 })}
+                : !isReading && translate("{{numMatches, number}} matches", { numMatches: 0 })}
+              {isReading && "…"}
             </span>
           )
         }
