@@ -1,5 +1,6 @@
 import { getOrCreateLinkZib } from "#client/editor/clipboard/named_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { fetchArticle, fetchFromWeb } from "../web/fetch_article.ts";
 import { hasArticle, keepArticle, openInReaderFromNowOn } from "../web/web_source.ts";
 import { videoSourceOf } from "./video_source.ts";
@@ -18,17 +19,9 @@ export async function pdfAt(address: string): Promise<File | undefined> {
   if (!/[./=]pdf(?:[/?&]|$)/i.test(pathname + search)) return undefined;
   const { data, contentType } = await fetchFromWeb(address);
   if (!contentType.includes("pdf")) return undefined;
-  const name = nameIn(pathname).replace(/(\.pdf)?$/i, ".pdf");
+  const lastPart = pathname.split("/").findLast((part) => part !== "") ?? "";
+  const name = decodeUri(lastPart).replace(/(\.pdf)?$/i, ".pdf");
   return new File([data as Uint8Array<ArrayBuffer>], name, { type: "application/pdf" });
-}
-
-function nameIn(pathname: string): string {
-  const last = pathname.split("/").findLast((part) => part !== "") ?? "";
-  try {
-    return decodeURIComponent(last);
-  } catch {
-    return last;
-  }
 }
 
 export const sourceAt = async (address: string, knowledgeBaseId: string): Promise<ZibObject> =>

@@ -7,6 +7,7 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { pulseElements } from "#client/ui/controls/pulse_elements.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { decodeUri } from "#libs/shared/decode_uri.ts";
 import type { HighlightIndex } from "../highlights/highlight_index.ts";
 import { countNotes } from "../highlights/highlight_popup_actions.ts";
 import { autoHighlightPDFs } from "../reader_settings.ts";
@@ -200,7 +201,7 @@ export class ArticleReader implements SourceViewer {
       void ipcOpenExternal(href);
       return;
     }
-    const target = this.article.querySelector(`[id="${CSS.escape(decodeURIComponent(href.slice(1)))}"]`);
+    const target = this.article.querySelector(`[id="${CSS.escape(decodeUri(href.slice(1)))}"]`);
     target?.scrollIntoView({ block: "center" });
     if (target) pulseElements([target]);
   }
