@@ -57,7 +57,7 @@ test("a question stands in its outline", async () => {
           cloze("Paris", "c1"),
           { i: "m", text: "a city", cId: "c1", clozeHint: true as const },
           " or ",
-          cloze("Rome", "c2"),
+          cloze("Ro::me", "c2"),
         ],
       },
       formula: { key: ["E = ", { i: "x" as const, text: "{{c1::m}}c^2" }] },
@@ -74,10 +74,10 @@ test("a question stands in its outline", async () => {
   const backward = await getAnkiCardFaces("b", zib("asked"));
   expect(backward).toEqual({ front: around('<b style="color: lightblue;"> [ ... ] </b> :: A'), back: "Q" });
   expect(await getAnkiCardFaces("c1", zib("covered"))).toEqual({
-    front: around("in <b>[a city]</b> or Rome"),
-    back: "in <b>Paris</b> or Rome",
+    front: around("in <b>[a city]</b> or Ro::me"),
+    back: "in <b>Paris</b> or Ro::me",
   });
-  const text = around("in {{c1::Paris::a city}} or {{c2::Rome}}");
+  const text = around("in {{c1::Paris::a city}} or {{c2::Ro:<!---->:me}}");
   expect(await partOfNote("c2", zib("covered"))).toEqual({ of: "covered clozes", ord: 1, text });
   expect(await partOfNote("c1", zib("formula"))).toBeUndefined();
   expect(await getAnkiCardFaces("c1", zib("formula"))).toEqual({

@@ -6,7 +6,13 @@ import {
 } from "#client/editor/images/needs.ts";
 import { coverClozeIds } from "#client/model/payloads/cover_clozes.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
-import { isRichTextDrawingItem, isRichTextImageItem, isRichTextTextItem } from "#client/model/rich_text/elements.ts";
+import {
+  isRichTextDrawingItem,
+  isRichTextImageItem,
+  isRichTextTextItem,
+  textOfItem,
+  withText,
+} from "#client/model/rich_text/elements.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
@@ -58,6 +64,9 @@ export async function getAnkiCardFaces(cardType: CardType, zib: ZibObject): Prom
   };
 }
 
+/** No text holds this character. */
+const APART = "\uFDD0";
+
 /** Which card of its note it is, as a package knows it that is read back. Nothing for what no text can say, such as a covered picture. */
 export async function partOfNote(cardType: CardType, zib: ZibObject): Promise<PartOfNote | undefined> {
   if (cardType === FORWARD_CARD_TYPE) return { of: zib._id, ord: 0 };
@@ -66,13 +75,21 @@ export async function partOfNote(cardType: CardType, zib: ZibObject): Promise<Pa
   const hasSign = (id: string) =>
     zib.getText().some((item) => isRichTextTextItem(item) && item[RichTextMark.CLOZE] === id);
   if (!ids.includes(cardType) || !ids.every(hasSign)) return undefined;
-  let text = zib.getText();
+  // Signs in the words, such as those of "std::vector", are kept apart by a comment.
+  let text: RichText = zib.getText().map((item) => {
+    const words = textOfItem(item);
+    return words === undefined ? item : withText(item, words.replace(/(?<=:):|(?<=\})\}/g, `${APART}$&`));
+  });
   for (const [i, id] of ids.entries()) {
     text = withCloze(text, id, (words, hint) => [`{{c${i + 1}::`, ...words, hint ? `::${hint}}}` : "}}"]);
   }
   const above = (await zib.getAncestorsAsync()).slice(0, -1);
   const lines = await Promise.all([...above.map(({ key }) => key), text].map((line) => toHTML(line, zib.owner)));
-  return { of: `${zib._id} clozes`, ord: ids.indexOf(cardType), text: buildAncestorListHtml(lines) };
+  return {
+    of: `${zib._id} clozes`,
+    ord: ids.indexOf(cardType),
+    text: buildAncestorListHtml(lines).replaceAll(APART, "<!---->"),
+  };
 }
 
 /** Backwards, a descriptor asks for the line that it describes, and so does a cell of a table for its row, if that has a name. */

@@ -1,4 +1,5 @@
 import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
+import { wordsOf } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { PICTURE_SIGN, packDocx, pngOfStoredPicture } from "./docx_file.ts";
@@ -50,7 +51,7 @@ function runOf(item: RichTextItem, options: FormatOptions): string {
   }
   if (item.i !== RichTextElementKind.TEXT) return run(RichTextStore.toString([item], options));
   const marks = looks.flatMap(([mark, look]) => (item[mark] ? look : []));
-  const words = run(item.text, marks.join(""));
+  const words = run(wordsOf(item), marks.join(""));
   const address = item[RichTextMark.INLINE_LINK_URL];
   if (!address) return words;
   const instruction = replaceOPMLSpecialCharacters(` HYPERLINK "${address.replaceAll('"', "%22")}" `);

@@ -60,12 +60,16 @@ function linesOfRows(rows: readonly RichText[][], options: FormatOptions): strin
   return lines.filter((cells) => cells.some((cell) => cell !== "")).map((cells) => cells.join(" | "));
 }
 
+/** As the clipboard writes it for other programs. */
+const todoSign = ({ kind }: ExportedLine) => (kind?.todo ? (kind.todo === "done" ? "[x] " : "[ ] ") : "");
+
 export const textFormatter: TreeFormatter = {
   fileFormat: "txt",
   startDepth: 0,
-  formatText({ text, isPortal }, depth, childrenText, options) {
-    const own = isPortal ? PORTAL_EXPORT_MARKER : RichTextStore.toString(text, options);
-    return `${indent(4 * depth)}${own}\n${childrenText}`;
+  formatText(line, depth, childrenText, options) {
+    const own = line.isPortal ? PORTAL_EXPORT_MARKER : todoSign(line) + RichTextStore.toString(line.text, options);
+    const before = indent(4 * depth);
+    return `${before}${own.replaceAll("\n", `\n${before}`)}\n${childrenText}`;
   },
   formatTable: (rows, depth, options) =>
     linesOfRows(rows, options)
@@ -184,11 +188,11 @@ export const markdownFormatter: TreeFormatter = {
 export const htmlFormatter: TreeFormatter = {
   fileFormat: "html",
   startDepth: 1,
-  formatText({ text, isPortal }, depth, childrenText, options) {
+  formatText(line, depth, childrenText, options) {
     const own = indent(8 * depth);
     const list = `${own}    <ul>\n${childrenText}${own}    </ul>\n`;
-    if (isPortal) return `${own}<div class="Portal">\n${list}${own}</div>\n`;
-    const words = RichTextStore.toHTML(text, options);
+    if (line.isPortal) return `${own}<div class="Portal">\n${list}${own}</div>\n`;
+    const words = todoSign(line) + RichTextStore.toHTML(line.text, options);
     return isBlank(childrenText) ? `${own}<li>${words}</li>\n` : `${own}<li>${words}\n${list}${own}</li>\n`;
   },
   formatTable([names = [], ...rows], depth, options) {
@@ -205,7 +209,8 @@ export const htmlFormatter: TreeFormatter = {
   },
   formatBody(bodyText, title, options) {
     const rows = [
-      "<html>",
+      // The mark before it tells browsers how letters are written. Some would guess wrong.
+      "\uFEFF<html>",
       "  <head>",
       "    <style>",
       "      .Portal {",
@@ -232,10 +237,10 @@ export const htmlFormatter: TreeFormatter = {
 export const opmlFormatter: TreeFormatter = {
   fileFormat: "opml",
   startDepth: 1,
-  formatText({ text, isPortal }, depth, childrenText, { knowledgeBaseId }) {
-    const own = isPortal
+  formatText(line, depth, childrenText, { knowledgeBaseId }) {
+    const own = line.isPortal
       ? PORTAL_EXPORT_MARKER
-      : RichTextStore.toMarkdown(text, { knowledgeBaseId, useStandardItalics: true });
+      : todoSign(line) + RichTextStore.toMarkdown(line.text, { knowledgeBaseId, useStandardItalics: true });
     const attribute = `text="${replaceOPMLSpecialCharacters(own)}"`;
     const before = `${indent(4 * depth)} `;
     return isBlank(childrenText)

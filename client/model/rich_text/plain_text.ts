@@ -42,8 +42,11 @@ export function richTextToString(richText: RichText | null | undefined, options:
 
 /** As on screen, a hint stands in brackets: it is none of the words beside it. */
 export function wordsOf(element: TextElement): string {
-  const isHint = hintMarks.some((mark) => element[mark]) && element.text?.trim();
-  return isHint ? ` (${element.text.trim()})` : (element.text ?? "");
+  const { text = "" } = element;
+  if (!hintMarks.some((mark) => element[mark])) return text;
+  // One that was begun holds a sign that nobody sees.
+  const hint = text.replace(/^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu, "");
+  return hint && ` (${hint})`;
 }
 
 export const toStringWithoutMedia = (richText: RichText | null | undefined, options: ToStringOptions = {}): string =>
