@@ -47,6 +47,20 @@ test("a window waits for the heavy worker, however long it holds a lock and what
   expect(waited).toBeGreaterThanOrEqual(2500);
 });
 
+test("a worker whose own lock the browser breaks holds it again: without it every window would take it for ended", async () => {
+  const window = await browser.openWindow();
+  await window.evaluate(() => storage.getHeavyWorker());
+  const holder = () =>
+    window.evaluate(async () => {
+      const { held = [] } = await navigator.locks.query();
+      return held.find(({ mode, name }) => mode === "exclusive" && name!.startsWith("open_worker_"));
+    });
+  await expect.poll(holder).toBeDefined();
+  const before = await holder();
+  await window.evaluate((name) => navigator.locks.request(name!, { steal: true }, () => {}), before!.name);
+  await expect.poll(holder).toEqual(before);
+});
+
 test("a lock is stolen from a window that hangs, counted from its last sign of life, and falls free with one that closes", async () => {
   const [holder, waiter, third] = [await browser.openWindow(), await browser.openWindow(), await browser.openWindow()];
   const hold = async () => {

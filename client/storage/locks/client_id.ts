@@ -46,11 +46,19 @@ async function holdOwnLock(): Promise<void> {
   const untilEnd = new Promise<void>((end) => {
     if (!isWorker) databaseErrorEvent.addListener(end);
   });
-  await navigator.locks.request(ownLockName, async () => {
+  const hold = async () => {
     clientId = await findClientId();
     findClientIdFlag.set(true);
     await untilEnd;
-  });
+  };
+  // The browser has been seen to break it. Without it a worker that lives is taken for ended, by every window that comes.
+  while (await navigator.locks.request(ownLockName, hold).catch(isBroken));
+}
+
+/** One that was held. */
+function isBroken(error: Error): true {
+  if (!error.message.includes("steal")) throw error;
+  return true;
 }
 
 async function findClientId(): Promise<string> {
