@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
+import { storedTexts } from "./stored_notes.ts";
 import { writeDocument } from "./written_notes.ts";
 import { dropPdf, LINE_HEIGHT, MARGIN, writtenPdf } from "./written_pdf.ts";
 
@@ -58,7 +59,7 @@ test("what is marked in a PDF stays, with its note, after the application was ki
   await press(page, "Why three?");
   await page.getByText("Why three?").waitFor();
   const place = await marks().getAttribute("style");
-  await page.waitForTimeout(3000);
+  await expect.poll(() => [...storedTexts(application.homeFolder).values()]).toContain("Why three?");
 
   await application.restart();
   page = await application.window();

@@ -67,9 +67,7 @@ async function writeAtTheEnd({ page }: Device, after: string, ...keys: string[])
 
 test("two applications that write to the same notes, one of them offline, end with the same", async () => {
   const [here, there] = devices;
-  await press(here.page, "Control+n");
-  await here.page.waitForTimeout(1500);
-  await press(here.page, "shared notes", "Enter", "one", "Enter", "two", "Enter", "three");
+  await press(here.page, "Control+n", "shared notes", "Enter", "one", "Enter", "two", "Enter", "three");
   for (const { page } of devices) await page.locator("aside").getByText("shared notes").click({ timeout: 30_000 });
   await expect.poll(() => lines(there), { timeout: 30_000 }).toEqual(["one", "two", "three"]);
 

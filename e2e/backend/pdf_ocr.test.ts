@@ -46,10 +46,9 @@ test("the text of a scanned PDF is recognised, also when the application was clo
   await page.getByText("Recognizing text…").waitFor();
   await expect.poll(() => backend.calls("/files/download_and_upload_on_server").length).toBeGreaterThan(0);
   expect(await wordsOnPage()).toBeUndefined();
-  await page.waitForTimeout(2500);
 
   backend.calm();
-  await application.restart(options);
+  await application.restart({ ...options, signal: "SIGTERM" });
   page = await application.window();
   await expect.poll(wordsOnPage, { timeout: 30_000 }).toBe("Recognised");
   expect(backend.calls("pdf_ocr").findLast(({ body }) => body.input)!.body.input.forceOcr).toBe(true);
