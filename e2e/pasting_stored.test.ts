@@ -119,6 +119,21 @@ test("what is pasted while the application starts goes into the document, in its
   await press(page, "starts", "Enter", "one");
   await expect.poll(lines).toEqual(["one"]);
   await page.evaluate(() => navigator.clipboard.writeText("pasted"));
+  // On a slow disk the lines come seconds after the rest of the screen.
+  await page.addInitScript(() => {
+    const { send } = WebSocket.prototype;
+    const isFound = new Promise((found) => {
+      const look = setInterval(() => {
+        if (!document.querySelector("[data-pane-id]")) return;
+        clearInterval(look);
+        setTimeout(found, 6000);
+      }, 50);
+    });
+    WebSocket.prototype.send = async function (data) {
+      if (String(data).includes("doc FROM quanta")) await isFound;
+      send.call(this, data);
+    };
+  });
   await reload(page);
   // Before it has painted, the browser drops all keys.
   await page.evaluate(() => new Promise(requestAnimationFrame));

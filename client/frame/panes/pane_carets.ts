@@ -84,13 +84,18 @@ export async function goToPane(paneId: string | undefined, enter = enterFirstLin
   if (paneId !== SIDE_PANE && hasViewOfItsOwn(zibId, panes.panes.get(paneId)?.prefix)) return;
   const pressed = nextPress(window);
   const focusedBefore = document.activeElement;
-  const outline = await controllerOfPane(paneId, zibId);
+  const outline = await Promise.race([controllerOfPane(paneId, zibId), untilMissing(zibId)]);
   await outline?.display?.placed;
   // A document that was open before finds its place by itself.
   await waitOneTick();
   const isThere = FocusManager.isInFocusOrHasChildInFocus(focusIdOfOutline(paneId));
   const isGone = pressed.aborted || (document.activeElement !== focusedBefore && isKeyboardElsewhere());
   if (outline?.display && !isThere && !isGone) enter(outline);
+}
+
+/** A note that is gone has no line for the caret. Never resolves for others. */
+async function untilMissing(zibId: string): Promise<undefined> {
+  if (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId)) await new Promise(() => {});
 }
 
 function hasViewOfItsOwn(zibId: string, prefix: string | undefined): boolean {
