@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { reload } from "./reload.ts";
@@ -228,6 +228,9 @@ test("a key that reaches a page on its way out is written by the next one, where
   await page.evaluate(() =>
     addEventListener("beforeunload", () => dispatchEvent(new KeyboardEvent("keydown", { key: "!" }))),
   );
+  // As on a busy computer.
+  const answerLate = (route: Route) => page.waitForTimeout(2000).then(() => route.continue());
+  await page.route(page.url(), answerLate, { times: 1 });
   await page.keyboard.press("Control+r");
   await expect.poll(() => line.textContent()).toBe("Mitochondria!");
   await page.keyboard.press("Backspace");

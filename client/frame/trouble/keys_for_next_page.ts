@@ -3,13 +3,15 @@ import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 
 /** Where the document of the next page looks first of all. */
 const KEY = "keysForNextPage";
-/** Then it has stayed after all. */
+/** Then it has stayed after all: the browser also says that a page goes when it only begins to download something. */
 const STILL_HERE_MS = 2000;
+/** A busy computer takes its time to load a page anew. */
+const LONGEST_RELOAD_MS = 30_000;
 
 let isLeaving = false;
 
-/** For a quarter of a second a page that is loaded anew goes on getting keys: they are meant for the one that comes. */
-export function leaveKeysToNextPage(): void {
+/** For a quarter of a second or more a page that is loaded anew goes on getting keys: they are meant for the one that comes. */
+export function leaveKeysToNextPage({ isCertain = false } = {}): void {
   if (isLeaving) return;
   isLeaving = true;
   const pressed: KeyboardEventInit[] = [];
@@ -23,12 +25,13 @@ export function leaveKeysToNextPage(): void {
     sessionStorage.setItem(KEY, JSON.stringify(pressed));
     return true;
   });
+  const longest = isCertain ? LONGEST_RELOAD_MS : STILL_HERE_MS;
   setTimeout(() => {
     isLeaving = false;
     leaving.abort();
     sessionStorage.removeItem(KEY);
     repeatInTurn(repeats);
-  }, STILL_HERE_MS);
+  }, longest);
 }
 
 function isReloadKey(event: KeyboardEvent): boolean {

@@ -14,7 +14,7 @@ export let isReadyToReload = false;
 export async function putAwayChanges(reason: string, force = false): Promise<void> {
   if (!force) await storeEverything(reason);
   // Words that are typed from now on would come too late.
-  await import("./keys_for_next_page.ts").then((keys) => keys.leaveKeysToNextPage()).catch(() => {});
+  await import("./keys_for_next_page.ts").then((keys) => keys.leaveKeysToNextPage({ isCertain: true })).catch(() => {});
   await keepEverything().catch((error) => console.error("The latest changes could not be kept", error));
   isReadyToReload = true;
 }
