@@ -58,8 +58,9 @@ test.each([
   await press(page, "pastes", "Enter", "a ");
   await paste(page, entries);
   await expect.poll(lines).toEqual(["a pasted"]);
-  await press(page, " on");
-  await expect.poll(lines).toEqual(["a pasted on"]);
+  // One key: between two a busy machine may pause so long that each is a step of its own.
+  await press(page, "!");
+  await expect.poll(lines).toEqual(["a pasted!"]);
   for (const left of ["a pasted", "a "]) {
     await press(page, "Control+z");
     await expect.poll(lines).toEqual([left]);
@@ -151,10 +152,9 @@ test("images are files of the knowledge base: a few go into the line, more becom
   await pasteFiles();
   await expect.poll(imageWidths).toEqual([30, 31, 40, 41, 42, 43]);
   expect(await lines()).toEqual(["two: !", "", "", "", ""]);
-  await page.waitForTimeout(1500);
   const files = readdirSync(application.homeFolder, { recursive: true }).map(String);
   expect(files.filter((file) => path.basename(path.dirname(file)) === "files")).toHaveLength(6);
-  await application.restart();
+  await application.restart({ signal: "SIGTERM" });
   page = await application.window();
   await page.getByText("images").first().click();
   await expect.poll(imageWidths).toEqual([30, 31, 40, 41, 42, 43]);
