@@ -1,4 +1,5 @@
 import { findMatches } from "#client/editor/line/find_matches.ts";
+import { waitOneTick } from "#client/runtime/sleep.ts";
 import type { OpenedPdf } from "../canvas/opened_pdf.ts";
 import { SourceFind } from "./source_find.ts";
 import type { TextRange } from "./text_layout.ts";
@@ -50,6 +51,8 @@ export class PdfFind extends SourceFind<PdfMatch> {
     const pages = Array.from({ length: count }, (_, i) => ((first - 1 + i) % count) + 1);
     while (pages.length > 0) {
       const found = await Promise.all(pages.splice(0, PAGES_AT_ONCE).map((page) => this.findOnPage(page, sought)));
+      // Pages whose words are known answer at once, and the next letter would have to wait for all of them.
+      await waitOneTick();
       if (signal.aborted) return;
       this.add(found.flat());
     }
