@@ -320,3 +320,15 @@ test("with an article in use, it is searched and printed, and not the notes besi
   await page.evaluate("finishPrinting()");
   await sheet.waitFor({ state: "detached" });
 });
+
+test("an article opens where one was, also if that was a moment ago", async () => {
+  const scroller = page.locator("[role=document]");
+  const place = await scroller.evaluate((element) => {
+    element.scrollTo(0, element.scrollHeight);
+    return element.scrollTop;
+  });
+  await page.locator("aside").getByText("All notes").click();
+  await scroller.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await expect.poll(() => scroller.evaluate(({ scrollTop }) => scrollTop)).toBeCloseTo(place, -2);
+});

@@ -23,14 +23,15 @@ export function ReadProgress({ source, scroller }: ReadProgressProps): ReactElem
     scrollToPercentage(scroller, stored);
     void write(source, LastReadDate, currentTimeMs());
     let written = stored;
+    let now = stored;
     const writeNow = () => {
-      const now = percentageOf(scroller);
       if (now !== written) void write(source, ReadPercent, now);
       written = now;
     };
     const timer = new NamedTimer("article-read-percent", writeNow, WRITE_AFTER_MS);
     const onScroll = () => {
-      setPercentage(percentageOf(scroller));
+      now = percentageOf(scroller);
+      setPercentage(now);
       timer.startOrRestart();
     };
     onScroll();
@@ -38,6 +39,7 @@ export function ReadProgress({ source, scroller }: ReadProgressProps): ReactElem
     return () => {
       scroller.removeEventListener("scroll", onScroll);
       timer.cancel();
+      writeNow();
     };
   }, [source, scroller]);
   if (percentage === 0) return null;
