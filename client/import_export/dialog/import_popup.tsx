@@ -4,6 +4,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { waitForWorkerWrites } from "#client/storage/worker/wait_for_worker_writes.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -40,9 +41,11 @@ export async function showImportFailedPopup(backupType: string, error: unknown, 
   run.onFail?.();
   await closePopup();
   const text = "Importing failed. Is your import a properly formatted {{backupType}} file?";
-  await confirmUser(translate(text, { backupType }), {
+  const isFull = refusalIn(messageOf(error)) === "full" || (error as Error).name === "QuotaExceededError";
+  const noRoom = translate("There is no room on your disk for this import. Please make some, and try again.");
+  await confirmUser(isFull ? noRoom : translate(text, { backupType }), {
     title: translate("Import"),
-    hint: messageOf(error),
+    hint: isFull ? undefined : messageOf(error),
     hasCancelButton: false,
   });
   run.chooseAgain();

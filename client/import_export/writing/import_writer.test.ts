@@ -65,3 +65,12 @@ test("nothing of an import that fails is left after a restart", async () => {
   expect(await cards.Cards(owner).findOneAsync("half.f")).toBeUndefined();
   expect(await run([note("half")])).toMatchObject({ addedNotes: 1 });
 });
+
+test("an import for which there is no room ends, and leaves nothing behind", async () => {
+  const [{ page_count: pages }] = await server.query("kessaro-userA", "PRAGMA page_count");
+  await server.query("kessaro-userA", `PRAGMA max_page_count = ${Number(pages) + 100}`);
+  await expect(run([note("large", { value: ["a".repeat(1e6)] })])).rejects.toThrow("disk is full");
+  await server.query("kessaro-userA", "PRAGMA max_page_count = 1000000");
+  await open();
+  expect(await model.getZibCollection(owner).findOneAsync("large")).toBeUndefined();
+});

@@ -4,4 +4,6 @@ import type { ITransactionOpts, QueryBatch, SqlRow } from "#libs/shared/sqlite_w
 export interface SqlClient {
   /** The rows of each statement, in order. */
   run(batch: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]>;
+  /** All that it runs belongs to a larger transaction, which ends with the first failure. */
+  readonly isInTransaction?: boolean;
 }

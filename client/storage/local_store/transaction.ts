@@ -1,7 +1,8 @@
 import { sleep } from "#client/runtime/sleep.ts";
 import type { IQuery, QueryBatch, SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { generateId } from "../ids/document_id.ts";
-import { untilDiskTakesIt } from "../sqlite/refused_writes.ts";
+import { MessageError } from "../jobs/message_error.ts";
+import { refusalIn, untilDiskTakesIt } from "../sqlite/refused_writes.ts";
 import { getSqliteServerState } from "../sqlite/server_state.ts";
 import { LONGEST_RETRYING_MS, LostConnection, RETRY_MS } from "../sqlite/sqlite_server_backend.ts";
 import type { SqlClient } from "./sql_client.ts";
@@ -38,7 +39,13 @@ export async function runInAtomicTransaction<T>(
 /** Runs statements that are all known in one transaction, in as few requests as their size allows. */
 export async function runAllInTransaction(client: SqlClient, queries: IQuery[]): Promise<SqlRow[][]> {
   const batches = toBatches(queries);
-  return untilDiskTakesIt(() => runBatches(client, batches));
+  const run = () => runBatches(client, batches);
+  return client.isInTransaction ? run().catch(endOnFullDisk) : untilDiskTakesIt(run);
+}
+
+/** What came before in the larger transaction is undone, so that nothing can be repeated. The store itself is as it was. */
+function endOnFullDisk(failure: Error): never {
+  throw refusalIn(failure.message) === "full" ? new MessageError(failure.message, { cause: failure }) : failure;
 }
 
 async function runBatches(client: SqlClient, batches: QueryBatch[]): Promise<SqlRow[][]> {

@@ -20,6 +20,10 @@ export class SqliteDatabase {
     private readonly backend: DatabaseBackend,
   ) {}
 
+  get isInTransaction(): boolean {
+    return this.ambient !== undefined;
+  }
+
   /** The rows of each statement, in order. */
   async run(batch: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]> {
     const send = () => (this.ambient ?? this.backend).run(batch, transactionOpts);
