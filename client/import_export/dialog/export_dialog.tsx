@@ -1,8 +1,10 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { RadioButton, RadioGroup } from "#client/ui/controls/radio.tsx";
@@ -36,6 +38,13 @@ export function openExportPopup(document?: ZibObject): void {
   });
 }
 
+function reasonOf(error: unknown): string {
+  const refusal = refusalIn(messageOf(error));
+  if (refusal === "full") return translate("there is no room on your disk.");
+  if (refusal === "unwritable") return translate("nothing can be written to that folder.");
+  return messageOf(error);
+}
+
 function ExportChoice({ document }: { document?: ZibObject }): ReactElement {
   const [formatterName, setFormatterName] = useState<FormatterName>(FormatterName.JSON);
   const [isWhole, setWhole] = useState(true);
@@ -58,7 +67,7 @@ function ExportChoice({ document }: { document?: ZibObject }): ReactElement {
       toast.success(translate("The export is saved."));
     } catch (error) {
       console.error("Export failed", error);
-      toast.error(translate("The export could not be saved: {{reason}}", { reason: (error as Error).message }));
+      toast.error(translate("The export could not be saved: {{reason}}", { reason: reasonOf(error) }));
     } finally {
       setProgress(undefined);
     }
