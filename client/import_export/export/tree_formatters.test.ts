@@ -114,7 +114,7 @@ test.each<RichText>([
   expect([line, others]).toEqual([{ key: text, children: [] }, []]);
 });
 
-test.each(["=", "A)", ">5", "a >> b"])("Markdown keeps the back of a card: %s", async (back) => {
+test.each(["=", ";", "A)", ">5", "a >> b"])("Markdown keeps the back of a card: %s", async (back) => {
   const line = { text: ["Front", { i: "s" }, back] as const, kind: { cardDelimiter: ">>" }, isPortal: false };
   const [read] = await textToLineTree(markdownFormatter.formatText(line, 0, "", options));
   expect(read).toEqual({ key: ["Front"], value: [back], kind: line.kind, children: [] });

@@ -44,7 +44,7 @@ const DEEPEST = 20;
 const signs = /[\\`*_~^={[(<!$#%@]|https?:\/\//g;
 /** Markdown borrows it from pages, for a break where a new row would be another line. */
 const lineBreak = /<br ?\/?>/iy;
-const escapable = /[\\`*_~^={}[\]$#()<>!%@|.+:;-]/;
+const escapable = /[\\`*_~^={}[\]$#()<>!%@|.+-]/;
 /** Of card delimiters, and of what stands behind them for the lines below. */
 const guarded = /[<>:;=.)]/;
 
@@ -78,7 +78,7 @@ export class Reading {
         plain += "\n";
         at = lineBreak.lastIndex;
       } else if (!found) {
-        const isEscape = text[start] === "\\" && !this.options.isFormatted && escapable.test(text[start + 1] ?? "");
+        const isEscape = text[start] === "\\" && !this.options.isFormatted && isEscapeAt(text, start);
         if (isEscape && this.options.guardsSigns && guarded.test(text[start + 1]!)) plain += GUARD;
         plain += text[isEscape ? start + 1 : start];
         at = start + (isEscape ? 2 : 1);
@@ -131,6 +131,13 @@ export class Reading {
     }
     return undefined;
   }
+}
+
+/** "C:\bin\;D:\bin" names folders: before these signs a backslash counts only where they would make a card. */
+function isEscapeAt(text: string, at: number): boolean {
+  const [before = " ", sign = ""] = [text[at - 1], text[at + 1]];
+  if (sign !== ":" && sign !== ";") return escapable.test(sign);
+  return before === sign || (before === " " && at + 2 === text.length);
 }
 
 /** Keeps a text that is nothing but brackets from taking long. */

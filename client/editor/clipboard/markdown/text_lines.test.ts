@@ -113,6 +113,7 @@ test.each([
   ["$x^2$ costs $5 and $6, $$y$$", "<x :x^2> costs $5 and $6, <x block:y>"],
   ["![a](https://a.b/c.png =20x10)", "<i url=https://a.b/c.png,title=a,width=20,height=10:>"],
   ["\\*a\\* ~~b~~ ^^c^^", "*a* <str:b> <highlight=3:c>"],
+  ["C:\\bin\\;D:\\bin a :\\: b", "C:\\bin\\;D:\\bin a :: b"],
   ["***a*** *b **c** d* **e *f***", "<b,l:a> <l:b ><l,b:c><l: d> <b:e ><b,l:f>"],
   ["==a== x==y==z H<sub>2</sub>O", "<highlight=3:a> x==y==z H<sub:2>O"],
   ["((Cell)) f((x)) ((a) + (b)) $((y))$", "<refersTo=Cell:Cell> f((x)) ((a) + (b)) <x :((y))>"],
