@@ -7,7 +7,7 @@ import type { ZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import type { RecordedWrite } from "./undo_history.ts";
 
-const { DRAWING, EMBEDDED_SEARCH_ID, KEY, PARENT, VALUE } = ZibFieldKeys;
+const { DRAWING, EMBEDDED_SEARCH_ID, KEY, PARENT, SIMPLE_TABLE, VALUE } = ZibFieldKeys;
 
 /**
  * The writes that can still be taken back. Other windows may have gone on with what the step has made: their words stay, and
@@ -91,6 +91,8 @@ function findRewritten(
   for (const write of writes) {
     const { id, isWhole } = write;
     const [zib, state] = [findZib(write), write[left]];
+    // Its name follows that of its first column, a moment later.
+    if (zib?.[SIMPLE_TABLE]) continue;
     for (const field of [KEY, VALUE] as const) {
       if (!zib || !state || !(isWhole || field in state) || seen.has(`${field} ${id}`)) continue;
       seen.add(`${field} ${id}`);

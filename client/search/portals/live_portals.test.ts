@@ -179,6 +179,18 @@ test("a list that was taken back with its rows comes back with all of them, in t
   await expectRows(again, "three", "two", "one", "four");
 });
 
+test("a table goes with the undo of its making also while it still has the name that was typed into it", async () => {
+  const { createBlankTable } = await import("#client/model/tables/new_tables.ts");
+  const table = await createBlankTable(await make("doc"), 0, true);
+  const tag = await table.getTagForSearchPortalAsync();
+  app.watchSearchPortalQuery(table);
+  await tag!.update({ key: ["Planets"] });
+  await table.runSearchPortalQuery();
+  await vi.waitFor(() => expect(table.key).toEqual(["Planets"]));
+  await Promise.all([app.undoHistory.undo(), app.undoHistory.undo()]);
+  expect([table, tag].map((zib) => zib!.refind({ reactive: false }))).toEqual([undefined, undefined]);
+});
+
 test("a list looks through its rows once behind an edit that says so", async () => {
   const { portalRowsChanged, withoutLooks } = await import("./portal_rows.ts");
   const tag = await make("Pasted");
