@@ -138,8 +138,7 @@ test("lines side by side stay so after a restart, until one column has no line l
   await page.getByRole("option", { name: "Two Columns" }).or(page.getByText("Two Columns")).first().click();
   await expect.poll(() => page.locator(".outline-column").count()).toBe(2);
   await press(page, "recto", "ArrowDown", "verso");
-  await page.waitForTimeout(700);
-  await application.restart();
+  await application.restart({ signal: "SIGTERM" });
   page = await application.window();
   await page.getByText("pages").first().click();
   await expect.poll(() => page.locator(".outline-column").count()).toBe(2);
