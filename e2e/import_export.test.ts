@@ -95,7 +95,7 @@ test("an Anki package that goes out holds the cards with their pictures", async 
   expect(await reader.archive.readMedia(picture)).toEqual(new Uint8Array(Buffer.from(PICTURE, "base64")));
 });
 
-test("a backup takes the place of everything, and what was there is set aside", async () => {
+test("a backup takes the place of everything, and what was there is set aside, from where it can be added again", async () => {
   const backup = await exportAs("JSON");
   const documents = page.locator("aside");
   await runCommand("Import");
@@ -113,7 +113,10 @@ test("a backup takes the place of everything, and what was there is set aside", 
   await documents.getByText("Geo").waitFor();
   expect(await documents.getByText("Later").count()).toBe(0);
   const files = readdirSync(application.homeFolder, { recursive: true, encoding: "utf8" });
-  expect(files.filter((name) => name.includes("Before_Replacement"))).toHaveLength(1);
+  const setAside = files.filter((name) => name.includes("Before_Replacement"));
+  expect(setAside).toHaveLength(1);
+  await importFile("copy.db.zip", readFileSync(path.join(application.homeFolder, setAside[0])));
+  await documents.getByText("Later").waitFor();
 });
 
 test("a backup has all that another computer needs, pictures included", async () => {

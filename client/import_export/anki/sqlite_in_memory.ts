@@ -2,16 +2,20 @@ import * as SQLite from "@journeyapps/wa-sqlite";
 import createModule from "@journeyapps/wa-sqlite/dist/wa-sqlite.mjs";
 import { MemoryVFS } from "@journeyapps/wa-sqlite/src/examples/MemoryVFS.js";
 import type { SqlRow, SqlValue } from "#libs/shared/sqlite_wire.ts";
+import { type FileContent, ReadOnlyFile } from "./read_only_file.ts";
 
 /** Where the engine comes from: its address in a page, its content in Node. */
 export type EngineSource = { locateFile(): string } | { wasmBinary: Uint8Array };
 
-export interface DatabaseInMemory {
+export interface OpenDatabase {
   all(sql: string, values?: SqlValue[]): Promise<SqlRow[]>;
   run(sql: string): Promise<void>;
+  close(): Promise<void>;
+}
+
+export interface DatabaseInMemory extends OpenDatabase {
   /** The database as a file holds it. */
   bytes(): Uint8Array<ArrayBuffer>;
-  close(): Promise<void>;
 }
 
 const NAME = "collection";
@@ -24,12 +28,28 @@ export async function openDatabaseInMemory(
   content?: Uint8Array<ArrayBuffer>,
 ): Promise<DatabaseInMemory> {
   const module = await createModule(source);
-  const engine = SQLite.Factory(module);
   const files = new Files("memory", module);
   if (content) {
     const data = content.byteLength === content.buffer.byteLength ? content.buffer : content.slice().buffer;
     files.mapNameToFile.set(`/${NAME}`, { pathname: `/${NAME}`, flags: 0, size: content.byteLength, data });
   }
+  return {
+    ...(await open(module, files)),
+    bytes() {
+      const { data, size } = files.mapNameToFile.get(`/${NAME}`)!;
+      return new Uint8Array(data.slice(0, size));
+    },
+  };
+}
+
+/** A database of any size, of which only what is asked for comes into memory. Nothing can be written to it. */
+export async function openDatabaseForReading(source: EngineSource, content: FileContent): Promise<OpenDatabase> {
+  const module = await createModule(source);
+  return open(module, new ReadOnlyFile(module, content));
+}
+
+async function open(module: object, files: SQLiteVFS): Promise<OpenDatabase> {
+  const engine = SQLite.Factory(module);
   engine.vfs_register(files, true);
   const database = await engine.open_v2(NAME);
   return {
@@ -46,10 +66,6 @@ export async function openDatabaseInMemory(
       return rows;
     },
     run: async (sql) => void (await engine.exec(database, sql)),
-    bytes() {
-      const { data, size } = files.mapNameToFile.get(`/${NAME}`)!;
-      return new Uint8Array(data.slice(0, size));
-    },
     close: async () => void (await engine.close(database)),
   };
 }

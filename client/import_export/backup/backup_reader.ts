@@ -1,4 +1,4 @@
-import { BlobReader, type FileEntry, Uint8ArrayWriter, ZipReader } from "@zip.js/zip.js/lib/zip-core-native.js";
+import { BlobReader, type FileEntry, ZipReader } from "@zip.js/zip.js/lib/zip-core-native.js";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 
 /** All that is stored, under the names that a JSON backup gives it. */
@@ -10,15 +10,25 @@ export interface Backup {
   close(): Promise<unknown>;
 }
 
-/** Of either kind: a JSON backup, or one that the application makes every day by itself. */
+/** Of any size: nobody has to hold it whole. */
+export interface PackedFile {
+  size: number;
+  unpack(target: WritableStream, options?: { signal?: AbortSignal }): Promise<void>;
+}
+
+/** Workers have it. */
+declare class FileReaderSync {
+  readAsArrayBuffer(file: Blob): ArrayBuffer;
+}
+
+/** Of either kind: a JSON backup, or the database of one that the application makes every day by itself. */
 export async function openBackup(file: Blob): Promise<Backup> {
-  const archive = (await isDatabase(file)) ? undefined : await BackupReader.open(file);
-  const database = archive ? await archive.readDatabase() : new Uint8Array(await file.arrayBuffer());
-  if (!database) return archive!;
-  await archive?.close();
+  if (!(await isDatabase(file))) return BackupReader.open(file);
   const { DatabaseBackup } = await import("./database_backup.ts");
   const { default: engineAddress } = await import("@journeyapps/wa-sqlite/dist/wa-sqlite.wasm?url");
-  return DatabaseBackup.open(database, { locateFile: () => engineAddress });
+  const reader = new FileReaderSync();
+  const read = (start: number, end: number) => new Uint8Array(reader.readAsArrayBuffer(file.slice(start, end)));
+  return DatabaseBackup.open({ size: file.size, read }, { locateFile: () => engineAddress });
 }
 
 export async function isDatabase(file: Blob): Promise<boolean> {
@@ -63,27 +73,19 @@ export class BackupReader implements Backup {
     return all;
   }
 
-  get holdsDatabase(): boolean {
-    return this.databaseEntry() !== undefined;
-  }
-
-  async readDatabase(): Promise<Uint8Array<ArrayBuffer> | undefined> {
-    const content = await this.databaseEntry()?.getData(new Uint8ArrayWriter());
-    return content as Uint8Array<ArrayBuffer> | undefined;
-  }
-
-  private databaseEntry(): FileEntry | undefined {
+  /** That of a daily backup. */
+  get database(): PackedFile | undefined {
     // In a JSON backup it is a file of a note.
     if (this.has("zib.json")) return undefined;
-    return this.entries.find(({ filename }) => filename.endsWith(".db") && !filename.includes("__MACOSX"));
+    const entry = this.entries.find(({ filename }) => filename.endsWith(".db") && !filename.includes("__MACOSX"));
+    return entry && packedFile(entry);
   }
 
-  /** The files that notes name, by their names. */
-  files(): { name: string; read(): Promise<Uint8Array<ArrayBuffer>> }[] {
+  /** The files that notes name. */
+  files(): (PackedFile & { name: string })[] {
     return this.entries.flatMap((entry) => {
       const [, name] = /(?:^|\/)files\/([\w-]+(?:\.\w+)?)$/.exec(entry.filename) ?? [];
-      const read = async () => (await entry.getData(new Uint8ArrayWriter())) as Uint8Array<ArrayBuffer>;
-      return name ? [{ name, read }] : [];
+      return name ? { name, ...packedFile(entry) } : [];
     });
   }
 
@@ -91,6 +93,11 @@ export class BackupReader implements Backup {
     return this.reader.close();
   }
 }
+
+const packedFile = (entry: FileEntry): PackedFile => ({
+  size: entry.uncompressedSize,
+  unpack: async (target, options) => void (await entry.getData(target, options)),
+});
 
 /** Wherever it lies in the archive, but not what one system adds for itself. */
 export function findZipEntryByName<E extends { filename: string }>(entries: readonly E[], name: string): E | undefined {

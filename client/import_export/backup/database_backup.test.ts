@@ -16,7 +16,9 @@ test("a copy of a database is read under the names of a JSON backup", async () =
   const ids = Array.from({ length: 501 }, (_, i) => `n${1000 + i}`);
   for (const _id of ids) insert.run(_id, 4, JSON.stringify({ _id, key: [_id] }));
   made.close();
-  const backup = await DatabaseBackup.open(new Uint8Array(readFileSync(file)), engineInNode());
+  const content = readFileSync(file);
+  const read = (start: number, end: number) => new Uint8Array(content.subarray(start, end));
+  const backup = await DatabaseBackup.open({ size: content.length, read }, engineInNode());
   rmSync(folder, { recursive: true });
 
   expect(["zib.json", "cards.json"].map((name) => backup.has(name))).toEqual([true, false]);

@@ -1,6 +1,8 @@
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { decodeStoredRow } from "#client/storage/local_store/stored_row.ts";
-import { type DatabaseInMemory, type EngineSource, openDatabaseInMemory } from "../anki/sqlite_in_memory.ts";
+import type { SqlValue } from "#libs/shared/sqlite_wire.ts";
+import type { FileContent } from "../anki/read_only_file.ts";
+import { type EngineSource, type OpenDatabase, openDatabaseForReading } from "../anki/sqlite_in_memory.ts";
 import type { Backup } from "./backup_reader.ts";
 
 const DOCUMENTS_IN_A_BATCH = 500;
@@ -8,14 +10,15 @@ const DOCUMENTS_IN_A_BATCH = 500;
 /** The database of a knowledge base, as the application copies it every day. */
 export class DatabaseBackup implements Backup {
   private constructor(
-    private readonly database: DatabaseInMemory,
+    private readonly database: OpenDatabase,
     private readonly tables: ReadonlySet<unknown>,
   ) {}
 
-  static async open(content: Uint8Array<ArrayBuffer>, engine: EngineSource): Promise<DatabaseBackup> {
-    // It says that it has a log beside it, which nobody in memory can open. A copy has none.
-    content.fill(1, 18, 20);
-    const database = await openDatabaseInMemory(engine, content);
+  static async open({ size, read }: FileContent, engine: EngineSource): Promise<DatabaseBackup> {
+    // It says that it has a log beside it, which nobody can open here. A copy has none.
+    const readWithoutLog = (start: number, end: number) =>
+      start === 0 ? read(start, end).fill(1, 18, 20) : read(start, end);
+    const database = await openDatabaseForReading(engine, { size, read: readWithoutLog });
     const rows = await database.all("SELECT name FROM sqlite_schema WHERE type = 'table'");
     return new DatabaseBackup(database, new Set(rows.map(({ name }) => name)));
   }
@@ -26,11 +29,12 @@ export class DatabaseBackup implements Backup {
 
   async *documents(name: string): AsyncGenerator<StoredDocument[]> {
     if (!this.has(name)) return;
-    const text = `SELECT _id, x, doc FROM ${tableOf(name)} WHERE _id > ? ORDER BY _id LIMIT ${DOCUMENTS_IN_A_BATCH}`;
-    for (let last = ""; ; ) {
+    // As they lie on the disk: by their ids, each would be somewhere else in the file.
+    const text = `SELECT rowid AS place, x, doc FROM ${tableOf(name)} WHERE rowid > ? ORDER BY rowid LIMIT ${DOCUMENTS_IN_A_BATCH}`;
+    for (let last: SqlValue = 0; ; ) {
       const rows = await this.database.all(text, [last]);
       if (rows.length === 0) return;
-      last = String(rows.at(-1)!._id);
+      last = rows.at(-1)!.place!;
       yield rows.map(decodeStoredRow);
     }
   }

@@ -74,7 +74,7 @@ test("documents come out whole, wherever the text is cut", async () => {
 test("a database among the files of notes makes no daily backup of a JSON backup", async () => {
   const json = new TextEncoder().encode("[]");
   const isDaily = async (members: Record<string, Uint8Array>) =>
-    (await BackupReader.open(await zipOf(members))).holdsDatabase;
+    (await BackupReader.open(await zipOf(members))).database !== undefined;
   expect(await isDaily({ "files/a.db": json, "zib.json": json })).toBe(false);
   expect(await isDaily({ "Kessaro_Backup_2026-03-04.db": json })).toBe(true);
 });

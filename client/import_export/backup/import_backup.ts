@@ -23,6 +23,7 @@ import { endImportingState, setImportProgress } from "../writing/importing_state
 import { type Backup, openBackup } from "./backup_reader.ts";
 import { importSchedulersFromBackup } from "./import_schedulers.ts";
 import { translatedCard, translatedNote } from "./translated_documents.ts";
+import { removeUnpackedDatabase } from "./unpacked_database.ts";
 
 /* Both ways run in the heavy worker. The window has written the files of the backup before. */
 
@@ -65,6 +66,8 @@ async function untilEnd<T>(id: string, run: (throwIfCancelled: () => void) => Pr
   } finally {
     // The window may be gone, or load anew before it hears of the end.
     endImportingState();
+    // Nor may it wait for this before it notes what to tell on its next page.
+    void removeUnpackedDatabase();
   }
 }
 

@@ -17,6 +17,7 @@ import { endImportingState, importRunsHere, startImportingState } from "../writi
 import { removeFilesOfFailedImport } from "../writing/kept_files.ts";
 import { BackupReader, isDatabase } from "./backup_reader.ts";
 import type { BackupImportResult } from "./import_backup.ts";
+import { removeUnpackedDatabase, unpackDatabase } from "./unpacked_database.ts";
 
 const cancelBackupImport = registerHeavyFunction<[string], void>("cancelBackupImport", { atOnce: true });
 
@@ -24,7 +25,7 @@ const cancelBackupImport = registerHeavyFunction<[string], void>("cancelBackupIm
 export async function problemOfBackup(file: File): Promise<string | undefined> {
   if (await isDatabase(file)) return undefined;
   const backup = await BackupReader.open(file).catch(() => undefined);
-  if (backup?.holdsDatabase || (backup?.has("zib.json") && backup.has("cards.json"))) {
+  if (backup?.database || (backup?.has("zib.json") && backup.has("cards.json"))) {
     await backup.close();
     return undefined;
   }
@@ -54,12 +55,16 @@ export async function restoreBackup(
   startImportingState();
   signal?.addEventListener("abort", cancel);
   try {
-    await writeFiles(file, knowledgeBaseId, written);
+    const documents = await unpack(file, knowledgeBaseId, written, signal);
     if (way === "replace") await setAside(knowledgeBaseId);
     signal?.throwIfAborted();
     // The worker gives up when nobody holds this lock any more.
-    return await navigator.locks.request(id, async () => (await run(file, knowledgeBaseId, id)) as BackupImportResult);
+    return await navigator.locks.request(
+      id,
+      async () => (await run(documents, knowledgeBaseId, id)) as BackupImportResult,
+    );
   } catch (error) {
+    await removeUnpackedDatabase();
     await removeFilesOfFailedImport(error, written, knowledgeBaseId);
     throw error;
   } finally {
@@ -77,18 +82,26 @@ async function setAside(knowledgeBaseId: string): Promise<void> {
   await database.makeBackup({ isBeforeReplacement: true });
 }
 
-/** Under the names that notes know. Such a name is an id: what has it is the same file. */
-async function writeFiles(file: File, knowledgeBaseId: string, written: string[]): Promise<void> {
+/**
+ * Writes the files of the backup under the names that notes know. Such a name is an id: what has it is the same file. Answers
+ * what the worker is to read.
+ */
+async function unpack(file: File, knowledgeBaseId: string, written: string[], signal?: AbortSignal): Promise<File> {
   // The daily backups lie beside the files that they need.
-  if (await isDatabase(file)) return;
+  if (await isDatabase(file)) return file;
   const backup = await BackupReader.open(file);
-  for (const { name, read } of backup.files()) {
-    const address = LOCAL_FILE_PLACEHOLDER + name;
-    if (await isFileThere(address, knowledgeBaseId)) continue;
-    written.push(address);
-    // Half a file would count as the whole one in the next attempt.
-    await writeWhole(pathOfFile(address, knowledgeBaseId), new Blob([await read()]));
-    fileKept.dispatchEvent({ url: address, knowledgeBaseId });
+  try {
+    if (backup.database) return await unpackDatabase(backup.database, signal);
+    for (const { name, unpack } of backup.files()) {
+      const address = LOCAL_FILE_PLACEHOLDER + name;
+      if (await isFileThere(address, knowledgeBaseId)) continue;
+      written.push(address);
+      // Half a file would count as the whole one in the next attempt.
+      await writeWhole(pathOfFile(address, knowledgeBaseId), (target) => unpack(target, { signal }));
+      fileKept.dispatchEvent({ url: address, knowledgeBaseId });
+    }
+    return file;
+  } finally {
+    await backup.close();
   }
-  await backup.close();
 }

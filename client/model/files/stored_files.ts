@@ -7,6 +7,7 @@ import {
   ipcWriteFilePart,
 } from "#client/runtime/desktop_host.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
+import { joinedBytes } from "#client/runtime/joined_bytes.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { getLocalKnowledgeBaseDirectory } from "#client/storage/ids/knowledge_base_folder.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -126,18 +127,51 @@ export async function writeInParts(path: string, content: Blob): Promise<void> {
   }
 }
 
-/** The file has its name only when all of it is there. One that was there before stays whole until then. */
-export async function writeWhole(path: string, content: Blob): Promise<void> {
+/**
+ * The file has its name only when all of it is there. One that was there before stays whole until then. What comes out of an
+ * archive is written as it comes.
+ */
+export async function writeWhole(
+  path: string,
+  content: Blob | ((target: WritableStream<Uint8Array>) => Promise<void>),
+): Promise<void> {
   const unfinished = path + UNFINISHED_SUFFIX;
   try {
     // What another attempt left there would stay behind the end of a shorter file.
     await ipcRemoveFile(unfinished);
-    await writeInParts(unfinished, content);
+    await (content instanceof Blob ? writeInParts(unfinished, content) : content(streamInto(unfinished)));
     await ipcRenameFile(unfinished, path);
   } catch (error) {
     await ipcRemoveFile(unfinished).catch(() => {});
     throw error;
   }
+}
+
+function streamInto(path: string): WritableStream<Uint8Array> {
+  let offset = 0;
+  return streamInParts(async (part) => {
+    offset = await ipcWriteFilePart(path, offset, part);
+  });
+}
+
+/** Pieces come by the thousand: each write would wait for another process. */
+export function streamInParts(write: (part: Uint8Array<ArrayBuffer>) => Promise<void>): WritableStream<Uint8Array> {
+  let waiting: Uint8Array[] = [];
+  let length = 0;
+  const writeWaiting = async () => {
+    const part = joinedBytes(...waiting);
+    waiting = [];
+    length = 0;
+    await write(part);
+  };
+  return new WritableStream({
+    async write(piece) {
+      waiting.push(piece);
+      length += piece.length;
+      if (length >= FILE_PART_BYTES) await writeWaiting();
+    },
+    close: writeWaiting,
+  });
 }
 
 function pathOfFileNamed(name: string, knowledgeBaseId: string): string | undefined {
