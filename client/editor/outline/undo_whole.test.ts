@@ -197,6 +197,19 @@ test("what is done to one line in quick succession is taken back one by one", as
   expect(seen).toEqual([["o", "ne", "two"], ["one", "two"], ["onetwo"], ["one", "two"]]);
 });
 
+test("words of a line that was just left are a step of their own beside the next edit", async () => {
+  const { outline } = await openOutline();
+  const { notes, texts, tree, writes } = outline;
+  const [left, other] = [0, 1].map((i) => outline.edits.insertZib(tree.root, i, "insert").zibId);
+  await writes.whenIdle();
+  texts.edit(left, ["typed"]);
+  texts.release(left);
+  texts.endTyping();
+  await writes.addAtOnce("next", () => notes.writeText(other, { key: ["changed"] }));
+  await outline.undo();
+  expect([left, other].map((zibId) => notes.text(zibId).key)).toEqual([["typed"], []]);
+});
+
 test("a joining is not made again when another window has removed the line that took in the words", async () => {
   const { outline, getZibCollection } = await openOutline();
   const [upper, lower] = ["upper", "lower"].map((text, i) =>

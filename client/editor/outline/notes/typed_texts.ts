@@ -21,8 +21,7 @@ export class TypedTexts {
   ) {}
 
   textOf(zibId: string): LineText {
-    const cache = this.cacheByZibId.get(zibId) ?? this.leaving.get(zibId);
-    return cache?.currentZibCache ?? this.notes.text(zibId);
+    return this.keptCacheOf(zibId)?.currentZibCache ?? this.notes.text(zibId);
   }
 
   richTextOf(zibId: string): RichText {
@@ -35,7 +34,11 @@ export class TypedTexts {
   }
 
   hasUnwritten(zibId: string): boolean {
-    return (this.cacheByZibId.get(zibId) ?? this.leaving.get(zibId))?.dirty === true;
+    return this.keptCacheOf(zibId)?.dirty === true;
+  }
+
+  private keptCacheOf(zibId: string): ZibTextCache | undefined {
+    return this.cacheByZibId.get(zibId) ?? this.leaving.get(zibId);
   }
 
   /** Kept until `release`. */
@@ -52,19 +55,19 @@ export class TypedTexts {
   }
 
   async flush(zibId: string): Promise<void> {
-    await (this.cacheByZibId.get(zibId) ?? this.leaving.get(zibId))?.flush();
+    await this.keptCacheOf(zibId)?.flush();
   }
 
-  /** Before an edit: undo takes that back first, and what was typed before it next. */
+  /** Before an edit: undo takes that back first, and what was typed before it next, also in a line that was just left. */
   endTyping(): void {
-    for (const [zibId, { dirty }] of this.cacheByZibId) {
+    for (const [zibId, { dirty }] of [...this.leaving, ...this.cacheByZibId]) {
       if (dirty) void this.writes.add("typing", this.writeOfNow(zibId));
     }
   }
 
   /** For an edit that waits for its turn: with it goes the text as it is now, and nothing that is done to that meanwhile. */
   writeOfNow(zibId: string): () => Promise<void> {
-    const write = this.cacheByZibId.get(zibId)?.writeTypedUntilNow();
+    const write = this.keptCacheOf(zibId)?.writeTypedUntilNow();
     if (!write) return async () => {};
     const withFocus = endTypingFocus(zibId);
     return () => withFocus(write);
