@@ -228,9 +228,8 @@ class PendingText {
     else this.writeInPause().catch((error) => failures().report(error, "writing a line"));
   }
 
-  /** Behind an edit that is on its way: it may take this text along, and undo is to take back both at once. */
   private async writeInPause(): Promise<void> {
-    await Promise.race([lineTexts().whenEditsAreWritten?.(), sleep(LONGEST_WAIT_MS)]);
+    await whenEditsHaveTakenTexts();
     await this.flush();
   }
 
@@ -238,6 +237,11 @@ class PendingText {
     clearTimeout(this.timer);
     this.timer = undefined;
   }
+}
+
+/** An edit that is on its way may take a text along, and undo is to take back both at once. */
+async function whenEditsHaveTakenTexts(): Promise<void> {
+  await Promise.race([lineTexts().whenEditsAreWritten?.(), sleep(LONGEST_WAIT_MS)]);
 }
 
 let isWatchingPage = false;
@@ -254,5 +258,5 @@ function watchPage(): void {
   });
   window.addEventListener("pagehide", flush);
   // Whoever goes on in another window finds the words there.
-  window.addEventListener("blur", flush);
+  window.addEventListener("blur", () => void whenEditsHaveTakenTexts().then(flush));
 }
