@@ -12,6 +12,7 @@ import {
   isRichTextTextItem,
   textOfItem,
   withText,
+  wordsOfHint,
 } from "#client/model/rich_text/elements.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
@@ -117,7 +118,7 @@ async function toHTML(text: RichText | null | undefined, owner: string, practice
 
 /** An empty one was begun, and nothing written. */
 function hintIn(item: RichTextItem, mark: (typeof hintMarks)[number]): string | undefined {
-  return isRichTextTextItem(item) && item[mark] ? item.text.replace(/^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu, "") : undefined;
+  return isRichTextTextItem(item) && item[mark] ? wordsOfHint(item) : undefined;
 }
 
 /** Helps with the question, and is no part of either side. */

@@ -55,3 +55,6 @@ export function addOrReplaceAudioElement(richText: RichText, url: string): RichT
   const placeholder = richText.findIndex((item) => isRichTextAudioItem(item) && !item.url);
   return placeholder < 0 ? [...richText, audio] : richText.with(placeholder, audio);
 }
+
+/** The words of a hint. One that was begun and left empty holds a sign that nobody sees. */
+export const wordsOfHint = ({ text = "" }: TextElement): string => text.replace(/^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu, "");

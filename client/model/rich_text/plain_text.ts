@@ -7,6 +7,7 @@ import {
   type ZibElement,
 } from "#client/records/rich_text.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
+import { wordsOfHint } from "./elements.ts";
 import { replaceLatexClozes } from "./latex_clozes.ts";
 import { getZibIdsFromRichText } from "./zib_references.ts";
 import { shownText, zibTexts } from "./zib_texts.ts";
@@ -42,10 +43,8 @@ export function richTextToString(richText: RichText | null | undefined, options:
 
 /** As on screen, a hint stands in brackets: it is none of the words beside it. */
 export function wordsOf(element: TextElement): string {
-  const { text = "" } = element;
-  if (!hintMarks.some((mark) => element[mark])) return text;
-  // One that was begun holds a sign that nobody sees.
-  const hint = text.replace(/^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu, "");
+  if (!hintMarks.some((mark) => element[mark])) return element.text ?? "";
+  const hint = wordsOfHint(element);
   return hint && ` (${hint})`;
 }
 

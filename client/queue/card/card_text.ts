@@ -1,7 +1,7 @@
 import { type LatexClozeOptions, renderLatexClozes } from "#client/editor/formulas/latex_clozes.ts";
 import { detectTextDirection } from "#client/editor/line/text_direction.ts";
 import { areasOfImageElement, clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
-import { isRichTextImageItem, isRichTextTextItem, textOfItem } from "#client/model/rich_text/elements.ts";
+import { isRichTextImageItem, isRichTextTextItem, textOfItem, wordsOfHint } from "#client/model/rich_text/elements.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { trim } from "#client/model/rich_text/tidying.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
@@ -130,7 +130,7 @@ function lastHint({ key, value }: CardTexts, mark: HintMark): string | undefined
 /** Nothing for one that was begun and left empty. */
 function hintIn(item: RichTextItem | undefined, mark: HintMark): string | undefined {
   if (!item || !isRichTextTextItem(item) || !item[mark]) return undefined;
-  return item.text.replace(/^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu, "") || undefined;
+  return wordsOfHint(item) || undefined;
 }
 
 function withoutCardHints(text: MaybeText): RichText {
