@@ -7,6 +7,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { StickyFooter } from "#client/ui/popups/dialog.tsx";
 import { useEscapeHandler } from "#client/ui/popups/escape_handlers.ts";
 import { layerEvents, useFocusInLayer, useInertSurroundings } from "#client/ui/popups/layer_focus.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
@@ -113,12 +114,12 @@ function PrintSettings({ onPrint }: { onPrint(setup: PageSetup): void }): ReactE
           onChange={setHidden}
         />
       </div>
-      <div className="sticky bottom-0 flex min-h-16 items-center justify-end gap-2 border-t zq-clr-background-elevated zq-clr-border px-5 py-3">
+      <StickyFooter>
         <Button onClick={() => void closePopup(true, true)}>{translate("Cancel")}</Button>
         <Button type="submit" kind="primary" data-autofocus data-test="print-start">
           {translate("Print")}
         </Button>
-      </div>
+      </StickyFooter>
     </form>
   );
 }

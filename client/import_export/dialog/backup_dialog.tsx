@@ -7,6 +7,7 @@ import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_c
 import { Button } from "#client/ui/controls/button.tsx";
 import { RadioButton, RadioGroup } from "#client/ui/controls/radio.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { StickyFooter } from "#client/ui/popups/dialog.tsx";
 import { closePopup } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { problemOfBackup, restoreBackup } from "../backup/restore_backup.ts";
@@ -98,7 +99,7 @@ function BackupChoice({ isEmpty, onImport }: BackupChoiceProps): ReactElement {
           </RadioGroup.Group>
         </fieldset>
       )}
-      <div className="sticky bottom-0 flex min-h-16 items-center justify-end gap-2 border-t zq-clr-background-elevated zq-clr-border px-5 py-3">
+      <StickyFooter>
         {running ? (
           <ImportProgress onCancel={() => running.abort()} />
         ) : (
@@ -109,7 +110,7 @@ function BackupChoice({ isEmpty, onImport }: BackupChoiceProps): ReactElement {
             </Button>
           </>
         )}
-      </div>
+      </StickyFooter>
     </div>
   );
 }

@@ -8,6 +8,7 @@ import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { RadioButton, RadioGroup } from "#client/ui/controls/radio.tsx";
+import { StickyFooter } from "#client/ui/popups/dialog.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { exportZib, FormatterName } from "../export/export_zib.ts";
@@ -99,7 +100,7 @@ function ExportChoice({ document }: { document?: ZibObject }): ReactElement {
           ))}
         </RadioGroup.Group>
       </div>
-      <div className="sticky bottom-0 flex min-h-16 items-center justify-end gap-2 border-t zq-clr-background-elevated zq-clr-border px-5 py-3">
+      <StickyFooter>
         {isRunning ? (
           <ProgressBar percentage={100 * progress} aria-label={translate("Export")} />
         ) : (
@@ -110,7 +111,7 @@ function ExportChoice({ document }: { document?: ZibObject }): ReactElement {
             </Button>
           </>
         )}
-      </div>
+      </StickyFooter>
     </div>
   );
 }

@@ -136,3 +136,10 @@ export function Dialog({
 export function DialogFooter({ children }: { children: ReactNode }): ReactElement {
   return <footer className="flex flex-wrap justify-end gap-2 px-5 pb-5">{children}</footer>;
 }
+
+/** For buttons that belong to the content: they stay in sight while it is scrolled. */
+export const StickyFooter = ({ children }: { children: ReactNode }): ReactElement => (
+  <footer className="sticky bottom-0 flex min-h-16 items-center justify-end gap-2 border-t zq-clr-background-elevated zq-clr-border px-5 py-3">
+    {children}
+  </footer>
+);
