@@ -27,6 +27,8 @@ test("what was typed a moment before the last window is closed is there at the n
   const hasToWait = page.waitForEvent("dialog");
   const closed = closeWindow(page);
   await hasToWait;
+  // The browser's own question takes all keys until it has been put away, and a page answers nothing before.
+  await page.evaluate("0");
   await page.keyboard.type(" words");
   await page.getByText("Last words").waitFor();
   process.kill(server.id, "SIGCONT");

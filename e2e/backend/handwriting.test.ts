@@ -17,7 +17,9 @@ afterAll(async () => {
 });
 
 async function drawLine(y: number): Promise<void> {
-  const box = (await page.locator(".drawing-canvas").boundingBox())!;
+  const canvas = page.locator(".drawing-canvas");
+  await canvas.waitFor();
+  const box = (await canvas.boundingBox())!;
   await page.mouse.move(box.x + 100, box.y + y);
   await page.mouse.down();
   await page.mouse.move(box.x + 250, box.y + y + 60, { steps: 8 });

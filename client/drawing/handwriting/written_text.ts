@@ -4,7 +4,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
-import { openDocumentCanvas } from "../hosts/document_canvas.tsx";
+import { openDocumentCanvas, storeOpenCanvases } from "../hosts/document_canvas.tsx";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { doBoxesMeet } from "../items/points.ts";
@@ -21,6 +21,7 @@ type Passages = HandwritingText["passages"];
  */
 export function readWrittenText(drawing: ZibObject): Promise<Passages> {
   return withLock(`handwritingText.${drawing._id}`, async () => {
+    await storeOpenCanvases(drawing);
     const { controller, close } = openDocumentCanvas(document.createElement("div"), drawing, {
       readOnly: true,
       canChangePages: false,

@@ -78,11 +78,19 @@ async function rename(document: ZibObject, canvas: HTMLElement): Promise<void> {
 /** A document that has never been drawn on begins with one page, which is stored with the first change of pages. */
 const FIRST_PAGES: readonly DrawingPageInfo[] = [{ background: "blank" }];
 
-const shownCanvases = new Map<string, DrawingCanvasController>();
+const openCanvases = new Set<DrawingCanvasController>();
+
+const openCanvasesOf = (document: ZibObject) =>
+  [...openCanvases].filter(({ options }) => options.documentId === document._id);
+
+/** What was drawn a moment ago waits for a pause. Whoever reads the drawing from the notes needs it there. */
+export async function storeOpenCanvases(document: ZibObject): Promise<void> {
+  await Promise.all(openCanvasesOf(document).map(({ saveCoordinator }) => saveCoordinator.flushPendingSaveWork()));
+}
 
 /** Also when it is shown nowhere. */
 export async function printDocumentCanvas(document: ZibObject): Promise<void> {
-  const shown = shownCanvases.get(document._id);
+  const shown = openCanvasesOf(document).find(({ element }) => element.isConnected);
   if (shown) {
     await printCanvas(shown);
     return;
@@ -135,10 +143,10 @@ export function openDocumentCanvas(
   });
   const forgetView = unwrittenWork.add({ has: () => lastView.hasChanged(), write: () => lastView.write() });
   const leavePdf = layOverPdf(controller, document._id);
-  shownCanvases.set(document._id, controller);
+  openCanvases.add(controller);
   const close = () => {
     isClosed = true;
-    if (shownCanvases.get(document._id) === controller) shownCanvases.delete(document._id);
+    openCanvases.delete(controller);
     takeOfferBack();
     leavePdf?.();
     stored.dispose();
