@@ -1,5 +1,5 @@
+import type { DatabaseInMemory } from "../sqlite/sqlite_file.ts";
 import type { AnkiNoteType } from "./records.ts";
-import type { DatabaseInMemory } from "./sqlite_in_memory.ts";
 
 /** Our own packages have a note for each card, and say in its data which note here it belongs to. */
 const isPart = `data LIKE '{"of":%'`;

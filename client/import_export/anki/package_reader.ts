@@ -1,6 +1,7 @@
 import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { groupedBy } from "#client/runtime/objects.ts";
 import type { SqlRow } from "#libs/shared/sqlite_wire.ts";
+import { type DatabaseInMemory, type EngineSource, openDatabaseInMemory } from "../sqlite/sqlite_file.ts";
 import { readDeckOptions, readJsonDeckOptions } from "./deck_options.ts";
 import { PackageArchive } from "./package_archive.ts";
 import { joinParts, typesOfJoined } from "./package_parts.ts";
@@ -15,7 +16,6 @@ import type {
   AnkiReview,
   CardGroup,
 } from "./records.ts";
-import { type DatabaseInMemory, type EngineSource, openDatabaseInMemory } from "./sqlite_in_memory.ts";
 
 /** An opened package: what it holds, and its notes in batches. Runs in a worker of its own. */
 export class AnkiPackageReader {

@@ -1,4 +1,4 @@
-import { type DatabaseInMemory, type EngineSource, openDatabaseInMemory } from "./sqlite_in_memory.ts";
+import { type DatabaseInMemory, type EngineSource, openDatabaseInMemory } from "../sqlite/sqlite_file.ts";
 
 export interface AnkiNoteToWrite {
   /** Names it for good: the same card, exported again, is the same note there. */

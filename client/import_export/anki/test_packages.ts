@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { compress, init } from "@bokuweb/zstd-wasm";
 import { BlobReader, BlobWriter, Uint8ArrayReader, ZipReader, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js";
-import { openDatabaseInMemory } from "./sqlite_in_memory.ts";
+import { openDatabaseInMemory } from "../sqlite/sqlite_file.ts";
 
 const require = createRequire(import.meta.url);
 

@@ -1,8 +1,8 @@
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { decodeStoredRow } from "#client/storage/local_store/stored_row.ts";
 import type { SqlValue } from "#libs/shared/sqlite_wire.ts";
-import type { FileContent } from "../anki/read_only_file.ts";
-import { type EngineSource, type OpenDatabase, openDatabaseForReading } from "../anki/sqlite_in_memory.ts";
+import type { FileContent } from "../sqlite/read_only_file.ts";
+import { type EngineSource, type OpenDatabase, openDatabaseForReading } from "../sqlite/sqlite_file.ts";
 import type { Backup } from "./backup_reader.ts";
 
 const DOCUMENTS_IN_A_BATCH = 500;
