@@ -11,27 +11,33 @@ const ofAccounts: RouteDefinition[] = [
     name: "SignIn",
     path: "/sign-in",
     title: "Sign in",
-    action: async (params, query) => (await pages()).showSignIn(params, query),
+    async action(params, query) {
+      const { showSignIn } = await pages();
+      return () => showSignIn(params, query);
+    },
   },
   {
     name: "SignUp",
     path: "/sign-up/:email?",
     title: "Create an account",
-    action: async (params, query) => (await pages()).showSignUp(params, query),
+    async action(params, query) {
+      const { showSignUp } = await pages();
+      return () => showSignUp(params, query);
+    },
   },
   {
     name: "ForgotPassword",
     path: "/forgot-password",
     title: "Forgot your password?",
-    action: async () => (await pages()).showForgotPassword(),
+    action: async () => (await pages()).showForgotPassword,
   },
   {
     name: "PrivacyHub",
     path: "/privacy",
     title: "Privacy",
-    action: async () => (await pages()).showPrivacyHub(),
+    action: async () => (await pages()).showPrivacyHub,
   },
-  { name: "LogOutManager", path: "/log-out", action: async () => (await pages()).askToLogOut() },
+  { name: "LogOutManager", path: "/log-out", action: async () => (await pages()).askToLogOut },
   {
     name: "AcceptInviteRoute",
     path: "/invite/:token",

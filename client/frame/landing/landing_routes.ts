@@ -11,16 +11,16 @@ import { showScreen } from "../routes/show_screen.tsx";
 import type { LandingKind } from "./landing_pages.ts";
 
 /** For everybody, before any knowledge base is looked at. */
-async function show(kind: LandingKind, slug = ""): Promise<void> {
-  const { context } = router.current();
+async function show(kind: LandingKind, slug = ""): Promise<() => void> {
   const [{ LandingPage }, { landingTextOf }] = await Promise.all([
     import("./landing_page.tsx"),
     import("./landing_pages.ts"),
   ]);
-  if (router.current().context !== context) return;
   const text = landingTextOf(kind, slug);
-  if (text) mount(LandingPage, { ...text, hasUpload: kind === "home" || slug === "learn-any-pdf" });
-  else router.redirect("/");
+  return () =>
+    text
+      ? mount(LandingPage, { ...text, hasUpload: kind === "home" || slug === "learn-any-pdf" })
+      : router.redirect("/");
 }
 
 export const landingRoutes = makeRouteDefinitionTable()
@@ -44,31 +44,26 @@ export const landingRoutes = makeRouteDefinitionTable()
     title: "The team",
     disabled: () => !backendBaseUrl,
     async action() {
-      const { context } = router.current();
       const { TeamPage } = await import("./team_page.tsx");
       // With the way back to the notes.
-      if (router.current().context === context) showScreen(createElement(TeamPage));
+      return () => showScreen(createElement(TeamPage));
     },
   })
   .route({
     name: "ProductivityBoth",
     path: "/productivity",
     async action() {
-      const { context } = router.current();
       const { MarketingPageSwitch } = await import("#client/community/landing/marketing_pages.tsx");
-      if (router.current().context === context) mount(MarketingPageSwitch, { audience: "productivity", onBegin });
+      return () => mount(MarketingPageSwitch, { audience: "productivity", onBegin });
     },
   })
   .route({
     name: "ComparisonPage",
     path: "/compare/:competitor",
     async action({ competitor = "" }) {
-      const { context } = router.current();
       const { CompetitorPage, competitors } = await import("#client/community/landing/competitor_page.tsx");
-      if (router.current().context !== context) return;
       const configuration = Object.hasOwn(competitors, competitor) && competitors[competitor];
-      if (configuration) mount(CompetitorPage, { ...configuration, onBegin });
-      else router.redirect("/");
+      return () => (configuration ? mount(CompetitorPage, { ...configuration, onBegin }) : router.redirect("/"));
     },
   });
 

@@ -51,12 +51,14 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
     title: "AI Tutor",
     async action() {
       const { isAiTutorEnabled } = await import("#client/settings/ai_features.ts");
-      if (!isAiTutorEnabled()) return router.redirect(router.pathFor("Root"));
-      showScreen(
-        <Suspense>
-          <AIAgentPage />
-        </Suspense>,
-      );
+      return () =>
+        isAiTutorEnabled()
+          ? showScreen(
+              <Suspense>
+                <AIAgentPage />
+              </Suspense>,
+            )
+          : router.redirect(router.pathFor("Root"));
     },
   })
   .route({
@@ -78,7 +80,7 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
       const { paneOfSummary } = await import("#client/learning/summary/summary_keys.ts");
       const windowString = toWindowString({ ...paneOfSummary(summaryId), prefix: "summary" });
       const knowledgeBaseId = getKnowledgeBaseOrGuestForURL() ?? "";
-      router.redirect(router.pathFor("WithoutTabIdDocumentTree.show", { knowledgeBaseId, windowString }));
+      return () => router.redirect(router.pathFor("WithoutTabIdDocumentTree.show", { knowledgeBaseId, windowString }));
     },
   })
   .route({

@@ -55,9 +55,8 @@ function act(
   run: (actions: Actions, params: RouteParams, query: RouteParams) => void | Promise<void>,
 ): RouteDefinition["action"] {
   return async (params, query) => {
-    const { context } = router.current();
     const actions = await import("./flashcard_actions.tsx");
-    if (router.current().context === context) await run(actions, params, query);
+    return () => run(actions, params, query);
   };
 }
 

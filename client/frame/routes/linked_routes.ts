@@ -38,7 +38,7 @@ export const linkedRoutes = makeRouteDefinitionTable()
     disabled: withoutBackend,
     async action({ sessionId = "" }) {
       const { SharedChat } = await import("#client/ai_agent/views/support_view.tsx");
-      showScreen(createElement(SharedChat, { key: sessionId, sessionId }));
+      return () => showScreen(createElement(SharedChat, { key: sessionId, sessionId }));
     },
   })
   .route({ name: "QueueRedirect", path: "/queue", action: () => router.redirect(router.pathFor("Flashcards")) })
@@ -51,7 +51,7 @@ export const linkedRoutes = makeRouteDefinitionTable()
     name: "Flashcards.standalone",
     path: "/flashcards/standalone",
     title: "Flashcards",
-    action: async () => (await import("./flashcard_actions.tsx")).showStandaloneQueue(),
+    action: async () => (await import("./flashcard_actions.tsx")).showStandaloneQueue,
   })
   .route({
     name: "WebClipper",
@@ -93,7 +93,7 @@ export const linkedRoutes = makeRouteDefinitionTable()
     disabled: withoutBackend,
     async action({ articleId = "" }, { course: courseId }) {
       const { ArticlePage } = await import("#client/community/articles/article_page.tsx");
-      showScreen(createElement(ArticlePage, { key: articleId, articleId, courseId }));
+      return () => showScreen(createElement(ArticlePage, { key: articleId, articleId, courseId }));
     },
   })
   .route({
@@ -103,7 +103,7 @@ export const linkedRoutes = makeRouteDefinitionTable()
     disabled: withoutBackend,
     async action({ ticketId = "" }) {
       const { RunSupportTicket } = await import("#client/support/support_ticket.tsx");
-      showScreen(createElement(RunSupportTicket, { ticketId }));
+      return () => showScreen(createElement(RunSupportTicket, { ticketId }));
     },
   })
   .route({
@@ -132,7 +132,10 @@ export const linkedRoutes = makeRouteDefinitionTable()
     name: "QuickAddTarget",
     path: "/quick_add_target",
     disabled: () => !Env.mobile.mode.isPhone,
-    action: async () => showScreen(createElement((await loadTargetPage()).QuickAddTargetSelectorPage)),
+    async action() {
+      const { QuickAddTargetSelectorPage } = await loadTargetPage();
+      return () => showScreen(createElement(QuickAddTargetSelectorPage));
+    },
   })
   .route({
     name: "CommunityTag",
@@ -141,7 +144,7 @@ export const linkedRoutes = makeRouteDefinitionTable()
       if (isSignedOut()) return openSignInPopup();
       showScreen(createElement(CenteredSpinner));
       const { openTagExample } = await import("../notes/tag_examples.tsx");
-      if (!(await openTagExample(id))) router.redirect(router.pathFor("Tags"));
+      if (!(await openTagExample(id))) return () => router.redirect(router.pathFor("Tags"));
     },
   })
   .route({

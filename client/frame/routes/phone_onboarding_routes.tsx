@@ -32,10 +32,8 @@ export const phoneOnboardingRoutes = makeRouteDefinitionTable()
     path: "/mobile_onboarding_canvas",
     title: "Phone onboarding",
     async action() {
-      const { context } = router.current();
       const { OnboardingCanvas } = await import("#client/onboarding/phone/canvas/onboarding_canvas.tsx");
-      if (router.current().context !== context) return;
-      showScreen(<OnboardingCanvas />, { hideLeftSidebar: true, hideRightSidebar: true });
+      return () => showScreen(<OnboardingCanvas />, { hideLeftSidebar: true, hideRightSidebar: true });
     },
   })
   .route({

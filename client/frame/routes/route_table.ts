@@ -8,8 +8,11 @@ export interface RouteDefinition {
   path: string;
   /** Stands after the application's name in the window title. */
   title?: string;
-  /** Runs whenever the window comes to an address of this route. */
-  action(params: RouteParams, query: RouteParams): void | Promise<void>;
+  /**
+   * Runs whenever the window comes to an address of this route. An action that first loads its code or data answers with what
+   * it shows then: that runs only if the user has not gone elsewhere meanwhile.
+   */
+  action(params: RouteParams, query: RouteParams): void | Promise<void | (() => void | Promise<void>)>;
   /** Tested at registration: only exactly true keeps the route out. */
   disabled?(): unknown;
 }

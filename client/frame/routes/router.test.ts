@@ -50,6 +50,24 @@ test("a redirect leaves no way back to where it came from", () => {
   expect([router.canGoForward, router.canGoBack]).toEqual([false, true]);
 });
 
+test("a page that was still loading does not take the place of the one that the user has gone to", async () => {
+  const router = openWindow();
+  let finishLoading = () => {};
+  const loading = new Promise<void>((resolve) => (finishLoading = resolve));
+  const action = async () => {
+    await loading;
+    return () => void visited.push("Tutor");
+  };
+  router.register({ name: "Tutor", path: "/tutor", action });
+  router.go("Tutor");
+  router.go("Notes");
+  finishLoading();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(visited).toEqual(["Notes", "Notes"]);
+  router.go("Tutor");
+  await expect.poll(() => visited.at(-1)).toBe("Tutor");
+});
+
 test("the way back survives a reload, but not another start", () => {
   const before = openWindow();
   before.go("Deck", { id: "1" });

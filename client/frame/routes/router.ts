@@ -170,9 +170,13 @@ export class Router {
     const { title, action } = found?.definition ?? this.notFound;
     const { params = {}, definition } = found ?? {};
     const query = Object.fromEntries(new URLSearchParams(path.split("?")[1]));
-    this.route.set({ name: definition?.name, title: title || undefined, path, params, query, tabId, context: {} });
+    const context = {};
+    this.route.set({ name: definition?.name, title: title || undefined, path, params, query, tabId, context });
     this.options.showPath?.(path);
-    const run = async () => action(params, query);
+    const run = async () => {
+      const show = await action(params, query);
+      if (this.route.getNonReactive().context === context) await show?.();
+    };
     run().catch((error) => reportErrorToSentry(`The route ${definition?.name} has failed`, {}, error));
   }
 

@@ -81,12 +81,10 @@ function register(routes: RouteDefinitionTable): void {
 }
 
 /** Only links from outside lead to them, so they load with the first address that nobody else knows. */
-async function lookAmongLinkedRoutes(): Promise<void> {
-  const { context, path } = router.current();
+async function lookAmongLinkedRoutes(): Promise<() => void> {
+  const { path } = router.current();
   register((await import("./linked_routes.ts")).linkedRoutes);
-  if (router.current().context !== context) return;
-  if (router.definitionAt(path)) router.reload();
-  else router.redirect("/");
+  return () => (router.definitionAt(path) ? router.reload() : router.redirect("/"));
 }
 
 /** At the start of the application: where the user wanted to go before signing in, or was at the end of the last time. */
