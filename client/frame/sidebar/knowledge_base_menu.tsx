@@ -26,6 +26,7 @@ import { settingsPage } from "#client/ui/needs.ts";
 import { type MenuEntry, MenuPopup } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { Env } from "#libs/shared/env.ts";
 import { router } from "../routes/page_router.ts";
 import { messageOf } from "../screen/error_kinds.ts";
 import { knownKnowledgeBases, makeKnowledgeBase, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
@@ -37,6 +38,7 @@ export function KnowledgeBaseMenu(popup: { anchor: Element; onClose(): void }): 
 }
 
 export function knowledgeBaseEntries(): MenuEntry[] {
+  const onComputer = (entry: MenuEntry) => (Env.mobile.mode.isPhone ? [] : [entry]);
   return [
     ...knowledgeBaseList(),
     {
@@ -50,12 +52,12 @@ export function knowledgeBaseEntries(): MenuEntry[] {
       action: () => setPopupContent(<NewKnowledgeBase />, { title: translate("New knowledge base"), size: "sm" }),
     },
     "divider",
-    {
+    ...onComputer({
       label: translate("New window"),
       artwork: OpenIcon,
       shortcut: "Mod+Shift+N",
       action: () => sendToHost("openNewAppWindow"),
-    },
+    }),
     { label: translate("Tags"), artwork: TagIcon, action: () => router.go("Tags") },
     { label: translate("Trash"), artwork: TrashIcon, action: () => router.go("Trash") },
     ...(isSignedOut() ? [{ label: translate("Sign in"), artwork: LoginIcon, action: () => openSignInPopup() }] : []),
@@ -75,12 +77,12 @@ export function knowledgeBaseEntries(): MenuEntry[] {
     },
     { label: translate("Settings"), artwork: SettingsIcon, action: () => settingsPage().open() },
     { label: translate("Tutorials"), artwork: HelpDocsOutlineIcon, action: () => router.go("Tutorials") },
-    {
+    ...onComputer({
       label: translate("Keyboard shortcuts"),
       artwork: KeyboardV2Icon,
       shortcut: "F1",
       action: () => void showKeyboardShortcuts(),
-    },
+    }),
   ];
 }
 
