@@ -1,6 +1,7 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { pluginHost } from "../needs.ts";
@@ -35,7 +36,7 @@ const { SPECIAL_PLACEHOLDER_TYPE } = ZibFieldKeys;
 /** Before a recurring to-do opens again: time to take a check mark back. */
 const ROLL_OVER_MS = 1000;
 
-const timersByZib = new Map<string, ReturnType<typeof setTimeout>>();
+const cancelByZib = new Map<string, () => void>();
 
 defineZibMethods<TodoStates>(
   { write: ["setTodoStatus", "setIsTodo", "toggleTodo", "toggleTodoStatus", "cycleTodoStatus"] },
@@ -91,12 +92,19 @@ async function change(zib: ZibObject, status: TodoStatus | undefined): Promise<v
 /** Quick clicks on a check box finish a to-do several times: it moves on once. */
 function rollOverSoon({ owner, _id }: ZibObject): void {
   const key = `${owner}.${_id}`;
-  clearTimeout(timersByZib.get(key));
-  const run = () => {
-    timersByZib.delete(key);
+  cancelByZib.get(key)?.();
+  const run = () =>
     import("./roll_over.ts")
       .then(({ rollOverRecurringTodo }) => rollOverRecurringTodo(owner, _id))
-      .catch((error) => failures().report(error, "rolling over a to-do"));
+      .catch((error) => failures().report(error, "rolling over a to-do"))
+      .finally(cancel);
+  const timer = setTimeout(run, ROLL_OVER_MS);
+  // A window that closes meanwhile does it first: nobody would open the to-do again.
+  const forgetWork = unwrittenWork.add({ has: () => true, write: run });
+  const cancel = () => {
+    clearTimeout(timer);
+    cancelByZib.delete(key);
+    forgetWork();
   };
-  timersByZib.set(key, setTimeout(run, ROLL_OVER_MS));
+  cancelByZib.set(key, cancel);
 }

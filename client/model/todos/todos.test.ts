@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -84,6 +85,14 @@ test("a finished to-do that repeats opens again on its next days, however often 
   await vi.waitFor(() => expect(stateOf(zib)).toEqual(["Unfinished", inDays(-1), inDays(1), 2]));
   await afterASecond();
   expect(stateOf(zib)).toEqual(["Unfinished", inDays(-1), inDays(1), 2]);
+});
+
+test("it opens again also when the window closes within the second in which a check mark can be taken back", async () => {
+  const zib = await recurringTodo();
+  await zib.setTodoStatus("Finished");
+  await unwrittenWork.write();
+  expect(stateOf(zib).slice(0, 3)).toEqual(["Unfinished", inDays(-1), inDays(1)]);
+  expect(unwrittenWork.has()).toBe(false);
 });
 
 test("one that is finished after midnight does not leave out the day that follows", async () => {
