@@ -148,7 +148,7 @@ async function recordingDocumentOf(notes: ZibObject): Promise<ZibObject> {
     if (!recording.isTaggedAsDocument()) await recording.setIsDocument(true);
     if (recording.isTextEmpty()) {
       const title = titleOfRecording(Date.now());
-      await openLines().rewrite(recording, () => ({ key: [title] }));
+      await openLines().rewrite(recording, ({ key }) => ({ key: key.length > 0 ? key : [title] }));
     }
     return recording;
   });

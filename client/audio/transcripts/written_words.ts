@@ -2,6 +2,7 @@ import { getStandardAiErrorMessage, silentAiErrors, toAiCallError } from "#clien
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { sourceAdded } from "#client/model/documents/sources.ts";
 import { openLines } from "#client/model/lines/needs.ts";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
@@ -216,7 +217,8 @@ export async function outlineOf(recording: ZibObject, turns: readonly Transcript
 async function generateRecordingTitle(recording: ZibObject, transcript: string): Promise<void> {
   // It was made within a minute after the document.
   const defaults = ["", ...[0, 60_000].map((later) => titleOfRecording((recording.createdAt ?? 0) + later))];
-  const hasOwnTitle = () => !defaults.includes(recording.refind()?.getKeyAsString().trim() ?? "");
+  const isDefault = (key: ZibObject["key"]) => defaults.includes(richTextToString(key).trim());
+  const hasOwnTitle = () => !isDefault(recording.refind()?.key);
   if (!transcript.trim() || hasOwnTitle()) return;
   const { output } = await runAIPromptCallAsync({
     promptName: "generate_audio_recording_title",
@@ -226,10 +228,10 @@ async function generateRecordingTitle(recording: ZibObject, transcript: string):
     errorHandlers: silentAiErrors,
   });
   const title = output.replace(/["#*\n]+/g, " ").trim();
-  // Somebody may have typed one meanwhile.
   if (!title || title.includes("NONE") || hasOwnTitle()) return;
   await writeGuarantee("setAITitle", { pauseUndoRedo: true }, async () => {
-    await openLines().rewrite(recording, (text) => ({ ...text, key: [title] }));
+    // Somebody may be typing one.
+    await openLines().rewrite(recording, (text) => (isDefault(text.key) ? { ...text, key: [title] } : text));
     await recording.setPowerupPropertyAsEnum(AudioRecording, HasAIComputedTitle, "true");
   });
 }

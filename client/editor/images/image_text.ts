@@ -7,7 +7,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { lineTextOf, richTextOfLine } from "../line/line_text.ts";
 import { imageReading } from "../line/needs.ts";
-import { replaceZibText } from "../line/zib_text_cache.ts";
+import { replaceZibTextLater } from "../line/zib_text_cache.ts";
 
 /** What AI reads in the images, as one text. */
 export async function imageUrlsToRichText(zibId: string, urls: readonly string[]): Promise<RichText> {
@@ -22,7 +22,7 @@ export async function imageUrlsToRichText(zibId: string, urls: readonly string[]
  */
 export function convertImagesToText(zibId: string, urls: readonly string[]): Promise<void> {
   return readImages(zibId, urls, (url, text) =>
-    replaceZibText(zibId, (current) => {
+    replaceZibTextLater(zibId, (current) => {
       const now = richTextOfLine(current);
       const index = now.findIndex((item) => isRichTextImageItem(item) && item.url === url);
       return index < 0 ? current : lineTextOf(now.toSpliced(index, 1, ...text));

@@ -7,7 +7,7 @@ import { sliceItems } from "./items/points.ts";
 import { deleteRange, replaceStretch, setSelectionOffset } from "./items/transforms.ts";
 import type { LineEditor } from "./line_editor.ts";
 import { lineTextOf, richTextOfLine } from "./line_text.ts";
-import { replaceZibText } from "./zib_text_cache.ts";
+import { replaceZibTextLater } from "./zib_text_cache.ts";
 
 /**
  * Where the caret stood when something was pasted that takes a moment to arrive. It arrives there, although the user may
@@ -54,7 +54,7 @@ export class KeptPlace {
     const inserted = richTextToLinearEditorText(richText);
     for (const place of later) place.goBehind(this, inserted);
     if (line.isDisposed) {
-      await replaceZibText(this.zibId, (text) => {
+      await replaceZibTextLater(this.zibId, (text) => {
         const now = richTextOfLine(text);
         const [from, to] = this.stretchIn(now);
         return lineTextOf([...substring(now, 0, from), ...richText, ...substring(now, to)]);

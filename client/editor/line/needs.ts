@@ -16,6 +16,8 @@ export const lineTexts = service<{
   read(zibId: string): LineText | undefined;
   /** On screen in every other view by the time it returns, on its way to the disk when it resolves. */
   write(zibId: string, text: LineText): Promise<void>;
+  /** Changes what is stored, now and in each step that undo or redo may bring back. */
+  complete?(zibId: string, change: (text: LineText) => LineText): Promise<void>;
   /** Tells every open editor of the Zib to take the text that was just written, also the focused one. */
   triggerExternalTextUpdateVersion(zibId: string): void;
   /** Resolves when no edit of lines is on its way, which would take their texts along. */

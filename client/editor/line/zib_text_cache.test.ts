@@ -3,7 +3,7 @@ import { failures } from "#client/runtime/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import { lineTextOf } from "./line_text.ts";
 import { type LineText, lineTexts } from "./needs.ts";
-import { flushAllTextCaches, replaceZibText, ZibTextCache } from "./zib_text_cache.ts";
+import { flushAllTextCaches, replaceZibText, replaceZibTextLater, ZibTextCache } from "./zib_text_cache.ts";
 
 let stored: Record<string, LineText>;
 let writes: string[];
@@ -154,6 +154,15 @@ test("a replaced text is not written over by what was typed before, in any line 
   await Promise.all([flushed, replaced, line.dispose(), title.dispose()]);
   expect(stored.z).toEqual(typed("photosynthesis"));
   expect(writes).toEqual(["pho", "photosynthesis"]);
+});
+
+test("what was typed before something arrived is a write of its own", async () => {
+  const cache = new ZibTextCache("z");
+  cache.edit(typed("see"));
+  const arrived = replaceZibTextLater("z", ({ key }) => typed(`${key[0]} this page`));
+  await vi.advanceTimersByTimeAsync(200);
+  await Promise.all([arrived, cache.dispose()]);
+  expect(writes).toEqual(["see", "see this page"]);
 });
 
 test("words that could not be written are kept and tried again", async () => {

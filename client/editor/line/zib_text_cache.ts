@@ -93,10 +93,27 @@ export async function replaceZibText(zibId: string, change: (current: LineText) 
   if (isBehindAnotherWrite) lineTexts().triggerExternalTextUpdateVersion(zibId);
 }
 
-/** Changes elements of a line that may or may not be open: the address of an image whose upload has ended. */
-export function remapElements(zibId: string, change: (element: RichTextElement) => RichTextElement): Promise<void> {
+/** For what arrives a moment after it was asked for: what the user has done meanwhile is written before it, step by step. */
+export async function replaceZibTextLater(zibId: string, change: (current: LineText) => LineText): Promise<void> {
+  await whenEditsHaveTakenTexts();
+  await pendingByZibId.get(zibId)?.flush();
+  await replaceZibText(zibId, change);
+}
+
+/**
+ * What nobody has done and nobody takes back, such as the address of an image that was fetched. Typed texts get it too, and
+ * are written when they would have been: they belong to edits. `change` may meet a text twice.
+ */
+export function completeZibText(zibId: string, change: (text: LineText) => LineText): Promise<void> {
+  return pendingTextOf(zibId).complete(change);
+}
+
+export function withElements(
+  { key, value }: LineText,
+  change: (element: RichTextElement) => RichTextElement,
+): LineText {
   const remap = (text: RichText) => text.map((item) => (typeof item === "string" ? item : change(item)));
-  return replaceZibText(zibId, ({ key, value }) => ({ key: remap(key), ...(value && { value: remap(value) }) }));
+  return { key: remap(key), ...(value && { value: remap(value) }) };
 }
 
 /**
@@ -131,6 +148,8 @@ class PendingText {
   /** The stored text that it began with. */
   private base?: LineText;
   private writing?: Promise<void>;
+  /** Texts that go with edits whose turn has not come. */
+  private readonly taken = new Set<LineText>();
   /** Edits are counted, so that none is written behind a later one. */
   private lastEdit = 0;
   private lastWritten = 0;
@@ -179,16 +198,30 @@ class PendingText {
 
   writeEditOfNow(): (() => Promise<void>) | undefined {
     const { edit, lastEdit } = this;
-    return edit && (() => this.writeInTurn(edit, lastEdit));
+    if (!edit) return undefined;
+    this.taken.add(edit);
+    return () =>
+      this.inTurn(async () => {
+        this.taken.delete(edit);
+        if (lastEdit <= this.lastWritten) return;
+        if (edit === this.edit) this.stopTimer();
+        this.lastWritten = lastEdit;
+        await this.write(edit);
+      });
+  }
+
+  complete(change: (text: LineText) => LineText): Promise<void> {
+    return this.inTurn(async () => {
+      await lineTexts().complete?.(this.zibId, change);
+      for (const text of new Set([...this.taken, this.edit, this.base])) if (text) Object.assign(text, change(text));
+      lineTexts().triggerExternalTextUpdateVersion(this.zibId);
+    });
   }
 
   /** One write at a time; what was typed meanwhile goes with the next. */
-  private async writeInTurn(edit: LineText, number: number): Promise<void> {
+  private async inTurn(write: () => Promise<void>): Promise<void> {
     while (this.writing) await this.writing.catch(() => {});
-    if (number <= this.lastWritten) return;
-    if (edit === this.edit) this.stopTimer();
-    this.lastWritten = number;
-    this.writing = this.write(edit);
+    this.writing = write();
     try {
       await this.writing;
     } finally {

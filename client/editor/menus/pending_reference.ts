@@ -6,7 +6,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { type LinearItem, marksOnTextItem, nextElementId } from "../line/items/items.ts";
 import { spliceNodesAtPath } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
-import { remapElements } from "../line/zib_text_cache.ts";
+import { replaceZibTextLater, withElements } from "../line/zib_text_cache.ts";
 import { awaitedNotes } from "../references/awaited_notes.ts";
 import type { CaretMenuOptions } from "./caret_menus.ts";
 
@@ -80,7 +80,9 @@ export class PendingReference {
       const elementId = changed.i === item.i ? item.elementId : nextElementId();
       spliceNodesAtPath(line.core, path, [{ ...changed, elementId }], 1);
     } else if (zibId) {
-      await remapElements(zibId, (element) => (isThis(element) ? change(element) : element));
+      await replaceZibTextLater(zibId, (written) =>
+        withElements(written, (element) => (isThis(element) ? change(element) : element)),
+      );
     }
   }
 }

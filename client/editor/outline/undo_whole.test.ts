@@ -238,3 +238,26 @@ test("what is typed while the text before still waits for its new line is taken 
   await outline.undo();
   expect(outline.notes.text(line.zibId).key).toEqual(["first"]);
 });
+
+test("an image that is fetched while its line is edited belongs to no step, and stays fetched whatever is taken back", async () => {
+  const { outline } = await openOutline();
+  const { completeImage } = await import("../images/complete_image.ts");
+  const { notes, texts, tree, writes } = outline;
+  const image = (url: string) => ({ i: "i", url }) as const;
+  const line = outline.edits.insertZib(tree.root, 0, "paste", { text: { key: [image("web"), "one two"] } });
+  await writes.whenIdle();
+  const lines = () => outline.nodesAsList.slice(1).map(({ zibId }) => notes.text(zibId).key);
+  texts.edit(line.zibId, [image("web"), "one two three"]);
+  outline.focus.focusOn(line, 4);
+  outline.onPressedEnter();
+  texts.edit(line.zibId, [image("web"), "one!"]);
+  await completeImage(line.zibId, "web", (found) => ({ ...found, url: "kept" }));
+  await writes.whenIdle();
+  const seen: unknown[] = [];
+  for (const step of ["undo", "undo", "undo", "undo", "redo"] as const) {
+    await outline[step]();
+    seen.push(lines());
+  }
+  const one = (text: string) => [[image("kept"), text]];
+  expect(seen).toEqual([[...one("one"), [" two three"]], one("one two three"), one("one two"), [], one("one two")]);
+});

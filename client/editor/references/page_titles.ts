@@ -6,7 +6,7 @@ import { pointToOffset } from "../line/items/points.ts";
 import { replaceTextAtPath, setSelectionOffset } from "../line/items/transforms.ts";
 import type { KeptPlace } from "../line/kept_place.ts";
 import type { LineEditor } from "../line/line_editor.ts";
-import { remapElements } from "../line/zib_text_cache.ts";
+import { replaceZibTextLater, withElements } from "../line/zib_text_cache.ts";
 
 /** What somebody else's page, or one behind an account, says instead of its title. */
 const WANTS_TO_KNOW_WHO = /\b(sign|log)[ -]?in\b/i;
@@ -27,7 +27,9 @@ export async function showTitleOfPage(
   while (!line.isDisposed && line.isComposing) await sleep(100);
   texts.endTyping();
   if (line.isDisposed) {
-    await remapElements(zibId, (element) => (addressIn(element) === address ? { ...element, text: title } : element));
+    await replaceZibTextLater(zibId, (text) =>
+      withElements(text, (element) => (addressIn(element) === address ? { ...element, text: title } : element)),
+    );
   } else {
     const path = line.core.text.findIndex((item) => addressIn(item) === address);
     if (path >= 0) replaceText(line, path, title);

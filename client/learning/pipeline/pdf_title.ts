@@ -1,5 +1,6 @@
 import { canAdvanceTitleGenerationState } from "#client/model/files/uploaded_pdf.ts";
-import { openLines } from "#client/model/lines/needs.ts";
+import { type LineText, openLines } from "#client/model/lines/needs.ts";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -41,10 +42,11 @@ export async function generateLearnPdfTitle(pdf: ZibObject, sourceText: string):
     return undefined;
   }
   return writeGuarantee("setPDFTitle", { pauseUndoRedo: true }, async () => {
-    // Whoever has named it meanwhile has meant it.
+    // Whoever has named it meanwhile has meant it, and so has who is typing a name.
     const isUntouched = pdf.getKeyAsString() === nameBefore && canAdvanceTitleGenerationState(pdf, "AIComputed");
     if (!title || !isUntouched) return undefined;
-    await openLines().rewrite(pdf, () => ({ key: [title] }));
+    const isNameBefore = ({ key }: LineText) => richTextToString(key) === richTextToString(pdf.key);
+    await openLines().rewrite(pdf, (text) => (isNameBefore(text) ? { key: [title] } : text));
     await pdf.update({ [TITLE_GENERATION_STATE]: "AIComputed" }, { dontAddToUndoRedo: true });
     await pdf.setPowerupProperty(UploadedFile, HasAIComputedTitle, ["true"]);
     return title;

@@ -1,4 +1,6 @@
 import type { StoredDocument } from "#client/records/document_fields.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
@@ -12,6 +14,7 @@ import {
   writeGuarantee,
 } from "#client/storage/locks/write_guarantee.ts";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
+import type { LineText } from "../lines/needs.ts";
 import { toasts, undoFocus } from "../needs.ts";
 import { copyOf, withoutWorkOfOthers } from "./work_of_others.ts";
 
@@ -38,6 +41,7 @@ export interface StepFollower {
   redone(): void;
 }
 
+const { KEY, VALUE } = ZibFieldKeys;
 const MAX_STEPS = 1000;
 const AT_ONCE = 50;
 const NOT_RECORDED = { dontAddToUndoRedo: true };
@@ -106,6 +110,16 @@ class UndoHistory {
     const last = this.undoSteps.at(-1);
     const hasMadeIt = last?.writes.some((write) => write.id === id && !write.before);
     if (last && hasMadeIt && !this.openStep) this.goOnWith(last);
+  }
+
+  /** What has become known of a note's text since a step was made, and is to come back with it. */
+  completeTexts(id: string, change: (text: LineText) => LineText): void {
+    const writes = [...this.undoSteps, ...this.redoSteps].flatMap((step) => step.writes);
+    for (const state of writes.flatMap((write) => (write.id === id ? [write.before, write.after] : []))) {
+      if (!state?.[KEY]) continue;
+      const { key, value } = change({ key: state[KEY] as RichText, value: state[VALUE] as RichText | undefined });
+      Object.assign(state, { [KEY]: key }, value && { [VALUE]: value });
+    }
   }
 
   undo(): Promise<void> {

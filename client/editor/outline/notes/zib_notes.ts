@@ -120,6 +120,7 @@ export function provideLineTexts(): void {
   provide(lineTexts, {
     read: (zibId) => notesOf(zibId)?.text(zibId),
     write: async (zibId, text) => (notesOf(zibId) ?? notesWithout(zibId))?.writeText(zibId, text),
+    complete: async (zibId, change) => notesOf(zibId)?.completeText(zibId, change),
     triggerExternalTextUpdateVersion: (zibId) => notesOf(zibId)?.rewritten.dispatchEvent(zibId),
     whenEditsAreWritten,
   });
@@ -501,6 +502,15 @@ export class ZibNotes implements NotesPort {
     await write(async () => {
       await this.find(zibId)?.updateZibProperties({ key: text.key, value: text.value });
     });
+  }
+
+  async completeText(zibId: string, change: (text: LineText) => LineText): Promise<void> {
+    const draft = this.drafts.get(zibId);
+    if (draft) draft.text = change(draft.text);
+    await draft?.created;
+    undoHistory.completeTexts(zibId, change);
+    const { key, value } = change(this.text(zibId));
+    await this.find(zibId)?.update({ [KEY]: key, ...(value && { [VALUE]: value }) }, { dontAddToUndoRedo: true });
   }
 
   /** By another window. What is written into it now brings it back. */
