@@ -9,11 +9,11 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { Banner } from "#client/ui/controls/banner.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
+import { dateAndTime, durationWords } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AlertTriangleIcon, HistoryIcon } from "#client/ui/icons/icons.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
-import { dateAndTime, durationInWords } from "../language/dates.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { DeleteLocalDatabasesButton } from "../trouble/delete_local_databases.tsx";
 import { isCurrentKnowledgeBaseSynced } from "../trouble/repair.ts";
@@ -76,7 +76,7 @@ export function SyncClockBanner(): ReactElement | null {
       theme="error"
       icon={AlertTriangleIcon}
       text={translate("Did You Change Your Computer Time? - Need to Wait {{humanizedDelta}} to Sync", {
-        humanizedDelta: durationInWords(aheadMs),
+        humanizedDelta: durationWords(aheadMs),
       })}
       action={<ExplainButton />}
       dataTest="sync-data-timestamp-too-big-banner"

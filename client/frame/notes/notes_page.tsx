@@ -7,6 +7,7 @@ import { knowledgeBaseLoadingState, syncStatusOf } from "#client/storage/sync/sy
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { editedWhen } from "#client/ui/display/time_words.ts";
 import { useDelayedFlag } from "#client/ui/hooks/use_delayed_flag.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ConceptIcon, FileIcon, PlusIcon, TagIcon } from "#client/ui/icons/icons.ts";
@@ -14,7 +15,6 @@ import { FolderWithCardsIllustration } from "#client/ui/illustrations/folder_wit
 import { documentMenu } from "../documents/document_menu.ts";
 import { iconOf, startDocument, titleOf } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
-import { editedWhen } from "../language/dates.ts";
 import { router } from "../routes/page_router.ts";
 import { textOfSync } from "../sync_status/sync_words.ts";
 import { isListed, type NoteSummary, noteSummaries } from "./note_summaries.ts";

@@ -5,6 +5,7 @@ import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { dateAndTime } from "#client/ui/display/time_words.ts";
 import { useAsyncWithLoader } from "#client/ui/hooks/use_async.ts";
 import {
   CommentIcon,
@@ -17,7 +18,6 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
-import { dateAndTime } from "../language/dates.ts";
 import { router } from "../routes/page_router.ts";
 import { isOwnPath } from "../routes/router.ts";
 

@@ -7,10 +7,10 @@ import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { dateAndTime } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { Env } from "#libs/shared/env.ts";
-import { dateAndTime } from "../language/dates.ts";
 import { type SyncLook, textOfSync } from "./sync_words.ts";
 
 /** Each edit is on its way for some seconds: only what lasts longer shows. */

@@ -6,9 +6,9 @@ import { todoEntryOf } from "#client/model/todos/todo_views.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { dayNear } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { RefreshIcon } from "#client/ui/icons/icons.ts";
-import { dayNear } from "../language/dates.ts";
 
 /** In pixels. */
 export const TODO_ROW_HEIGHT = 36;

@@ -19,12 +19,12 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { dayAndTime, timeOfDay, weekdayAndDate } from "#client/ui/display/time_words.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { SidebarSearchIcon, TrashIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { findZib, titleOf } from "../documents/documents.ts";
-import { dayAndTime, timeOfDay, weekdayAndDate } from "../language/dates.ts";
 import { router } from "../routes/page_router.ts";
 import { messageOf } from "../screen/error_kinds.ts";
 import { moveBetweenRows } from "../screen/row_keys.ts";

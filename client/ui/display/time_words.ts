@@ -1,5 +1,7 @@
+import { daysBetween } from "#client/model/todos/calendar_days.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
-import { getInterfaceLocale } from "#client/runtime/translate.ts";
+import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 
 const units = [
   ["year", 365.2425 * ONE_DAY_MS],
@@ -19,7 +21,7 @@ export function durationWords(milliseconds: number): string {
 }
 
 /** "in 3 days", "2 hours ago". */
-export function relativeWords(time: number, now = Date.now()): string {
+export function relativeWords(time: number, now = currentTimeMs()): string {
   const [unit, size] = unitOf(time - now);
   return new Intl.RelativeTimeFormat(getInterfaceLocale(), { numeric: "auto" }).format(
     Math.round((time - now) / size),
@@ -27,6 +29,66 @@ export function relativeWords(time: number, now = Date.now()): string {
   );
 }
 
-/** With the year. */
+/** "Mar 9, 2026". */
 export const dateWords = (time: number | Date): string =>
   new Intl.DateTimeFormat(getInterfaceLocale(), { dateStyle: "medium" }).format(time);
+
+/** When something was last written, as people say it: "Edited 2 minutes ago", "Yesterday", "Monday", "12 December". */
+export function editedWhen(time: number, now = currentTimeMs()): string {
+  const language = getInterfaceLocale();
+  const ago = new Intl.RelativeTimeFormat(language, { numeric: "auto" });
+  const passed = Math.max(0, now - time);
+  const days = daysBetween(new Date(time), new Date(now));
+  if (passed < ONE_MINUTE_MS) return translate("Edited just now");
+  if (passed < ONE_HOUR_MS) return edited(ago.format(-Math.floor(passed / ONE_MINUTE_MS), "minute"));
+  if (days <= 0) return edited(ago.format(-Math.floor(passed / ONE_HOUR_MS), "hour"));
+  if (days === 1) return withCapital(ago.format(-1, "day"));
+  const parts: Intl.DateTimeFormatOptions =
+    days < 7
+      ? { weekday: "long" }
+      : { day: "numeric", month: "long", year: isSameYear(time, now) ? undefined : "numeric" };
+  return withCapital(new Intl.DateTimeFormat(language, parts).format(time));
+}
+
+function edited(when: string): string {
+  return translate("Edited {{when}}", { when });
+}
+
+function isSameYear(one: number, other: number): boolean {
+  return new Date(one).getFullYear() === new Date(other).getFullYear();
+}
+
+function withCapital(text: string): string {
+  return text.charAt(0).toUpperCase() + text.slice(1);
+}
+
+export function dateAndTime(time: number | undefined): string {
+  if (!time) return "";
+  return new Intl.DateTimeFormat(getInterfaceLocale(), { dateStyle: "long", timeStyle: "short" }).format(time);
+}
+
+/** "Yesterday", "Today", "Tomorrow", else "Mar 9", with the year where it is another one. */
+export function dayNear(date: Date, today: Date): string {
+  const days = daysBetween(today, date);
+  const language = getInterfaceLocale();
+  if (Math.abs(days) <= 1) {
+    return withCapital(new Intl.RelativeTimeFormat(language, { numeric: "auto" }).format(days, "day"));
+  }
+  if (date.getFullYear() !== today.getFullYear()) return dateWords(date);
+  return new Intl.DateTimeFormat(language, { day: "numeric", month: "short" }).format(date);
+}
+
+/** Such as "Monday, March 9". */
+export function weekdayAndDate(time: number): string {
+  return new Intl.DateTimeFormat(getInterfaceLocale(), { weekday: "long", month: "long", day: "numeric" }).format(time);
+}
+
+/** Such as "March 9 at 12:01 PM". */
+export function dayAndTime(time: number): string {
+  const parts = { month: "long", day: "numeric", hour: "numeric", minute: "2-digit" } as const;
+  return new Intl.DateTimeFormat(getInterfaceLocale(), parts).format(time);
+}
+
+export function timeOfDay(time: number): string {
+  return new Intl.DateTimeFormat(getInterfaceLocale(), { timeStyle: "short" }).format(time);
+}

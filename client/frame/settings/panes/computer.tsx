@@ -1,5 +1,4 @@
 import { type ReactElement, useState } from "react";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ipcOpenCurrentDirectoryDailyBackupsFolder, sendToHost } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
@@ -7,12 +6,12 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
+import { relativeWords } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { chooseFile } from "#client/ui/pickers/choose_file.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { AssistantSettings } from "../../assistant/assistant_settings.tsx";
-import { durationInWords } from "../../language/dates.ts";
 import { knownKnowledgeBases } from "../../startup/open_knowledge_base.ts";
 import { areUpdatesAutomatic } from "../../updates/follow_updates.ts";
 import { type ReleaseChannel, releaseChannel } from "../../updates/release_channel.ts";
@@ -160,7 +159,5 @@ function BackupFolder(): ReactElement {
 
 function lastUpdateInWords(): string {
   const timestamp = settingsTable.lastUpdatedDesktopApp.getNonReactive()?.timestamp;
-  return timestamp
-    ? translate("{{duration}} ago", { duration: durationInWords(currentTimeMs() - timestamp) })
-    : translate("Never");
+  return timestamp ? relativeWords(timestamp) : translate("Never");
 }
