@@ -1,5 +1,5 @@
-import { type ReactElement, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { scrollerAround } from "#client/ui/display/virtual_rows.tsx";
+import { type ReactElement, type ReactNode, useLayoutEffect, useMemo, useRef } from "react";
+import { heightAbove, scrollerAround, useRowsInView } from "#client/ui/display/virtual_rows.tsx";
 import { RowHeights } from "./row_heights.ts";
 
 interface MeasuredRowsProps {
@@ -17,35 +17,22 @@ const MARGIN = 6;
 export function MeasuredRows({ count, usualHeight, renderRow }: MeasuredRowsProps): ReactElement {
   const body = useRef<HTMLTableSectionElement>(null);
   const heights = useMemo(() => new RowHeights(count, usualHeight), [count, usualHeight]);
-  const [[first, end], setRange] = useState([0, 0]);
+  const [first, end] = useRowsInView(
+    body,
+    (above, height) => [
+      Math.max(0, heights.rowAt(above) - MARGIN),
+      Math.min(count, heights.rowAt(above + height) + 1 + MARGIN),
+    ],
+    [count, heights],
+  );
   const from = Math.min(first, count);
   const to = Math.min(end, count);
-
-  useLayoutEffect(() => {
-    const view = scrollerAround(body.current!);
-    const update = () => {
-      const above = distanceAbove(view, body.current!);
-      const next: [number, number] = [
-        Math.max(0, heights.rowAt(above) - MARGIN),
-        Math.min(count, heights.rowAt(above + view.clientHeight) + 1 + MARGIN),
-      ];
-      setRange((before) => (before[0] === next[0] && before[1] === next[1] ? before : next));
-    };
-    update();
-    const resizes = new ResizeObserver(update);
-    resizes.observe(view);
-    view.addEventListener("scroll", update, { passive: true });
-    return () => {
-      resizes.disconnect();
-      view.removeEventListener("scroll", update);
-    };
-  }, [count, heights]);
 
   useLayoutEffect(() => {
     const [space, ...rows] = body.current!.children as Iterable<HTMLElement>;
     const place = () => {
       const view = scrollerAround(body.current!);
-      const above = distanceAbove(view, body.current!);
+      const above = heightAbove(view, body.current!);
       const firstInView = heights.rowAt(above);
       let grownAbove = 0;
       for (const [index, row] of rows.entries()) {
@@ -71,6 +58,3 @@ export function MeasuredRows({ count, usualHeight, renderRow }: MeasuredRowsProp
     </tbody>
   );
 }
-
-const distanceAbove = (view: HTMLElement, list: HTMLElement) =>
-  view.getBoundingClientRect().top - list.getBoundingClientRect().top;

@@ -1,4 +1,4 @@
-import { type ReactElement, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { type ReactElement, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
 
 interface VirtualRowsProps {
   count: number;
@@ -13,25 +13,14 @@ const MARGIN = 8;
 /** A list of any length that only has the rows in view. What scrolls is around it, and need not hold the list alone. */
 export function VirtualRows({ count, rowHeight, renderRow }: VirtualRowsProps): ReactElement {
   const list = useRef<HTMLDivElement>(null);
-  const [[first, end], setRange] = useState([0, 0]);
-
-  useLayoutEffect(() => {
-    const view = scrollerAround(list.current!);
-    const update = () => {
-      const above = view.getBoundingClientRect().top - list.current!.getBoundingClientRect().top;
-      const from = Math.max(0, Math.floor(above / rowHeight) - MARGIN);
-      const to = Math.min(count, Math.ceil((above + view.clientHeight) / rowHeight) + MARGIN);
-      setRange((before) => (before[0] === from && before[1] === to ? before : [from, to]));
-    };
-    update();
-    const resizes = new ResizeObserver(update);
-    resizes.observe(view);
-    view.addEventListener("scroll", update, { passive: true });
-    return () => {
-      resizes.disconnect();
-      view.removeEventListener("scroll", update);
-    };
-  }, [count, rowHeight]);
+  const [first, end] = useRowsInView(
+    list,
+    (above, height) => [
+      Math.max(0, Math.floor(above / rowHeight) - MARGIN),
+      Math.min(count, Math.ceil((above + height) / rowHeight) + MARGIN),
+    ],
+    [count, rowHeight],
+  );
 
   const shown = Array.from({ length: Math.max(0, Math.min(end, count) - first) }, (_, i) => first + i);
   return (
@@ -42,6 +31,36 @@ export function VirtualRows({ count, rowHeight, renderRow }: VirtualRowsProps): 
     </div>
   );
 }
+
+/** The first row to show and the one behind the last, as `rangeAt` finds them for so many pixels above the view and in it. */
+export function useRowsInView(
+  list: RefObject<HTMLElement | null>,
+  rangeAt: (above: number, height: number) => [number, number],
+  dependencies: readonly unknown[],
+): [number, number] {
+  const [range, setRange] = useState<[number, number]>([0, 0]);
+  useLayoutEffect(() => {
+    const view = scrollerAround(list.current!);
+    const update = () => {
+      const next = rangeAt(heightAbove(view, list.current!), view.clientHeight);
+      setRange((before) => (before[0] === next[0] && before[1] === next[1] ? before : next));
+    };
+    update();
+    const resizes = new ResizeObserver(update);
+    resizes.observe(view);
+    view.addEventListener("scroll", update, { passive: true });
+    return () => {
+      resizes.disconnect();
+      view.removeEventListener("scroll", update);
+    };
+    // biome-ignore lint/correctness/useExhaustiveDependencies: the caller names those of its function
+  }, dependencies);
+  return range;
+}
+
+/** Of the list, in pixels. */
+export const heightAbove = (view: HTMLElement, list: HTMLElement): number =>
+  view.getBoundingClientRect().top - list.getBoundingClientRect().top;
 
 export function scrollerAround(element: HTMLElement): HTMLElement {
   for (let around = element.parentElement; around; around = around.parentElement) {
