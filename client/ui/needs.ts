@@ -90,6 +90,26 @@ export const webVideos = service<{ noteOf?(address: string, knowledgeBaseId: str
   {},
 );
 
+export interface TextsToRead {
+  /** Names what is read. */
+  key: string;
+  /** Says it to the user. */
+  label: string;
+  /** With formulas between dollar signs. */
+  texts: readonly string[];
+  /** Such as "es", for a text in a language that is known. */
+  languageIso?: string;
+  /** Its turn has come. */
+  onText?(index: number): void;
+  /** What shows the text, and maybe more: the word or formula that is being said is marked there. */
+  showIn?(index: number): Element | null | undefined;
+  /** The texts must not leave this computer. */
+  isPrivate?: boolean;
+  /** It ends with the last source on screen (`registries/speech_sources.ts`). */
+  needsSpeechSource?: boolean;
+  onDone?(): void;
+}
+
 /** Reads notes aloud, with a voice of this computer or of a server. Nobody does without it. */
 export const readingAloud = service<{
   /** Whether the user wants this note read: it, its document, its column or all of them. Reactive. */
@@ -100,23 +120,8 @@ export const readingAloud = service<{
   canRead(): Promise<boolean>;
   /** Without being asked. Reactive. */
   startsByItself(): boolean;
-  /** One text after the other. Whatever was read before falls silent. `key` names what is read, `label` says it to the user. */
-  read(request: {
-    key: string;
-    label: string;
-    texts: readonly string[];
-    /** Such as "es", for a text in a language that is known. */
-    languageIso?: string;
-    /** Its turn has come. */
-    onText?(index: number): void;
-    /** What shows the text, and maybe more: the word or formula that is being said is marked there. */
-    showIn?(index: number): Element | null | undefined;
-    /** The texts must not leave this computer. */
-    isPrivate?: boolean;
-    /** It ends with the last source on screen (`registries/speech_sources.ts`). */
-    needsSpeechSource?: boolean;
-    onDone?(): void;
-  }): void;
+  /** One text after the other. Whatever was read before falls silent. */
+  read(texts: TextsToRead): void;
   /** With a key only when it is that which is read. */
   stop(key?: string): void;
 }>("readingAloud", {

@@ -6,6 +6,7 @@ import { SpeedChip, VolumeButton } from "#client/ui/controls/sound_controls.tsx"
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PauseThickerIcon, PlayFilledIcon, StopIcon } from "#client/ui/icons/icons.ts";
+import type { TextsToRead } from "#client/ui/needs.ts";
 import { currentSpeech } from "./current_speech.ts";
 import { tellOfMissingVoice, voicesOfDevice } from "./device_voice.ts";
 import { readAloudPlayer } from "./read_aloud_player.ts";
@@ -15,19 +16,6 @@ import { speechSettings } from "./speech_settings.ts";
 import { clearSpokenWord, SpokenWordMark } from "./spoken_word_mark.ts";
 
 let isMounted = false;
-
-interface TextsToRead {
-  key: string;
-  label: string;
-  /** With formulas between dollar signs. */
-  texts: readonly string[];
-  languageIso?: string;
-  onText?(index: number): void;
-  showIn?(index: number): Element | null | undefined;
-  isPrivate?: boolean;
-  needsSpeechSource?: boolean;
-  onDone?(): void;
-}
 
 export function readAloud({ texts, languageIso, onDone, onText, showIn, ...request }: TextsToRead): void {
   showSpeechControl();
