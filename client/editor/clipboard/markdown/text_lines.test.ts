@@ -194,3 +194,8 @@ test("no text of signs takes long", async () => {
   }
   expect(process.cpuUsage(start).user / 1e6).toBeLessThan(4);
 });
+
+test("a footnote is found behind code in a list", async () => {
+  const lines = await textToLineTree("- ```\n  a\n  ```\n- b[^1]\n\n[^1]: c");
+  expect(lines.map(({ kind }) => kind?.footnotes?.map(({ key }) => key))).toEqual([undefined, [["[^1]: ", "c"]]]);
+});

@@ -141,6 +141,9 @@ const cellsOf = (row: string) =>
     .map((cell) => cell.trim().replaceAll("\\|", "|"));
 const cellsInOneLine = (row: string) => (isTableRow(row) ? cellsOf(row).join(" | ") : row);
 
+/** Code may be an entry of a list. */
+const fenceSign = /^\s*(?:(?:[-*+]|\d+[.)])\s+)?(?:```|~~~)/;
+
 /** Markdown gathers footnotes at the end. They go to where they are named: "%[label](content)". */
 function withFootnotesInPlace(rows: string[]): string[] {
   const definition = /^\[\^([^\]\s]+)\]:\s+(.*)$/;
@@ -153,7 +156,7 @@ function withFootnotesInPlace(rows: string[]): string[] {
   const named = new Set<string>();
   let isInCode = false;
   const placed = rows.map((row) => {
-    if (/^\s*(```|~~~)/.test(row)) isInCode = !isInCode;
+    if (fenceSign.test(row)) isInCode = !isInCode;
     if (isInCode || definition.test(row)) return row;
     return row.replace(/\[\^([^\]\s]{1,50})\]/g, (sign, label: string) => {
       const content = contentsByLabel.get(label);
