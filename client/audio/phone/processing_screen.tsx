@@ -115,12 +115,12 @@ const MissingRecording = ({ documentId }: { documentId: string }) => (
     icon={RecordLectureIcon}
     title={translate("This recording is no longer there")}
     action={
-      <div className="flex gap-2">
+      <>
         <Button onClick={() => pages().open("Trash", {}, { zibId: documentId })}>
           {translate("Look in the trash")}
         </Button>
         <Button onClick={() => pages().open("Notes", {})}>{translate("All notes")}</Button>
-      </div>
+      </>
     }
     className="pt-32"
   >

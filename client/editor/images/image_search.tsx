@@ -42,7 +42,7 @@ export function ImageSearch({ onSkip, ...search }: ImageSearchProps): ReactEleme
       icon={WikiCommonsIcon}
       title={translate("Search {{archive}}?", { archive: imageArchive.name })}
       action={
-        <div className="flex gap-2">
+        <>
           {/* What is typed next belongs in the field that comes. */}
           <Button
             kind="primary"
@@ -51,7 +51,7 @@ export function ImageSearch({ onSkip, ...search }: ImageSearchProps): ReactEleme
             {translate("Search there")}
           </Button>
           <Button onClick={onSkip}>{translate("Skip")}</Button>
-        </div>
+        </>
       }
     >
       {text}

@@ -68,10 +68,10 @@ export function MissingDocument({ zibId }: { zibId: string }): ReactElement {
       icon={TextDocumentIcon}
       title={translate("This note is no longer there")}
       action={
-        <div className="flex gap-2">
+        <>
           <Button onClick={() => router.go("Trash", {}, { zibId })}>{translate("Look in the trash")}</Button>
           <Button onClick={() => router.go("Notes")}>{translate("All notes")}</Button>
-        </div>
+        </>
       }
       className="pt-32"
     >

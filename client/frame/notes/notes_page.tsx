@@ -145,7 +145,7 @@ function FirstNote(): ReactElement {
       picture={<FolderWithCardsIllustration height={190} className="-mb-2" />}
       title={translate("Write your first note")}
       action={
-        <div className="flex gap-2">
+        <>
           <NewDocumentButton shortcut={useKeyHint("AddDocument")} />
           <Button
             startEnhancer={FileIcon}
@@ -153,7 +153,7 @@ function FirstNote(): ReactElement {
           >
             {translate("Learn from a PDF or a link")}
           </Button>
-        </div>
+        </>
       }
     >
       {translate("A document is an outline of lines, and every line can become a flashcard.")}
