@@ -22,9 +22,12 @@ export function showAtCaret(content: ReactNode, { anchor, onClose, label }: Care
       anchor={{ getBoundingClientRect: () => anchor }}
       onClose={onClose}
       aria-label={label}
+      className="flex flex-col"
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a press on its edge must not take the caret away */}
-      <div onMouseDown={(event) => event.preventDefault()}>{content}</div>
+      <div className="flex min-h-0 flex-col" onMouseDown={(event) => event.preventDefault()}>
+        {content}
+      </div>
     </Popup>,
   );
 }

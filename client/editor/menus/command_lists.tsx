@@ -31,7 +31,7 @@ export function CommandList({
 }: CommandListProps): ReactElement {
   const typedSigns = isInPalette ? [] : getTypedSigns();
   return (
-    <div className={`max-h-[360px] overflow-y-auto ${isInPalette ? "text-ui" : "w-[320px]"}`}>
+    <div className={`overflow-y-auto ${isInPalette ? "max-h-full text-ui" : "max-h-[360px] w-[320px]"}`}>
       <SuggestionList
         aria-label={translate("Commands")}
         suggestions={commands.map((command) => ({
@@ -79,8 +79,8 @@ export function CommandCategories({
   const panel = useRef<HTMLDivElement>(null);
   const wayToPanel = useRef<HoverSafeArea>(undefined);
   return (
-    <div className="flex">
-      <div role="tablist" className="w-[256px] border-r p-1.5">
+    <div className="flex min-h-0">
+      <div role="tablist" className="w-[256px] overflow-y-auto border-r p-1.5">
         {categories.map(({ name, beginsGroup }, index) => (
           <div key={name} className={beginsGroup ? "mt-1.5 border-t pt-1.5" : ""}>
             {/* biome-ignore lint/a11y/useFocusableInteractive: the text keeps the focus, and its keys move through the list */}
@@ -101,7 +101,7 @@ export function CommandCategories({
           </div>
         ))}
       </div>
-      <div ref={panel} onPointerMove={() => (wayToPanel.current = undefined)}>
+      <div ref={panel} className="flex flex-col" onPointerMove={() => (wayToPanel.current = undefined)}>
         <CommandList groupBy="subCategory" {...commands} />
       </div>
     </div>

@@ -73,7 +73,7 @@ function CommandPalette({ commands, searchNotes }: CommandPaletteProps): ReactEl
         }}
         onKeyDown={onKeyDown}
       />
-      <div className="mt-2 h-[360px]">
+      <div className="mt-2 h-[min(360px,100vh-140px)]">
         <CommandList
           isInPalette
           groupBy={typed ? undefined : "category"}
