@@ -11,7 +11,7 @@ import { ArrowLeftIcon, CloseIcon, SidebarSearchIcon } from "#client/ui/icons/ic
 import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { Env } from "#libs/shared/env.ts";
 import { OptionRow } from "./option_row.tsx";
-import { type SettingsPane, settingsPanes, useSettingsGroups } from "./settings_panes.ts";
+import { allSettingsSources, type SettingsPane, settingsPanes, useSettingsGroups } from "./settings_panes.ts";
 import { useSettingsScrolling } from "./settings_scrolling.ts";
 import { findOptions } from "./settings_search.ts";
 
@@ -43,6 +43,7 @@ export function SettingsPage({
   const isNarrow = width > 0 && width < NARROW;
   const loaded = useSettingsGroups();
   const panes = useReactive(() => settingsPanes(loaded), [loaded], "settingsPanes");
+  const isLoading = useReactive(() => allSettingsSources().some((each) => !loaded.has(each)), [loaded], "isLoading");
   const [openKey, setOpenKey] = useState(initialPane ?? null);
   const [searchQuery, setSearchQuery] = useState(search);
   // A narrow one begins with the list.
@@ -76,7 +77,7 @@ export function SettingsPage({
         onChange={setSearchQuery}
       />
       {isNarrow && isSearching ? (
-        <FoundSettings panes={panes} query={searchQuery} />
+        <FoundSettings panes={panes} query={searchQuery} isLoading={isLoading} />
       ) : (
         panes.map(({ key, icon: PaneIcon, name }) => {
           const isOpen = !isSearching && open?.key === key;
@@ -105,7 +106,7 @@ export function SettingsPage({
         <section className="flex min-w-0 flex-1 flex-col">
           <PaneHeader title={translate("Search results")}>{closeButton}</PaneHeader>
           <div className="min-h-0 flex-1 overflow-y-auto ps-6 pe-3.5 pb-6 [scrollbar-gutter:stable]">
-            <FoundSettings panes={panes} query={searchQuery} />
+            <FoundSettings panes={panes} query={searchQuery} isLoading={isLoading} />
           </div>
         </section>
       ) : (
@@ -208,7 +209,14 @@ function Group({ group, title }: { group: SettingsGroup; title?: string }): Reac
   );
 }
 
-function FoundSettings({ panes, query }: { panes: readonly SettingsPane[]; query: string }): ReactElement {
+interface FoundSettingsProps {
+  panes: readonly SettingsPane[];
+  query: string;
+  /** More rows may come. */
+  isLoading: boolean;
+}
+
+function FoundSettings({ panes, query, isLoading }: FoundSettingsProps): ReactElement | null {
   const found = useMemo(
     () =>
       panes.flatMap(({ groups, key, name }) =>
@@ -220,7 +228,9 @@ function FoundSettings({ panes, query }: { panes: readonly SettingsPane[]; query
       ),
     [panes, query],
   );
-  if (found.length === 0) return <EmptyState className="pt-16" title={translate("No search results")} />;
+  if (found.length === 0) {
+    return isLoading ? null : <EmptyState className="pt-16" title={translate("No search results")} />;
+  }
   return (
     <>
       {found.map(({ group, id, title }) => (
