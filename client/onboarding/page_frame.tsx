@@ -29,8 +29,8 @@ export function OnboardingPageFrame({
 }: OnboardingPageFrameProps): ReactElement {
   return (
     <div className="flex h-full flex-col pt-[env(safe-area-inset-top)] pb-[env(safe-area-inset-bottom)]">
-      <header className="flex h-14 shrink-0 items-center gap-4 px-4">
-        <div className="flex flex-1">
+      <header className="flex min-h-14 shrink-0 items-center gap-4 px-4">
+        <div className={progress === undefined && !onBack ? "" : "flex flex-1"}>
           {onBack && <IconButton icon={ArrowLeftIcon} label={translate("Back")} onClick={onBack} />}
         </div>
         {progress !== undefined && (
