@@ -155,9 +155,11 @@ export function PracticeExamAnswerDot({ label, onClick, ...state }: PracticeExam
       aria-current={state.isCurrent ? "step" : undefined}
       title={label}
       onClick={onClick}
-      className={`grid size-3.5 place-items-center rounded-full ${state.isCurrent ? "border border-(--content-accent)" : ""}`}
+      className="grid size-3.5 pointer-coarse:size-6 place-items-center rounded-full"
     >
-      <span className={`relative block size-2 overflow-hidden rounded-full ${lookOfDot(state)}`}>
+      <span
+        className={`relative block size-2 overflow-hidden rounded-full ${state.isCurrent ? "outline outline-(--content-accent) outline-offset-2" : ""} ${lookOfDot(state)}`}
+      >
         {state.isSkipped && !state.isLoading && (
           <span className="absolute top-1/2 left-1/2 h-px w-2.5 -translate-1/2 rotate-45 bg-(--content-secondary)" />
         )}
