@@ -84,6 +84,8 @@ export type MasteryLevelKind = keyof typeof MasteryLevelKind;
 export interface RepetitionInteraction {
   date: number;
   score: RepetitionScore;
+  /** When the user went back to it and graded it anew. Another device may still have the old grade. */
+  regradedAt?: number;
   /** From showing the card to the answer. */
   responseTime?: number;
   revealTime?: number;

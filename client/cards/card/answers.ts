@@ -144,6 +144,7 @@ function interactionFor(card: Card, answer: Answer): RepetitionInteraction {
     reason && isSkip ? { ...reason, text: SKIPPED + (reason.text ?? "") } : (reason ?? undefined);
   const interaction = {
     date: replaces?.interaction.date ?? answerTime ?? currentTimeMs(),
+    regradedAt: replaces && currentTimeMs(),
     scheduled,
     explanation,
     ...given,

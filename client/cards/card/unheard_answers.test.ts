@@ -15,6 +15,19 @@ test.each<[string, own: unknown[], received: unknown[], merged?: unknown[]]>([
   expect(kept).toEqual(merged && { h: historyOf(merged) });
 });
 
+test.each<
+  [string, own: [number, regradedAt?: number][], received: [number, regradedAt?: number][], merged?: unknown[]]
+>([
+  ["here, before the other went on", [[1, 9]], [[1], [2]], [[1, 9], [2]]],
+  ["there, after this one went on", [[1], [2]], [[1, 9]], [[1, 9], [2]]],
+  ["on both", [[1, 9]], [[1, 8]], [[1, 9]]],
+  ["there, and this one had nothing new", [[1]], [[1, 9]], undefined],
+])("an answer keeps the grade that it was given last: %s", (_case, own, received, merged) => {
+  const historyOf = (answers: unknown) => (answers as number[][]).map(([date, regradedAt]) => ({ date, regradedAt }));
+  const kept = withUnheardAnswers({ _id: "card", h: historyOf(own) }, { h: historyOf(received) });
+  expect(kept).toEqual(merged && { h: historyOf(merged) });
+});
+
 const historyOf = (dates: number[]) => dates.map((date) => ({ date }));
 
 test.each<[string, own: object, received: object, merged?: number[]]>([

@@ -14,18 +14,29 @@ type History = readonly RepetitionInteraction[];
 
 /**
  * Two devices have practised a card without hearing of each other: the answers of both count, but for those that one of them
- * has taken back. Where one history only goes on from the other, or lacks its end, nobody has missed anything.
+ * has taken back, and each with the grade that it was given last. Where one history only goes on from the other, or lacks its end, nobody has missed anything.
  */
 export function withUnheardAnswers(own: StoredDocument, received: ChangeSet): ChangeSet | undefined {
   const before: History = own[HISTORY] ?? [];
-  const history = (received[HISTORY] ?? before) as History;
+  const stored = (received[HISTORY] ?? before) as History;
+  const ownByTime = new Map(before.map((entry) => [timeOf(entry), entry]));
+  const isRegraded = (entry: RepetitionInteraction, other?: RepetitionInteraction) =>
+    (entry.regradedAt ?? 0) > (other?.regradedAt ?? 0);
+  const history = stored.map((entry) => {
+    const known = ownByTime.get(timeOf(entry));
+    return known && isRegraded(known, entry) ? known : entry;
+  });
   const takenBack = new Set<number>(received[TAKEN_BACK] ?? own[TAKEN_BACK] ?? []);
   const isLeft = (entry: RepetitionInteraction) => !takenBack.has(timeOf(entry));
   const left = history.filter(isLeft);
   // Else whoever has written it knew the others.
-  const isUnheard = missingIn(before, left).length > 0 || (received[TAKEN_BACK] && !before.every(isLeft));
+  const isUnheard =
+    missingIn(before, left).length > 0 ||
+    left.some((entry) => isRegraded(entry, ownByTime.get(timeOf(entry)))) ||
+    (received[TAKEN_BACK] && !before.every(isLeft));
   const unheard = isUnheard ? missingIn(history, before).filter(isLeft) : [];
-  if (unheard.length === 0 && left.length === history.length) return undefined;
+  const isAsStored = left.length === stored.length && left.every((entry, i) => entry === stored[i]);
+  if (unheard.length === 0 && isAsStored) return undefined;
   historyMerged.dispatchEvent(own as Card);
   return { [HISTORY]: [...left, ...unheard].sort((a, b) => a.date - b.date) };
 }
