@@ -138,12 +138,53 @@ export function PracticeExamModeSwitcher({ mode, onModeChange }: PracticeExamMod
   );
 }
 
-interface PracticeExamAnswerDotProps {
-  label: string;
-  isCurrent: boolean;
+interface DotState {
   isSkipped: boolean;
   isAnswered: boolean;
   isLoading: boolean;
+}
+
+interface PracticeExamDotsProps {
+  count: number;
+  current: number;
+  stateOf(place: number): DotState;
+  onGoTo(place: number): void;
+}
+
+/** A dot for each question, and the number of the one on screen. */
+export function PracticeExamDots({ count, current, onGoTo, stateOf }: PracticeExamDotsProps): ReactElement {
+  return (
+    <div className="mb-4 flex items-center justify-between gap-4 px-9 text-ui zq-clr-content-secondary @max-[560px]:px-1">
+      <div className="flex flex-wrap gap-0.5">
+        {Array.from({ length: count }, (_, place) => (
+          <PracticeExamAnswerDot
+            // biome-ignore lint/suspicious/noArrayIndexKey: a dot is its place
+            key={place}
+            label={translate("Question {{number, number}}", { number: place + 1 })}
+            isCurrent={place === current}
+            {...stateOf(place)}
+            onClick={() => onGoTo(place)}
+          />
+        ))}
+      </div>
+      <span className="shrink-0">
+        {translate("<current>{{index, number}}</current> of {{total, number}}", {
+          index: current + 1,
+          total: count,
+          current: (text) => (
+            <strong key="current" className="font-semibold zq-clr-content-primary">
+              {text}
+            </strong>
+          ),
+        })}
+      </span>
+    </div>
+  );
+}
+
+interface PracticeExamAnswerDotProps extends DotState {
+  label: string;
+  isCurrent: boolean;
   onClick(): void;
 }
 
@@ -168,11 +209,7 @@ export function PracticeExamAnswerDot({ label, onClick, ...state }: PracticeExam
   );
 }
 
-function lookOfDot({
-  isAnswered,
-  isLoading,
-  isSkipped,
-}: Omit<PracticeExamAnswerDotProps, "label" | "onClick">): string {
+function lookOfDot({ isAnswered, isLoading, isSkipped }: DotState): string {
   if (isLoading) return "animate-pulse bg-(--content-accent)";
   if (isSkipped) return "border border-(--content-secondary)";
   return isAnswered ? "bg-(--content-secondary)" : "bg-(--border-strong)";

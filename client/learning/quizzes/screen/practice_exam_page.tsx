@@ -1,9 +1,6 @@
 import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
-import { studySession } from "#client/cards/needs.ts";
-import { advanceRunStreak } from "#client/cards/streaks/milestones.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import { DONT_KNOW_ANSWER_ID, type PracticeExam, type PracticeExamQuestion } from "#client/records/practice_exam.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isMcatModerator } from "#client/settings/account/account_facts.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -11,7 +8,6 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
-import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ExamPadFilledIcon, ReplayIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -27,27 +23,22 @@ import {
   learnPdfPageClearPracticeExamAttemptState,
   withoutAttempt,
 } from "../exam/exam_operations.ts";
-import { areResultsShown, isQuestionAnswered, isQuestionDone, isQuestionSkipped } from "../exam/exam_progress.ts";
-import { type ExamScore, examScore } from "../exam/exam_score.ts";
+import { isQuestionAnswered, isQuestionDone, isQuestionSkipped } from "../exam/exam_progress.ts";
+import { examScore } from "../exam/exam_score.ts";
 import { examStore, findSource } from "../exam/exam_store.ts";
-import { finishAttempt, type ProgressUpdateSummary } from "../exam/finish_attempt.ts";
 import { quizTopicsOf, topicsOfQuestion } from "../exam/section_topics.ts";
 import { clozeOf } from "../questions/cloze_answer.ts";
 import {
   type NormalizedExamQuestion,
   normalizePracticeExamQuestions,
-  resultOf,
   textOfSelectedAnswer,
 } from "../questions/exam_questions.ts";
-import { plainQuestion } from "../questions/plain_question.ts";
 import {
   anchorOfFollowUp,
   type FollowUpAnchors,
   questionOrder,
   reachableQuestion,
 } from "../questions/question_order.ts";
-import { requestFollowUpQuestion } from "../session/follow_ups.ts";
-import { saveMissedQuestionFlashcards } from "../session/missed_cards.ts";
 import { limitOfMockExam, SessionMockExamTimer } from "../session/mock_exam.tsx";
 import { writeMoreSessionQuizQuestions } from "../session/more_questions.ts";
 import { QuestionSetFrame } from "../session/question_set_frame.tsx";
@@ -57,6 +48,8 @@ import { TutorAids } from "../session/tutor_aids.tsx";
 import { buildExamSkinForQuiz } from "../skin/exam_skin.ts";
 import { ExamSkinFrame } from "../skin/exam_skin_frame.tsx";
 import { QuestionBankProgressHeader } from "../skin/question_list.tsx";
+import { useAnswers } from "./exam_answers.ts";
+import { useExamEnd } from "./exam_end.ts";
 import {
   InTopBar,
   useExamAttempt,
@@ -71,13 +64,13 @@ import {
   EmptyPracticeExamView,
   GeneratingPracticeExamView,
   GradingExamView,
-  PracticeExamAnswerDot,
+  PracticeExamDots,
   PracticeExamModeSwitcher,
 } from "./exam_views.tsx";
 import { askTutorToExplain } from "./question_context.ts";
 import { QuestionTopicDebugButton } from "./question_debug.tsx";
 import { QuestionView } from "./question_view.tsx";
-import { PracticeExamResultsScreen, type ProgressUpdateState, SectionMastery } from "./results_screen.tsx";
+import { PracticeExamResultsScreen, SectionMastery } from "./results_screen.tsx";
 
 const QuestionSetTools = lazyComponent(
   async () => (await import("../question_bank/question_set_tools.tsx")).QuestionSetTools,
@@ -132,20 +125,6 @@ interface OpenExamProps extends PracticeExamPageProps {
   exam: PracticeExam;
 }
 
-/** What was done goes into the log of a study session that runs. */
-function noteInSession({ examName, questions }: PracticeExam, score: ExamScore, elapsedMs: number): void {
-  if (!Tracker.nonreactive(() => studySession().current())) return;
-  const missed = questions
-    .filter((_, i) => score.results[i] === "wrong")
-    .map(({ question }) => plainQuestion(question));
-  const text = translate("{{name}}: {{correct, number}}/{{total, number}} in {{minutes, number}} min.", {
-    ...{ name: examName, correct: score.correctCount, total: score.totalQuestions },
-    minutes: Math.max(1, Math.round(elapsedMs / 60_000)),
-  });
-  const detail = translate("Missed: {{questions}}", { questions: missed.slice(0, 3).join(" | ") });
-  studySession().appendActivity(text, missed.length > 0 ? { detail } : {});
-}
-
 function forTutor(question: NormalizedExamQuestion, stored: PracticeExamQuestion): LessonTutorQuestion {
   const { answers, questionText, sampleAnswer } = question;
   return {
@@ -180,9 +159,6 @@ function useQuestionOrder(stored: readonly PracticeExamQuestion[], index: number
   return order;
 }
 
-/** Its results were on screen when the tutor came. Whoever goes back sees them again, also where questions are left. */
-let discussedExamId: string | undefined;
-
 function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const { examId, learnPdfZibId: sourceId } = props;
   const { mode = "study", questions: stored } = exam;
@@ -207,21 +183,14 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const order = useQuestionOrder(stored, index);
   const shown = order.filter(isShown);
   const isMock = exam.attempt?.kind === "mock";
-  const [stage, setStage] = useState<"answering" | "grading" | "finished">(
-    examId === discussedExamId ? "finished" : "answering",
-  );
-  useEffect(() => {
-    discussedExamId = undefined;
-  }, []);
-  const latestStage = useLatestRef(stage);
-  const isFinishing = useRef(false);
-  const [toGrade, setToGrade] = useState(0);
-  const [progress, setProgress] = useState<{ state: ProgressUpdateState; summary?: ProgressUpdateSummary }>({
-    state: "idle",
+  const end = useExamEnd({
+    ...{ attempt, exam, questions, score, shown, skipped },
+    hasSection: section !== undefined,
+    isSession: props.isSession,
   });
-  const showsResults = stage === "finished" || (stage === "answering" && areResultsShown(exam));
+  const { finishNow, progress, showsResults } = end;
   // Waiting for grades is no time at the exam.
-  const isClockLoaded = useExamClock(attempt, exam, !showsResults && stage !== "grading");
+  const isClockLoaded = useExamClock(attempt, exam, !showsResults && !end.isGrading);
   const hasTutor = useTutorOf(sourceId);
   const skin = useReactive(
     () => buildExamSkinForQuiz(exam.generationOptions, examId, isMock),
@@ -231,73 +200,18 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const passageId = skin && `${examId}.${stored[index]!.questionSet?.id ?? index}`;
   const mayEditSet = useReactive(isMcatModerator, [], "mayEditSet");
   const asked = useRef<HTMLDivElement>(null);
-  const numRightInARow = useRef(0);
   const [framePlace, setFramePlace] = useState<Element | null>(null);
   const gradings = useReactive(() => stored.map((_, i) => attempt.isBeingGraded(i)), [stored, attempt], "OpenExam");
   const question = questions[index]!;
+  const answers = useAnswers({
+    ...{ attempt, exam, index, question, element: asked },
+    ...{ isSession: props.isSession, fromEmail: props.fromEmail },
+  });
   useTutorContext(exam, question, hasTutor);
   const source = useAsync(() => findSource(sourceId), [sourceId]);
   useLinkedQuestions(examId, exam, section !== undefined);
 
   const topicTitleOf = (of: number) => topicsOfQuestion(stored[of]!, topics)[0]?.topic.title;
-  const recordAnswer = () => {
-    void recordUsage("viewCardInQueueGiveFeedback");
-    void recordUsage("LearnPDFAnsweredQuizQuestion");
-    if (props.fromEmail) void recordUsage("LearnPDFAnsweredQuizQuestionFromEmail");
-  };
-
-  const select = (selectedAnswerId: string) => {
-    const { answerLocked, answerRevealed } = stored[index]!;
-    if (answerRevealed || answerLocked) return;
-    recordAnswer();
-    const isStudy = mode === "study";
-    void attempt.answer(index, {
-      selectedAnswerId,
-      needToUpdateMainMasteryTracking: true,
-      ...(isStudy && { answerRevealed: true }),
-    });
-    const chosen = question.answers.find(({ id }) => id === selectedAnswerId);
-    if (isStudy) react(chosen?.isCorrect === true, chosen?.text);
-  };
-
-  /** Half a sentence is kept too, and counts as open. */
-  const fill = async (examResponse: (number | null)[]) => {
-    if (stored[index]!.answerRevealed || stored[index]!.answerLocked) return;
-    await attempt.answer(index, { examResponse, needToUpdateMainMasteryTracking: true });
-    const filled = resultOf({ ...stored[index]!, examResponse }, index);
-    if (filled === "open") return;
-    recordAnswer();
-    if (mode !== "study") return;
-    await attempt.answer(index, { answerRevealed: true });
-    react(filled === "right");
-  };
-
-  /** In a guided quiz an answer earns something, or leads to a question that goes into it. */
-  const react = (isRight: boolean, answer = "I don't know") => {
-    const { milestone, streak } = advanceRunStreak(numRightInARow.current, isRight);
-    numRightInARow.current = streak;
-    if (milestone) toast.success(translate("{{count, number}} right answers in a row", { count: milestone }));
-    if (!props.isSession) return;
-    void recordUsage(isRight ? "LearnPDFQuizAnsweredCorrectly" : "LearnPDFQuizAnsweredIncorrectly");
-    if (isRight) void studySession().awardXPFromAnswer(rightOption());
-    else void requestFollowUpQuestion(examId, exam, index, answer);
-  };
-
-  /** Nothing where there are no options to choose from. */
-  const rightOption = () => {
-    const place = question.answers.findIndex(({ isCorrect }) => isCorrect);
-    return asked.current?.querySelectorAll("[role=radio]")[place] ?? null;
-  };
-
-  const submitOrGiveUp = async () => {
-    const { answerRevealed, freeResponseAnswer = "" } = stored[index]!;
-    if (mode !== "study" || answerRevealed || gradings[index]) return;
-    recordAnswer();
-    if (freeResponseAnswer.trim()) await attempt.gradeTyped([index], false);
-    await attempt.answer(index, { answerRevealed: true, needToUpdateMainMasteryTracking: true });
-    const result = resultOf(attempt.examNow()?.questions[index] ?? stored[index]!, index);
-    if (result !== "ungraded") react(result === "right", freeResponseAnswer.trim() || undefined);
-  };
 
   const changeMode = async (next: "study" | "test") => {
     if (props.isSession) rememberSessionMode(next);
@@ -308,85 +222,6 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
       const isChosen = question.selectedAnswerId || (clozeOf(question) && isQuestionAnswered(question));
       if (isChosen && !question.answerRevealed) void attempt.answer(i, { answerRevealed: true });
     }
-  };
-
-  /** `isSubmission`: what is still open is given up. */
-  const finish = async (isSubmission = false) => {
-    // Time may run out while a question about finishing is open, and Enter may be pressed twice.
-    if (isFinishing.current || latestStage.current !== "answering") return;
-    isFinishing.current = true;
-    try {
-      await endAttempt(isSubmission);
-    } finally {
-      isFinishing.current = false;
-    }
-  };
-
-  const endAttempt = async (isSubmission: boolean) => {
-    if (isSubmission) for (const i of shown) if (score.results[i] === "open") void giveUp(i);
-    await attempt.flush();
-    const ungraded = attempt.ungraded();
-    setToGrade(ungraded.length);
-    if (ungraded.length > 0) setStage("grading");
-    try {
-      await attempt.gradeTyped(ungraded);
-      await attempt.flush();
-    } finally {
-      setStage("finished");
-    }
-    if (score.openCount === 0) void recordUsage("LearnPDFFinishedQuiz");
-    if (isMock) void recordUsage("LearnPDFMockExamSubmitted");
-    const taken = attempt.examNow();
-    if (props.isSession && taken) {
-      const final = examScore(taken, skipped);
-      noteInSession(taken, final, attempt.clock.elapsedMs());
-      // Study mode has rewarded each answer when it came.
-      const earned = taken.questions.filter(
-        ({ answerRevealed, needToUpdateMainMasteryTracking: isNew }, i) =>
-          isNew && !answerRevealed && final.results[i] === "right",
-      );
-      if (earned.length > 0) studySession().awardXP(earned.length);
-      const missed = questions.filter(({ index: i }) => final.results[i] === "wrong");
-      // In study mode one asks for them.
-      if (mode === "test" && missed.length > 0) void saveMissedQuestionFlashcards(sourceId, missed);
-    }
-    setProgress({ state: section || exam.sourceSectionIdByBulletNumber ? "loading" : "idle" });
-    try {
-      const summary = await finishAttempt(examId, sourceId);
-      setProgress({ state: summary ? "ready" : "idle", summary });
-    } catch (error) {
-      reportErrorToSentry("Practice exam progress update failed", { extra: { error, examId } });
-      setProgress({ state: "idle" });
-    }
-  };
-
-  const giveUp = (of: number) => {
-    const isChoice = stored[of]!.type === "multiple_choice";
-    const isTyped = attempt.examNow()?.questions[of]?.freeResponseAnswer?.trim();
-    if (isTyped) return undefined;
-    return attempt.answer(of, {
-      ...(isChoice && { selectedAnswerId: DONT_KNOW_ANSWER_ID }),
-      answerRevealed: true,
-      needToUpdateMainMasteryTracking: true,
-    });
-  };
-
-  const finishNow = async () => {
-    void recordUsage("LearnPDFPageClickedFinishNow");
-    if (exam.generationStatus === "streaming") {
-      toast.info(translate("Please wait for question generation to finish."));
-      return;
-    }
-    const total = score.results.filter((result) => result).length;
-    const question = translate(
-      "You haven't answered all questions yet ({{answered, number}}/{{total, number}}). Are you sure you want to finish now?",
-      { answered: total - score.openCount, total },
-    );
-    const buttons = {
-      acceptButtonLabel: translate("Yes, finish now"),
-      cancelButtonLabel: translate("Keep practicing"),
-    };
-    if (score.openCount === 0 || (await confirmUser(question, buttons))) await finish(isMock);
   };
 
   const goTo = (to: number) => {
@@ -425,7 +260,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   /** The question on screen is asked no more. */
   const goOnAmong = async (left: readonly number[]) => {
     const target = left.find((i) => order.indexOf(i) > order.indexOf(index)) ?? left.at(-1);
-    if (target === undefined) await finish();
+    if (target === undefined) await end.finish();
     else setIndex(target);
   };
 
@@ -445,14 +280,13 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     await attempt.flush();
     await learnPdfPageClearPracticeExamAttemptState(examId, sourceId);
     setIndex(0);
-    setProgress({ state: "idle" });
-    setStage("answering");
+    end.forgetProgress();
+    end.goOn();
   };
 
   const resume = () => {
-    discussedExamId = undefined;
     setIndex(shown.find((i) => !isDone(i)) ?? 0);
-    setStage("answering");
+    end.goOn();
   };
 
   const startMockExam = async () => {
@@ -469,7 +303,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     await startNewQuiz(sourceId, exam.learnPdfSectionId);
   };
 
-  if (stage === "grading") return <GradingExamView count={toGrade} />;
+  if (end.isGrading) return <GradingExamView count={end.toGrade} />;
   if (showsResults) {
     const hasRemaining = score.openCount + score.ungradedCount > 0;
     return (
@@ -497,10 +331,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
           nextSection={nextSection}
           topicTitleOf={topicTitleOf}
           onSkipTopic={(of) => void skipTopicOf(of)}
-          onAskTutor={() => {
-            attempt.isDiscussed = true;
-            discussedExamId = examId;
-          }}
+          onAskTutor={end.leaveToTutor}
           onResumeTest={resume}
           onTryMoreQuestions={section && (() => void writeNewQuiz())}
           onClose={props.onClose}
@@ -511,7 +342,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
                 masteryCard={<SectionMastery summary={progress.summary} />}
                 onMoreQuestions={() => {
                   setIndex(stored.length);
-                  setStage("answering");
+                  end.goOn();
                 }}
                 onDone={props.onClose}
               />
@@ -542,32 +373,19 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
               skin ? (
                 <QuestionBankProgressHeader order={shown} index={index} />
               ) : (
-                <div className="mb-4 flex items-center justify-between gap-4 px-9 text-ui zq-clr-content-secondary @max-[560px]:px-1">
-                  <div className="flex flex-wrap gap-0.5">
-                    {order.map((i, n) => (
-                      <PracticeExamAnswerDot
-                        key={questions[i]!.id}
-                        label={translate("Question {{number, number}}", { number: n + 1 })}
-                        isCurrent={i === index}
-                        isSkipped={!isShown(i)}
-                        isAnswered={isQuestionDone(stored[i]!, skipped)}
-                        isLoading={!!gradings[i]}
-                        onClick={() => goTo(i)}
-                      />
-                    ))}
-                  </div>
-                  <span className="shrink-0">
-                    {translate("<current>{{index, number}}</current> of {{total, number}}", {
-                      index: order.indexOf(index) + 1,
-                      total: order.length,
-                      current: (text) => (
-                        <strong key="current" className="font-semibold zq-clr-content-primary">
-                          {text}
-                        </strong>
-                      ),
-                    })}
-                  </span>
-                </div>
+                <PracticeExamDots
+                  count={order.length}
+                  current={order.indexOf(index)}
+                  stateOf={(n) => {
+                    const i = order[n]!;
+                    return {
+                      isSkipped: !isShown(i),
+                      isAnswered: isQuestionDone(stored[i]!, skipped),
+                      isLoading: !!gradings[i],
+                    };
+                  }}
+                  onGoTo={(n) => goTo(order[n]!)}
+                />
               )
             }
             topicTitle={topicTitleOf(index)}
@@ -581,10 +399,10 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
                 />
               )
             }
-            onSelect={select}
-            onFill={(chosen) => void fill(chosen)}
+            onSelect={answers.select}
+            onFill={(chosen) => void answers.fill(chosen)}
             onType={(text) => attempt.type(index, text)}
-            onSubmitOrGiveUp={() => void submitOrGiveUp()}
+            onSubmitOrGiveUp={() => void answers.submitOrGiveUp()}
             onMove={move}
             onExplain={hasTutor ? () => explain() : undefined}
             nextLabel={isLast ? translate("Finish") : translate("Next")}
@@ -608,7 +426,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
           <SessionMockExamTimer
             clock={attempt.clock}
             limitMs={exam.attempt?.limitMs ?? 0}
-            onTimeUp={() => void finish(true)}
+            onTimeUp={() => void end.finish(true)}
           />
         ) : (
           <PracticeExamModeSwitcher mode={mode} onModeChange={(next) => void changeMode(next)} />

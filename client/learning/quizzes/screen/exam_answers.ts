@@ -1,0 +1,87 @@
+import { type RefObject, useRef } from "react";
+import { studySession } from "#client/cards/needs.ts";
+import { advanceRunStreak } from "#client/cards/streaks/milestones.ts";
+import type { PracticeExam } from "#client/records/practice_exam.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import type { ExamAttempt } from "../exam/exam_attempt.ts";
+import { type NormalizedExamQuestion, resultOf } from "../questions/exam_questions.ts";
+import { requestFollowUpQuestion } from "../session/follow_ups.ts";
+
+interface QuestionOnScreen {
+  attempt: ExamAttempt;
+  exam: PracticeExam;
+  index: number;
+  question: NormalizedExamQuestion;
+  element: RefObject<HTMLElement | null>;
+  isSession?: boolean;
+  fromEmail?: boolean;
+}
+
+/** The ways to answer the question on screen. */
+export function useAnswers({ attempt, element, exam, fromEmail, index, isSession, question }: QuestionOnScreen) {
+  const { mode = "study", questions: stored } = exam;
+  const numRightInARow = useRef(0);
+
+  const recordAnswer = () => {
+    void recordUsage("viewCardInQueueGiveFeedback");
+    void recordUsage("LearnPDFAnsweredQuizQuestion");
+    if (fromEmail) void recordUsage("LearnPDFAnsweredQuizQuestionFromEmail");
+  };
+
+  const select = (selectedAnswerId: string) => {
+    const { answerLocked, answerRevealed } = stored[index]!;
+    if (answerRevealed || answerLocked) return;
+    recordAnswer();
+    const isStudy = mode === "study";
+    void attempt.answer(index, {
+      selectedAnswerId,
+      needToUpdateMainMasteryTracking: true,
+      ...(isStudy && { answerRevealed: true }),
+    });
+    const chosen = question.answers.find(({ id }) => id === selectedAnswerId);
+    if (isStudy) react(chosen?.isCorrect === true, chosen?.text);
+  };
+
+  /** Half a sentence is kept too, and counts as open. */
+  const fill = async (examResponse: (number | null)[]) => {
+    if (stored[index]!.answerRevealed || stored[index]!.answerLocked) return;
+    await attempt.answer(index, { examResponse, needToUpdateMainMasteryTracking: true });
+    const filled = resultOf({ ...stored[index]!, examResponse }, index);
+    if (filled === "open") return;
+    recordAnswer();
+    if (mode !== "study") return;
+    await attempt.answer(index, { answerRevealed: true });
+    react(filled === "right");
+  };
+
+  /** In a guided quiz an answer earns something, or leads to a question that goes into it. */
+  const react = (isRight: boolean, answer = "I don't know") => {
+    const { milestone, streak } = advanceRunStreak(numRightInARow.current, isRight);
+    numRightInARow.current = streak;
+    if (milestone) toast.success(translate("{{count, number}} right answers in a row", { count: milestone }));
+    if (!isSession) return;
+    void recordUsage(isRight ? "LearnPDFQuizAnsweredCorrectly" : "LearnPDFQuizAnsweredIncorrectly");
+    if (isRight) void studySession().awardXPFromAnswer(rightOption());
+    else void requestFollowUpQuestion(attempt.examId, exam, index, answer);
+  };
+
+  /** Nothing where there are no options to choose from. */
+  const rightOption = () => {
+    const place = question.answers.findIndex(({ isCorrect }) => isCorrect);
+    return element.current?.querySelectorAll("[role=radio]")[place] ?? null;
+  };
+
+  const submitOrGiveUp = async () => {
+    const { answerRevealed, freeResponseAnswer = "" } = stored[index]!;
+    if (mode !== "study" || answerRevealed || attempt.isBeingGraded(index)) return;
+    recordAnswer();
+    if (freeResponseAnswer.trim()) await attempt.gradeTyped([index], false);
+    await attempt.answer(index, { answerRevealed: true, needToUpdateMainMasteryTracking: true });
+    const result = resultOf(attempt.examNow()?.questions[index] ?? stored[index]!, index);
+    if (result !== "ungraded") react(result === "right", freeResponseAnswer.trim() || undefined);
+  };
+
+  return { select, fill, submitOrGiveUp };
+}
