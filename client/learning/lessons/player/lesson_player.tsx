@@ -1,28 +1,23 @@
-import { type ReactElement, Suspense, useEffect, useMemo, useRef, useState } from "react";
+import { type ReactElement, Suspense, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey, getPracticeSlideKey, getReadSlideKey } from "#client/records/lessons/slide_keys.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
-import { generateId } from "#client/storage/ids/document_id.ts";
 import { Banner } from "#client/ui/controls/banner.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
-import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { BookFilledIcon, DrawingPenIcon, ExplainAiTutorIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { Env } from "#libs/shared/env.ts";
 import { TutorConversationView } from "../../tutor/conversation/tutor_conversation_view.tsx";
-import { lessonFocus, openLessonSection } from "../open_lesson.ts";
+import { openLessonSection } from "../open_lesson.ts";
 import { isDoneByReading } from "../slides/exercises.tsx";
 import { SlideBeside } from "../slides/read_only_slide.tsx";
 import { SkippedParts } from "../slides/skipped_parts.tsx";
@@ -30,18 +25,8 @@ import { FailedVideoBanner } from "../slides/slide_video.tsx";
 import { LessonSlideView } from "../slides/slide_view.tsx";
 import { NarrationBar, useNarration } from "../whiteboard/narration_bar.tsx";
 import type { NarrationClock } from "../whiteboard/narration_clock.ts";
-import { sectionsToRecap, slidesAbout } from "./coverage.ts";
 import { InLessonBar } from "./lesson_bar_place.tsx";
-import {
-  buildLessonSlides,
-  findLessonResumePoint,
-  insertPdfCoverageSlides,
-  isLessonSlideSkippable,
-  makeAddedSlide,
-  nextIndex,
-  withAddedSlides,
-  withSkipped,
-} from "./lesson_flow.ts";
+import { findLessonResumePoint, isLessonSlideSkippable, nextIndex } from "./lesson_flow.ts";
 import {
   type AnswerFieldInUse,
   type BoardInUse,
@@ -52,11 +37,12 @@ import {
 } from "./lesson_in_play.tsx";
 import { type LessonFormat, lessonPreferences } from "./lesson_settings.ts";
 import { playLessonSound } from "./lesson_sounds.ts";
-import type { LessonAtHand } from "./lesson_tools.ts";
 import { LessonPhoneDots } from "./phone_dots.tsx";
 import { issueReportOptions } from "./report_content.ts";
 import { useLessonContextForTutor } from "./use_lesson_context.ts";
+import { useLessonKeys } from "./use_lesson_keys.ts";
 import { useLessonTutor } from "./use_lesson_tutor.ts";
+import { useSlides } from "./use_slides.ts";
 import { useSwipe } from "./use_swipe.ts";
 
 const LessonWhiteboardView = lazyComponent(
@@ -77,28 +63,8 @@ interface LessonPlayerProps {
 export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }: LessonPlayerProps): ReactElement {
   const inPlay = useLessonInPlay();
   const { progress, setProgress, noteActivity, isFinished } = inPlay;
-  const { addedSlides, skippedSlideIds } = progress;
-  const lesson = useMemo(
-    () => ({ slides: withAddedSlides(inPlay.lesson.slides, addedSlides) }),
-    [inPlay.lesson, addedSlides],
-  );
-  const hasPages = inPlay.source.zib.hasPowerup(BuiltInPowerupCode.UploadedFile);
-  const focus = useReactive(() => lessonFocus.get(), [], "lessonFocus");
-  const points = focus?.sectionId === inPlay.source.section.sectionId ? focus.points : undefined;
-  const { slides, isWhole } = useMemo(() => {
-    const built = buildLessonSlides(lesson, { skippedIds: new Set(skippedSlideIds) }).slides;
-    const asked = slidesAbout(points ?? [], built);
-    if (asked.length > 0) return { slides: asked, isWhole: false };
-    const all = hasPages && isFinished ? insertPdfCoverageSlides(built, sectionsToRecap(built)) : built;
-    return { slides: all, isWhole: true };
-  }, [lesson, points, skippedSlideIds, hasPages, isFinished]);
-  // Where nothing is found of what somebody wants to see, the lesson begins anew.
-  const [shownKey, setShownKey] = useState(points ? undefined : progress.position?.slideId);
-  const index = Math.max(
-    0,
-    slides.findIndex((slide) => getLessonSlideKey(slide) === shownKey),
-  );
-  const slide = slides[index] as LessonSlide | undefined;
+  const page = useRef<HTMLDivElement>(null);
+  const { slides, slide, index, isLast, isWhole, select, insert, showWhole, skip, restore } = useSlides(inPlay, page);
   const format = useReactive(() => lessonPreferences.get("format"), [], "lessonFormat");
   const { zib } = inPlay.source;
   const hasTutor = useReactive(() => isAiTutorEnabled() && !isAnyPrivate([zib]), [zib], "hasTutor");
@@ -114,37 +80,10 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const answerField = useRef<AnswerFieldInUse | undefined>(undefined);
   const board = useRef<BoardInUse | undefined>(undefined);
   const [beside, setBeside] = useState<LessonSlide>();
-  const isLast = isWhole ? slide?.kind === "lesson-complete" : index === slides.length - 1;
   const isFinishing = useRef(false);
-  const page = useRef<HTMLDivElement>(null);
   const [isShowingSkipped, setShowingSkipped] = useState(false);
   const [wordsPlace, setWordsPlace] = useState<HTMLElement | null>(null);
 
-  const select = (next: number) => {
-    const key = slides[next] && getLessonSlideKey(slides[next]);
-    if (!key) return;
-    setShownKey(key);
-    if (isWhole) setProgress((before) => ({ ...before, position: { slideId: key } }));
-    page.current?.scrollTo({ top: 0 });
-  };
-  const insert: LessonAtHand["insert"] = (content, place) => {
-    const made = makeAddedSlide(slides, place, { ...content, id: generateId(), madeAt: currentTimeMs() });
-    const { added, key } = made;
-    const position = place === index ? { slideId: key } : progress.position;
-    setProgress((before) => ({ ...before, position, addedSlides: [...before.addedSlides, added] }));
-    if (place === index) {
-      // It has to be among the slides before it can be turned to.
-      Tracker.flush();
-      lessonFocus.set(undefined);
-      setShownKey(key);
-    }
-    return made.index;
-  };
-  /** Around the slide on screen. */
-  const showWhole = () => {
-    setShownKey(slide && getLessonSlideKey(slide));
-    lessonFocus.set(undefined);
-  };
   const finish = () => {
     if (isFinishing.current) return;
     if (progress.ended || !isWhole) return onClose();
@@ -171,10 +110,6 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     else select(nextIndex(slides, progress, index));
   };
   const back = () => select(index - 1);
-  const skip = (place: number) => {
-    setProgress((before) => withSkipped(lesson, before, getLessonSlideKey(slides[place]), true));
-    if (place === index) select(index + 1);
-  };
   const changeFormat = async (chosen: LessonFormat) => {
     if (chosen === "whiteboard" && format !== chosen && slide?.kind !== "intro") {
       const place = await askWhereToStart(slides, findLessonResumePoint(slides, progress, 0), index);
@@ -197,22 +132,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   };
   const around = { takeNext, answerField, board, videoClock, wordsPlace, goOn: next, askTutor };
 
-  const press = useLatestRef((event: KeyboardEvent) => {
-    const { target } = event;
-    const isElsewhere = target !== document.body && !(target instanceof Node && page.current?.contains(target));
-    const isUsed = (target as Element).closest("input, textarea, select, button, a, [contenteditable], [role=dialog]");
-    if (isElsewhere || isUsed || event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return;
-    const act = { Enter: next, ArrowRight: next, ArrowLeft: back }[event.key];
-    if (!act) return;
-    event.preventDefault();
-    act();
-  });
-  useEffect(() => {
-    const listen = (event: KeyboardEvent) => press.current(event);
-    addEventListener("keydown", listen);
-    return () => removeEventListener("keydown", listen);
-  }, [press]);
-
+  useLessonKeys(page, next, back);
   // On a board, fingers move the board.
   useSwipe(page, (direction) => {
     if (!isBoard) (direction === "next" ? next : back)();
@@ -222,7 +142,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const isWaiting = !isFinished && index === slides.length - 1;
   // More is coming while the lesson is being written.
   const lastIndex = isFinished ? slides.length - 1 : slides.length;
-  const skippedSlides = slides.filter((each) => skippedSlideIds.includes(getLessonSlideKey(each)));
+  const skippedSlides = slides.filter((each) => progress.skippedSlideIds.includes(getLessonSlideKey(each)));
   const options: MenuEntry[] = [
     ...(slide && isLessonSlideSkippable(slide)
       ? [{ label: translate("Skip this page"), action: () => skip(index) }]
@@ -259,13 +179,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
         </Menu>
       </InLessonBar>
       {isShowingSkipped && (
-        <SkippedParts
-          slides={skippedSlides}
-          onClose={() => setShowingSkipped(false)}
-          onRestore={(keys) =>
-            setProgress((before) => keys.reduce((each, key) => withSkipped(lesson, each, key, false), before))
-          }
-        />
+        <SkippedParts slides={skippedSlides} onClose={() => setShowingSkipped(false)} onRestore={restore} />
       )}
       <div className="flex h-full flex-col">
         {isPhone ? (
