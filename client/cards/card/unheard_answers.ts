@@ -14,7 +14,8 @@ type History = readonly RepetitionInteraction[];
 
 /**
  * Two devices have practised a card without hearing of each other: the answers of both count, but for those that one of them
- * has taken back, and each with the grade that it was given last. Where one history only goes on from the other, or lacks its end, nobody has missed anything.
+ * has taken back, and each with the grade that it was given last. Where one history only goes on from the other, or lacks its
+ * end, nobody has missed anything.
  */
 export function withUnheardAnswers(own: StoredDocument, received: ChangeSet): ChangeSet | undefined {
   const before: History = own[HISTORY] ?? [];
