@@ -33,8 +33,9 @@ export class LineNesting {
   add(line: CopiedLine, level: number, { isTableRow = false } = {}): void {
     while (this.path.at(-1)!.level >= level) this.path.pop();
     this.path.at(-1)!.children.push(line);
-    const { codeLanguage, isDivider } = line.kind ?? {};
-    if (codeLanguage === undefined && !isDivider && !isTableRow) this.path.push({ level, children: line.children });
+    const { codeLanguage, isDivider, table } = line.kind ?? {};
+    if (codeLanguage === undefined && !isDivider && !table && !isTableRow)
+      this.path.push({ level, children: line.children });
   }
 }
 

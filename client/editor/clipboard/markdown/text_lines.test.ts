@@ -160,7 +160,7 @@ test("what images cover comes along, in the old form and the new; a broken one i
 });
 
 test("a table stays one for who can show it, and rows without a head are lines", async () => {
-  const text = "a\n| b | **c** |\n|:--|--:|\n| d \\| e | |\nf\n| g | h |";
+  const text = "a\n| b | **c** |\n|:--|--:|\n| d \\| e | |\n- f\n| g | h |";
   const [a, table, f, row] = await textToLineTree(text, { hasTables: true });
   expect([a, f, row].map((line) => line!.key)).toEqual([["a"], ["f"], ["g | h"]]);
   expect(table!.kind!.table).toEqual([
