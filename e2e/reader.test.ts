@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
+import { reload } from "./reload.ts";
 import { storedTexts } from "./stored_notes.ts";
 import { writeDocument } from "./written_notes.ts";
 import { dropPdf, LINE_HEIGHT, MARGIN, writtenPdf } from "./written_pdf.ts";
@@ -331,4 +332,11 @@ test("an article opens where one was, also if that was a moment ago", async () =
   await scroller.waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Back", exact: true }).click();
   await expect.poll(() => scroller.evaluate(({ scrollTop }) => scrollTop)).toBeCloseTo(place, -2);
+
+  const middle = await scroller.evaluate((element) => {
+    element.scrollTo(0, element.scrollTop / 2);
+    return element.scrollTop;
+  });
+  await reload(page);
+  await expect.poll(() => scroller.evaluate(({ scrollTop }) => scrollTop)).toBeCloseTo(middle, -2);
 });

@@ -4,6 +4,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 
 const { Link } = BuiltInPowerupCode;
@@ -24,11 +25,14 @@ export function ReadProgress({ source, scroller }: ReadProgressProps): ReactElem
     void write(source, LastReadDate, currentTimeMs());
     let written = stored;
     let now = stored;
-    const writeNow = () => {
-      if (now !== written) void write(source, ReadPercent, now);
+    const hasMoved = () => now !== written;
+    const writeNow = async () => {
+      if (!hasMoved()) return;
       written = now;
+      await write(source, ReadPercent, now);
     };
-    const timer = new NamedTimer("article-read-percent", writeNow, WRITE_AFTER_MS);
+    const timer = new NamedTimer("article-read-percent", () => void writeNow(), WRITE_AFTER_MS);
+    const forgetWork = unwrittenWork.add({ has: hasMoved, write: writeNow });
     const onScroll = () => {
       now = percentageOf(scroller);
       setPercentage(now);
@@ -39,7 +43,8 @@ export function ReadProgress({ source, scroller }: ReadProgressProps): ReactElem
     return () => {
       scroller.removeEventListener("scroll", onScroll);
       timer.cancel();
-      writeNow();
+      forgetWork();
+      void writeNow();
     };
   }, [source, scroller]);
   if (percentage === 0) return null;
