@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, test } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { reload } from "./reload.ts";
 
 let application: Application;
 let page: Page;
@@ -64,4 +65,20 @@ test("an event that was deleted in the calendar comes back with the keys for und
   await event.waitFor({ state: "detached" });
   await page.keyboard.press("Control+z");
   await event.waitFor();
+});
+
+test("the name of a course counts also when a key leads away while it is typed", async () => {
+  const name = page.getByLabel("Name of the course");
+  const openCourse = async (title: string) => {
+    await page.locator("aside").getByText("Courses").click();
+    await page.locator("main").getByRole("button", { name: title, exact: true }).click();
+  };
+  await openCourse("Cell biology");
+  await name.fill("Botany");
+  await page.keyboard.press("Alt+ArrowLeft");
+  await name.waitFor({ state: "detached" });
+  await openCourse("Botany");
+  await name.fill("Zoology");
+  await reload(page);
+  await expect.poll(() => name.inputValue()).toBe("Zoology");
 });

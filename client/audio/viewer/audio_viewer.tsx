@@ -11,6 +11,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 import { DownloadIcon, FileIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
@@ -117,11 +118,12 @@ function useLoadedRecording(recording: ZibObject, player: AudioPlayerController)
 function Title({ recording }: { recording: ZibObject }): ReactElement {
   const title = useReactive(() => recording.refind()?.getKeyAsString() ?? "", [recording], "AudioViewer.title");
   const [typed, setTyped] = useState<string>();
-  const store = () => {
+  const store = async () => {
     const next = typed?.trim();
     setTyped(undefined);
-    if (next && next !== title) void openLines().rewrite(recording, (text) => ({ ...text, key: [next] }));
+    if (next && next !== title) await openLines().rewrite(recording, (text) => ({ ...text, key: [next] }));
   };
+  useUnwrittenWork(() => typed !== undefined, store);
   return (
     <textarea
       rows={1}

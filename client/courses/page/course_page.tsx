@@ -15,6 +15,7 @@ import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
+import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 import { BookFilledIcon, PlusIcon, UploadIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -81,7 +82,7 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
       <div className="mx-auto flex max-w-[1100px] flex-col gap-10 px-6 py-10 @2xl:flex-row @2xl:gap-12">
         <div className="min-w-0 flex-1">
           <div className="flex flex-wrap items-start justify-between gap-4">
-            <CourseTitle course={course} title={title} />
+            <CourseTitle key={title} course={course} title={title} />
             <AddButtons course={course} items={items} />
           </div>
           <ExamCountdowns items={items} />
@@ -130,20 +131,26 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
 }
 
 function CourseTitle({ course, title }: { course: ZibObject; title: string }): ReactElement {
+  const typed = useRef(title);
+  const take = async () => {
+    // Left as it was, it keeps what a plain text can't show, such as references.
+    if (typed.current === title) return;
+    const name = typed.current.trim();
+    typed.current = title;
+    await course.update({ [ZibFieldKeys.KEY]: name ? [name] : [] });
+  };
+  useUnwrittenWork(() => typed.current !== title, take);
   return (
     <input
       aria-label={translate("Name of the course")}
       className="min-w-48 flex-1 bg-transparent font-[650] text-3xl outline-none"
       defaultValue={title}
-      key={title}
       placeholder={translate("Untitled")}
-      onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
-      onBlur={({ target }) => {
-        // Left as it was, it keeps what a plain text can't show, such as references.
-        if (target.value === title) return;
-        const name = target.value.trim();
-        void course.update({ [ZibFieldKeys.KEY]: name ? [name] : [] });
+      onChange={({ target }) => {
+        typed.current = target.value;
       }}
+      onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
+      onBlur={take}
     />
   );
 }

@@ -13,6 +13,7 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 import { CustomizeIcon, InfoIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { MatchCount } from "./match_count.tsx";
@@ -111,10 +112,11 @@ function SearchPortalHeader({ portal, focusId, rootId, readOnly }: SearchPortalH
 /** Says what is listed. Without a name it says what can be done. */
 function NameField({ portal, name, readOnly }: { portal: ZibObject; name: string; readOnly: boolean }): ReactElement {
   const [typed, setTyped] = useState<string>();
-  const finish = () => {
+  const finish = async () => {
     setTyped(undefined);
-    if (typed !== undefined && typed.trim() !== name) void renamePortal(portal, typed.trim());
+    if (typed !== undefined && typed.trim() !== name) await renamePortal(portal, typed.trim());
   };
+  useUnwrittenWork(() => typed !== undefined, finish);
   return (
     <input
       aria-label={translate("Name of the search")}
@@ -147,7 +149,10 @@ function PortalQueryPopup({ portal, anchor, focusId, onClose }: PortalQueryPopup
   const [stored] = useState(() => queryOfPortal(portal));
   const [query, setQuery] = useState<SearchQuery>(stored ?? STANDARD_QUERY);
   const [writing] = useState(() => new PortalQueryWriting(portal, query));
-  useEffect(() => () => writing.finish(), [writing]);
+  useUnwrittenWork(
+    () => writing.isWaiting,
+    () => writing.finish(),
+  );
   useEffect(() => onOpened?.(), []);
   const frame = anchor?.closest(".outline-portal");
   return (
@@ -180,7 +185,7 @@ const textOf = (query: SearchQuery) => searchQueryToText(withoutBlanks(query));
 class PortalQueryWriting {
   private latest?: RichText;
   private written: RichText;
-  private readonly timer = new NamedTimer("writeQueryOfPortal", () => this.finish(), WRITE_AFTER_MS);
+  private readonly timer = new NamedTimer("writeQueryOfPortal", () => void this.finish(), WRITE_AFTER_MS);
 
   constructor(
     private readonly portal: ZibObject,
@@ -194,13 +199,17 @@ class PortalQueryWriting {
     this.timer.startOrRestart();
   }
 
-  finish(): void {
+  get isWaiting(): boolean {
+    return this.latest !== undefined;
+  }
+
+  async finish(): Promise<void> {
     this.timer.cancel();
     const { latest } = this;
     this.latest = undefined;
     // A new condition changes nothing until it has a value.
     if (!latest || dequal(latest, this.written)) return;
     this.written = latest;
-    void this.portal.setSearchPortalQuery(latest);
+    await this.portal.setSearchPortalQuery(latest);
   }
 }

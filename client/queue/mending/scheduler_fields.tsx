@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { SettingRow } from "#client/ui/controls/setting_row.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 import { parseSteps, parseWeights } from "./scheduler_changes.ts";
 
 /** The rows in which the parameters of a scheduler are set. */
@@ -158,6 +159,7 @@ function DraftRow({ title, hint, value, isLong, read }: DraftRowProps): ReactEle
     setError(found);
     if (!found) setDraft(undefined);
   };
+  useUnwrittenWork(() => draft !== undefined, take);
   return (
     <SettingRow
       title={title}

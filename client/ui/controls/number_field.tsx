@@ -1,5 +1,5 @@
-import { type KeyboardEvent, type ReactElement, useEffect, useState } from "react";
-import { useLatestRef } from "../hooks/use_latest_ref.ts";
+import { type KeyboardEvent, type ReactElement, useState } from "react";
+import { useUnwrittenWork } from "../hooks/use_unwritten_work.ts";
 
 export interface NumberFieldProps {
   value: number;
@@ -25,9 +25,7 @@ export function NumberField({ value, onChange, min, max, className = "", ...rest
     setTyped(undefined);
     if (next !== undefined && next !== value) onChange(next);
   };
-  const latestTake = useLatestRef(take);
-  // A dialog that Escape closes takes the field away without leaving it.
-  useEffect(() => () => latestTake.current(), [latestTake]);
+  useUnwrittenWork(() => typed !== undefined, take);
 
   const onKeyDown = (event: KeyboardEvent) => {
     const step = { ArrowUp: 1, ArrowDown: -1 }[event.key];

@@ -1,10 +1,11 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useState } from "react";
 import { mountView } from "#client/editor/line/view/react_drawing.tsx";
 import { QueryBuilder } from "#client/editor/query_builder/query_builder.tsx";
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { EMPTY_FILTER_EXPRESSION } from "#client/search/query/query_trees.ts";
+import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import type { TableBlock } from "../table_block.ts";
 import { storedFilter, writeFilter } from "./stored_filter.ts";
@@ -23,7 +24,10 @@ function TableFilter(props: { block: TableBlock; anchor: HTMLElement; onClose():
   const [stored] = useState(() => storedFilter(block) ?? aboutNames(block));
   const [query, setQuery] = useState(stored);
   const [writing] = useState(() => new FilterWriting(block));
-  useEffect(() => () => writing.finish(), [writing]);
+  useUnwrittenWork(
+    () => writing.isWaiting,
+    () => writing.finish(),
+  );
   const { data } = block.notes;
   return (
     <Popup
@@ -57,7 +61,7 @@ function aboutNames({ notes }: TableBlock): SearchQuery {
 
 class FilterWriting {
   private latest?: SearchQuery;
-  private readonly timer = new NamedTimer("writeFilterOfTable", () => this.finish(), WRITE_AFTER_MS);
+  private readonly timer = new NamedTimer("writeFilterOfTable", () => void this.finish(), WRITE_AFTER_MS);
 
   constructor(private readonly block: TableBlock) {}
 
@@ -66,10 +70,14 @@ class FilterWriting {
     this.timer.startOrRestart();
   }
 
-  finish(): void {
+  get isWaiting(): boolean {
+    return this.latest !== undefined;
+  }
+
+  async finish(): Promise<void> {
     this.timer.cancel();
     const { block, latest } = this;
     this.latest = undefined;
-    if (latest) void writeFilter(block, latest);
+    if (latest) await writeFilter(block, latest);
   }
 }

@@ -8,6 +8,7 @@ import { DEFAULT_DATE_FORMAT, settingsTable } from "#client/settings/settings_ta
 import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 
 const formats = [
   DEFAULT_DATE_FORMAT,
@@ -52,6 +53,7 @@ export function DatePatternField({ titleId }: { titleId?: string }): ReactElemen
     if (isUsable && pattern !== stored) void settingsTable.dateFormattingCustom.set(pattern, NOT_FOR_UNDO);
     setTyped(undefined);
   };
+  useUnwrittenWork(() => typed !== undefined, take);
   return (
     <span className="flex w-60 shrink-0 flex-col items-end gap-1">
       <TextField

@@ -1,6 +1,6 @@
-import { type RefObject, useEffect, useRef, useState } from "react";
-import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { type RefObject, useRef, useState } from "react";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 import { useLessonInPlay } from "./lesson_in_play.tsx";
 
 const KEEP_AFTER_MS = 500;
@@ -24,16 +24,7 @@ export function useKeptText(kept: string, keep: (text: string) => Promise<void>)
     written.current = latest.current;
     await keep(latest.current);
   });
-  useEffect(() => {
-    const forgetWork = unwrittenWork.add({
-      has: () => latest.current !== written.current,
-      write: () => write.current(),
-    });
-    return () => {
-      forgetWork();
-      void write.current();
-    };
-  }, [write]);
+  useUnwrittenWork(() => latest.current !== written.current, write.current);
   return {
     text,
     latest,
