@@ -312,7 +312,14 @@ test("who answers on behind the last card writes nothing into the document", asy
   await press(page, "Space", "3");
   await page.getByText("Done: one card").waitFor();
   const line = page.locator(".outline-text:focus");
-  while ((await line.count()) === 0) await press(page, "Space", "3");
-  await press(page, "Space", "3", "words");
+  // In the rhythm of a person: a busy window answers the driver late, and would slow it down.
+  const keys: Promise<void>[] = [];
+  const answer = () => keys.push(press(page, "Space"), press(page, "3"));
+  const rhythm = setInterval(answer, 200);
+  await line.waitFor();
+  clearInterval(rhythm);
+  answer();
+  await Promise.all(keys);
+  await press(page, "words");
   await expect.poll(() => line.innerText()).toMatch(/^\W?words$/);
 });
