@@ -154,6 +154,19 @@ test("a table gets columns for what is pasted beyond its last one", async () => 
   await shown("Name|Column 1|Column 2|Untitled", "a|b|c|d*", "|||", "|||");
 });
 
+test("in a small window the first column leaves the others room to be read", async () => {
+  await page.setViewportSize({ width: 640, height: 480 });
+  await press(page, "ArrowLeft");
+  await shown("Name|Column 1|Column 2|Untitled", "a|b|c*|d", "|||", "|||");
+  const isInSight = () =>
+    page.locator(".outline-table-cell.is-active").evaluate((cell) => {
+      const { x, y } = cell.getBoundingClientRect();
+      return cell.contains(document.elementFromPoint(x + 4, y + 4));
+    });
+  await expect.poll(isInSight).toBe(true);
+  await page.setViewportSize({ width: 1280, height: 720 });
+});
+
 test("options are chosen and made by typing, rows are sorted, and all of it is there after a crash", async () => {
   await beginTable("Books");
   await press(page, "emma", "Enter", "dune", "Enter");

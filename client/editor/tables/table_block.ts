@@ -348,8 +348,8 @@ export class TableBlock implements OutlineBlock {
     const { scroller } = this.view;
     const [box, room] = [cell.getBoundingClientRect(), scroller.getBoundingClientRect()];
     const names = this.view.cellAt({ rowId: place.rowId, columnId: this.notes.grid.columns[0]! });
-    // They stay where they are, over whatever scrolls below them.
-    const edge = names && names !== cell ? names.getBoundingClientRect().right : room.left;
+    // Where there is room, they stay where they are, over whatever scrolls below them.
+    const edge = Math.max(room.left, names && names !== cell ? names.getBoundingClientRect().right : 0);
     if (box.left < edge) scroller.scrollLeft -= edge - box.left + 8;
     else if (box.right > room.right) scroller.scrollLeft += Math.min(box.right - room.right + 8, box.left - room.left);
   }

@@ -149,8 +149,9 @@ export class TableView {
   }
 
   private applyWidths(): void {
-    const columns = [...this.widths.values()].map((width) => `${Math.round(width)}px`).join(" ");
-    this.sheet.style.setProperty("--columns", columns);
+    const columns = [...this.widths.values()].map((width) => `${Math.round(width)}px`);
+    this.sheet.style.setProperty("--columns", columns.join(" "));
+    this.element.style.setProperty("--names-width", columns[0] ?? "0px");
     const width = [...this.widths.values()].reduce((sum, each) => sum + Math.round(each), 0);
     this.frame.style.setProperty("--sheet-width", `${width}px`);
   }
