@@ -180,7 +180,7 @@ function AIPlayground({ syncRunWithUrl, runId }: AIPlaygroundProps): ReactElemen
     await loadRuns();
   };
   return (
-    <div className="grid grid-cols-[minmax(0,1fr)_220px] gap-6 text-ui">
+    <div className="grid grid-cols-1 gap-6 text-ui lg:grid-cols-[minmax(0,1fr)_220px]">
       <div className="flex min-w-0 flex-col gap-5">
         <PromptEditor prompt={prompt} onChange={(changed) => setDraft({ ...draft, prompt: changed })} />
         <div className="flex flex-col items-start gap-2">
