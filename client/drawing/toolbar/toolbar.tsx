@@ -69,6 +69,7 @@ const groups = (): ToolLook[][] => [
 interface Layout {
   frame: string;
   strip: string;
+  tools: string;
   divider: string;
   /** Of what belongs to the chosen tool: over the canvas. */
   panel: string;
@@ -79,12 +80,15 @@ interface Layout {
 const level = {
   frame: "flex justify-center px-2 py-1.5",
   strip: "flex-wrap justify-center",
+  tools: "contents",
   divider: "mx-1 my-1.5 h-auto border-t-0 border-l",
 };
 const layouts: Record<ToolbarPosition, Layout> = {
   left: {
-    frame: "w-[50px] px-2 pt-4",
-    strip: "w-[38px] flex-col",
+    frame: "flex w-[50px] flex-col px-2 pt-4 pb-2",
+    strip: "min-h-0 w-[38px] flex-col",
+    // In a low window they scroll, so that the menu below them stays in reach.
+    tools: "-mx-1 flex min-h-0 flex-col gap-0.5 overflow-y-auto px-1 [scrollbar-width:none]",
     divider: "mx-1.5 my-1 border-t",
     panel: "top-4 left-[54px]",
     tooltip: "right",
@@ -116,28 +120,30 @@ export function CanvasToolbar({ controller, position }: CanvasToolbarProps): Rea
         aria-label={translate("Drawing tools")}
         className={`flex gap-0.5 rounded-md p-1 shadow-50 zq-clr-background-elevated ${layout.strip}`}
       >
-        {groups().map((tools) => {
-          const usable = tools.filter(({ name }) => controller.canUse(name));
-          if (usable.length === 0) return null;
-          return (
-            <div key={usable[0]!.name} className="contents">
-              {usable.map(({ name, label, icon }) => (
-                <ToolButton
-                  key={name}
-                  {...{ label, icon }}
-                  shortcut={keysOfTools[name] && keyHintOf(keysOfTools[name])}
-                  tooltipPlacement={layout.tooltip}
-                  isChosen={name === mode}
-                  onClick={() => choose(name)}
-                  data-test={`Drawing Tool: ${name}`}
-                >
-                  {(name === "pen" || name === "highlight") && <InkBar controller={controller} tool={name} />}
-                </ToolButton>
-              ))}
-              <hr className={layout.divider} />
-            </div>
-          );
-        })}
+        <div className={layout.tools}>
+          {groups().map((tools) => {
+            const usable = tools.filter(({ name }) => controller.canUse(name));
+            if (usable.length === 0) return null;
+            return (
+              <div key={usable[0]!.name} className="contents">
+                {usable.map(({ name, label, icon }) => (
+                  <ToolButton
+                    key={name}
+                    {...{ label, icon }}
+                    shortcut={keysOfTools[name] && keyHintOf(keysOfTools[name])}
+                    tooltipPlacement={layout.tooltip}
+                    isChosen={name === mode}
+                    onClick={() => choose(name)}
+                    data-test={`Drawing Tool: ${name}`}
+                  >
+                    {(name === "pen" || name === "highlight") && <InkBar controller={controller} tool={name} />}
+                  </ToolButton>
+                ))}
+                <hr className={layout.divider} />
+              </div>
+            );
+          })}
+        </div>
         <ToolButton
           label={translate("Undo")}
           tooltipPlacement={layout.tooltip}
@@ -201,7 +207,7 @@ function ToolButton({
         type="button"
         aria-label={label}
         aria-pressed={isChosen}
-        className={`relative grid size-[30px] place-items-center rounded-sm transition-colors disabled:opacity-40 ${
+        className={`relative grid size-[30px] shrink-0 place-items-center rounded-sm transition-colors disabled:opacity-40 ${
           isChosen
             ? "zq-clr-background-accent zq-clr-content-accent"
             : "zq-clr-content-secondary enabled:hover:zq-clr-background-tertiary enabled:hover:zq-clr-content-primary"
