@@ -34,8 +34,8 @@ export function FlashcardsHome({ tab }: FlashcardsHomeProps): ReactElement {
     { value: "EXAMS_AND_GOALS" as const, label: translate("Exams and goals") },
   ];
   const header = (
-    <header className="mx-auto flex w-full max-w-[720px] flex-wrap items-center justify-between gap-x-4 gap-y-3 pt-6">
-      <div className="max-w-full overflow-x-auto [scrollbar-width:none]">
+    <header className="@container mx-auto flex w-full max-w-[720px] flex-wrap items-center justify-between gap-x-4 gap-y-3 pt-6">
+      <div className="max-w-full overflow-x-auto [scrollbar-width:none] @max-[360px]:[&_button]:px-2">
         <SegmentedControl
           theme="pill"
           segments={tabs}
