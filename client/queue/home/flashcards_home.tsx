@@ -119,7 +119,7 @@ function Statistics(): ReactElement {
   return (
     <>
       <StatisticsPageCardFilterBar />
-      <StreakHistory />
+      <StreakHistory isSection />
     </>
   );
 }

@@ -54,7 +54,8 @@ async function reportWrongNumbers(): Promise<void> {
   });
 }
 
-export function StreakHistory(): ReactElement {
+/** `isSection`: it stands below others on a page. */
+export function StreakHistory({ isSection }: { isSection?: boolean }): ReactElement {
   const { longest, streakDays, today } = useReactive(
     () => ({
       longest: getCurrentStreakState().longestStreakDays,
@@ -69,7 +70,11 @@ export function StreakHistory(): ReactElement {
   const most = Math.max(...days.map(({ count }) => count), 1);
   return (
     <>
-      <h1 className="font-[650] text-3xl">{translate("Streak And Practice History")}</h1>
+      {isSection ? (
+        <h2 className="font-semibold text-ui">{translate("Streak And Practice History")}</h2>
+      ) : (
+        <h1 className="font-[650] text-3xl">{translate("Streak And Practice History")}</h1>
+      )}
       <p className="mt-1.5 mb-[22px] text-ui leading-6 zq-clr-content-tertiary">
         {translate(
           "Days in a row: {{days, number}}. The most so far: {{longest, number}}. Next milestone: {{next, number}}.",
