@@ -6,18 +6,18 @@ import { PopupWithTrigger, type PopupWithTriggerProps } from "./popup_with_trigg
 
 interface FocusablePopupProps extends Omit<PopupWithTriggerProps, "isOpen" | "onOpen" | "onClose"> {
   focusId: FocusId;
-  /** What gets the focus when the popup closes; by default the element that the path stands in. */
-  closesTo?: FocusId;
   /** Its trigger doesn't open it: only who focuses the path does. */
   preventTakeFocus?: boolean;
 }
 
-/** Open exactly while its path holds the focus: focusing the path opens it, moving the focus away closes it. */
+/**
+ * Open exactly while its path holds the focus: focusing the path opens it, moving the focus away closes it. Closed, it leaves
+ * the focus to the element that the path stands in.
+ */
 export const FocusablePopup = FocusableComponentContainer<FocusablePopupProps>(Inner, "FocusablePopupInner");
 
 function Inner({
   focusId,
-  closesTo = focusId.slice(0, -1),
   preventTakeFocus,
   isInFocusOrHasChildInFocus,
   takeFocus,
@@ -28,7 +28,7 @@ function Inner({
       {...popup}
       isOpen={isInFocusOrHasChildInFocus}
       onOpen={preventTakeFocus ? undefined : takeFocus}
-      onClose={() => FocusManager.setFocusedElementId(closesTo)}
+      onClose={() => FocusManager.setFocusedElementId(focusId.slice(0, -1))}
     />
   );
 }

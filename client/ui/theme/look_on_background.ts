@@ -18,24 +18,21 @@ const WHITE: ThemeBackground = { type: "solid", colors: ["#ffffff", "#ffffff"], 
 interface Page {
   isDarkMode: boolean;
   chosen: ThemeBackground;
-  /** The page stands on the application's own colours, whatever was chosen. */
-  usesAppTheme?: boolean;
 }
 
-export function lookOnBackground({ isDarkMode, chosen, usesAppTheme = false }: Page): LookOnBackground {
+export function lookOnBackground({ isDarkMode, chosen }: Page): LookOnBackground {
   const mode: ColorMode = isDarkMode ? "dark" : "light";
-  const page = usesAppTheme ? backgroundOfTheme("default", mode) : chosen;
-  const isCustom = themeOfBackground(page, mode) === undefined;
-  const colors = colorsOf(page);
+  const isCustom = themeOfBackground(chosen, mode) === undefined;
+  const colors = colorsOf(chosen);
   const lightness = averageOfNumbers(colors.map(hslLightnessOf))!;
-  const colorMode = isCustom ? modeOfCustom(mode, lightness) : contrastModeOf(page);
+  const colorMode = isCustom ? modeOfCustom(mode, lightness) : contrastModeOf(chosen);
   const tintFrom = (reference: number) =>
-    isCustom && { tint: { background: page, opacity: tintOpacity(lightness, reference) } };
+    isCustom && { tint: { background: chosen, opacity: tintOpacity(lightness, reference) } };
 
   if (colorMode === "light") return { colorMode, background: WHITE, ...tintFrom(100) };
   const dark = backgroundOfTheme("default", "dark");
   const [darkest] = dark.colors;
-  if (colors.every((color) => luminanceOf(color) <= luminanceOf(darkest))) return { colorMode, background: page };
+  if (colors.every((color) => luminanceOf(color) <= luminanceOf(darkest))) return { colorMode, background: chosen };
   return { colorMode, background: dark, ...tintFrom(hslLightnessOf(darkest)) };
 }
 
