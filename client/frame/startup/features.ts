@@ -27,8 +27,8 @@ import { provideMending } from "#client/queue/mending/provide_mending.ts";
 import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
 import { provideReader } from "#client/reader/provide_reader.ts";
 import { provideSupport } from "#client/support/provide_support.ts";
-import { provideLearningTools } from "./learning_tools.ts";
-import { provideTutorPlaces } from "./tutor_places.ts";
+import { provideLearningTools } from "../feature_places/learning_tools.ts";
+import { provideTutorPlaces } from "../feature_places/tutor_places.ts";
 
 /**
  * Where features enter what they bring: commands, settings, views. One line each, `provide<Feature>()` from the feature's

@@ -25,6 +25,8 @@ import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { provideNoteQuestions } from "../documents/note_questions.ts";
 import { provideZibNavigation } from "../documents/zib_navigation.tsx";
+import { provideLessonPlaces } from "../feature_places/lesson_places.ts";
+import { provideQuizPlace } from "../feature_places/quiz_place.ts";
 import { learningScreens } from "../needs.ts";
 import { focusIdOfPane } from "../panes/pane_focus.ts";
 import { mount } from "../routes/mount.tsx";
@@ -32,8 +34,6 @@ import { router } from "../routes/page_router.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { openDocumentIds, openNewTab, panes } from "../tabs/window_tabs.ts";
 import { tellOfRefusedChanges } from "../trouble/refused_changes.ts";
-import { provideLessonPlaces } from "./lesson_places.ts";
-import { provideQuizPlace } from "./quiz_place.ts";
 
 const loadDebugReport = () => import("../debug_report/debug_info.ts");
 const loadStorageTrouble = () => import("../trouble/storage_trouble.tsx");
