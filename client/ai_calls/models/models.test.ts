@@ -30,6 +30,20 @@ test("models are offered from small to large, and the default serves until one i
   expect(choice.getSelectedAiModelForFeature(cards)).toBe("kessaro_model");
 });
 
+test("each model that can be chosen has its variant of the prompt", async () => {
+  const { getPromptVariantForModelSelection } = await import("./prompt_models.ts");
+  const prompts = {
+    [features.MagicCopyPasteFlashcards]: "generate_flashcards",
+    [features.QuizQuestionGeneration]: "generate_mcq_unified",
+  };
+  for (const [feature, prompt] of Object.entries(prompts)) {
+    for (const { value } of choice.getModelChoicesForFeature(feature as keyof typeof prompts)) {
+      // Our own model has none: another one's variant is sent for it.
+      if (value !== "kessaro_model") expect(getPromptVariantForModelSelection(prompt, value)).toBeTruthy();
+    }
+  }
+});
+
 test("a model that is retired gives way to its successor, for good", async () => {
   const quiz = features.QuizQuestionGeneration;
   await choice.setSelectedAiModelForFeature(quiz, "gemini-2.5-pro");
