@@ -131,11 +131,11 @@ test("a backup has all that another computer needs, pictures included", async ()
   await expect.poll(shownImages).toBe(1);
 });
 
-test("a folder of Markdown files keeps its pictures and links", async () => {
+test("a folder of Markdown files keeps its pictures, as large as they were, and links", async () => {
   const vault = path.join(folder, "vault");
   mkdirSync(path.join(vault, "img"), { recursive: true });
   writeFileSync(path.join(vault, "img", "a b.png"), Buffer.from(PICTURE, "base64"));
-  writeFileSync(path.join(vault, "Cells.md"), "- see [[Water]]\n  - ![wall](img/a%20b.png)\n");
+  writeFileSync(path.join(vault, "Cells.md"), "- see [[Water]]\n  - ![wall|40](img/a%20b.png)\n");
   writeFileSync(path.join(vault, "Water.md"), "- [back](Cells.md#top)\n");
   await runCommand("Import");
   const input = page.locator("[data-test=import-file]");
@@ -144,6 +144,7 @@ test("a folder of Markdown files keeps its pictures and links", async () => {
   await page.getByText("2 files added").waitFor();
   await page.locator(".outline-line", { hasText: "see Water" }).waitFor();
   await expect.poll(shownImages).toBe(1);
+  expect(await page.locator(".line-image").evaluate(({ style }) => style.width)).toBe("40px");
 });
 
 test("two files of one name are two sources, each with its own content", async () => {

@@ -137,6 +137,7 @@ export function coversOfCard(card: CoveredPictureProps): PictureCover[] {
 export function pictureCover({ area, ...cover }: PractisedCover, { x, y, width, height }: Box): PictureCover {
   return {
     ...cover,
+    clozeId: area.occlusionCard!.cId,
     left: (area.x - x) / width,
     top: (area.y - y) / height,
     width: area.width / width,

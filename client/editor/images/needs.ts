@@ -20,6 +20,7 @@ export interface CoveredDrawingProps extends Omit<CoveredPictureProps, "image"> 
 
 /** A covered part of an image, in parts of the image's size. */
 export interface PictureCover {
+  clozeId: string;
   left: number;
   top: number;
   width: number;

@@ -84,7 +84,7 @@ test("a question stands in its outline", async () => {
     front: around("E = \\({[\\ldots]}c^2\\)"),
     back: "E = \\({m}c^2\\)",
   });
-  const place = { left: 0.5, top: 0, width: 0.2, height: 0.2, rotation: 0 };
+  const place = { clozeId: "c2", left: 0.5, top: 0, width: 0.2, height: 0.2, rotation: 0 };
   provide(pictureEditors, {
     coversOf: async ({ clozeId, isRevealed }) => [{ ...place, label: clozeId, look: isRevealed ? "shown" : "asked" }],
   });

@@ -17,14 +17,15 @@ const DEEPEST_LEVEL = 8;
 export const docxFormatter: TreeFormatter = {
   fileFormat: "docx",
   startDepth: 0,
-  formatText({ text, isPortal, kind: { headingLevel, todo } = {} }, depth, childrenText, options) {
+  formatText({ text, isPortal, number, kind: { headingLevel, todo } = {} }, depth, childrenText, options) {
     const level = Math.min(depth, DEEPEST_LEVEL);
-    const look = headingLevel
-      ? `<w:pStyle w:val="Heading${Math.min(headingLevel, 3)}"/>`
+    const place = number
+      ? `<w:ind w:left="${360 * (level + 1)}" w:hanging="360"/>`
       : `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>`;
-    const box = todo ? run(todo === "done" ? "☑ " : "☐ ") : "";
+    const look = headingLevel ? `<w:pStyle w:val="Heading${Math.min(headingLevel, 3)}"/>` : place;
+    const signs = (number ? run(`${number}. `) : "") + (todo ? run(todo === "done" ? "☑ " : "☐ ") : "");
     const words = isPortal ? run(PORTAL_EXPORT_MARKER) : runsOf(text, options);
-    return `<w:p><w:pPr>${look}</w:pPr>${box}${words}</w:p>\n${childrenText}`;
+    return `<w:p><w:pPr>${look}</w:pPr>${signs}${words}</w:p>\n${childrenText}`;
   },
   formatTable(rows, _depth, options) {
     const sides = ["top", "left", "bottom", "right", "insideH", "insideV"];

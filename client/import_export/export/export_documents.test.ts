@@ -31,3 +31,12 @@ test.each([["a"], ["c"], ["a", "c"]])(
     expect(await rightBelow("again")).toEqual(right);
   },
 );
+
+test("a footnote is one in Markdown too", async () => {
+  const zib = await openOutline("doc\n  a\n    [^1]: below\n  Footnote");
+  const footnote = zib("[^1]: below");
+  await footnote.addTypeParent(zib("Footnote"));
+  await zib("a").update({ [ZibFieldKeys.KEY]: ["a", { i: "q", _id: footnote._id, pin: true }] });
+  const markdown = await formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId: zib("doc").owner });
+  expect(markdown).toBe("# doc\n\n- a[^1]\n\n[^1]: below\n\n- Footnote\n");
+});

@@ -1,14 +1,26 @@
+import { pictureEditors } from "#client/editor/images/needs.ts";
 import { cardDirectionOf, formatOfZib, kindOfLook } from "#client/editor/outline/notes/zib_look.ts";
 import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { isRichTextDrawingItem, isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { loadTableTexts, textsOfTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { HighlightColorByName, type HighlightColorName } from "#client/records/highlight_colors.ts";
+import {
+  type DrawingElement,
+  type ImageElement,
+  type OcclusionBlock,
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+} from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { translate } from "#client/runtime/translate.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { ArchiveFile } from "./archive_file.ts";
@@ -51,7 +63,13 @@ export async function exportDocuments(
       const path = paths.get(zib._id)!;
       const addressOfZib = (id: string) =>
         paths.has(id) ? IN_ARCHIVE + resolveExportLink(path, paths.get(id)!) : undefined;
-      const text = await formatZibTree(zib, formatter, { knowledgeBaseId, addressOfZib });
+      const keepDrawing = formatter.showsPictures
+        ? (name: string, svg: string) => {
+            archive.addText(`files/${name}`, svg);
+            return LOCAL_FILE_PLACEHOLDER + name;
+          }
+        : undefined;
+      const text = await formatZibTree(zib, formatter, { knowledgeBaseId, addressOfZib, keepDrawing });
       const linked = text.replaceAll(IN_ARCHIVE, "");
       if (formatter.pack) await archive.addBytes(path, await formatter.pack(linked, knowledgeBaseId));
       else archive.addText(path, await withFiles(linked, path, archive, knowledgeBaseId), zib.u);
@@ -112,7 +130,7 @@ export async function formatZibTree(
 ): Promise<string> {
   const path = new Set<string>();
   const slices = new TimeSlices();
-  const format = async (zib: ZibObject, depth: number, portalId: string | undefined): Promise<string> => {
+  const format = async (zib: ZibObject, depth: number, portalId?: string, number?: number): Promise<string> => {
     if (path.has(zib._id)) return " -- Avoided infinite recursion -- ";
     path.add(zib._id);
     await slices.pause();
@@ -131,14 +149,19 @@ export async function formatZibTree(
       formatter.writesDocumentsOnce && !context && options.addressOfZib?.(child._id) !== undefined;
     const shown = children.filter((child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] && !isElsewhere(child));
     const below: string[] = [];
-    for (const child of shown) below.push(await format(child, zib === root ? depth : depth + 1, context));
+    let place = 0;
+    for (const child of shown) {
+      place = child.isNumbered() ? place + 1 : 0;
+      below.push(await format(child, zib === root ? depth : depth + 1, context, place));
+    }
     path.delete(zib._id);
     const childrenText = below.join("");
     await loadReferencedZibs(zib.getText(), options.knowledgeBaseId);
     if (zib === root) return childrenText;
-    return formatter.formatText(await lineOf(zib, children), depth, childrenText, options);
+    const line = await lineOf(zib, children, options);
+    return formatter.formatText({ ...line, number }, depth, childrenText, options);
   };
-  const body = await format(root, formatter.startDepth, undefined);
+  const body = await format(root, formatter.startDepth);
   return formatter.formatBody(body, root.key ?? [], options, await namesOf(root));
 }
 
@@ -154,16 +177,53 @@ async function namesOf(document: ZibObject): Promise<DocumentNames> {
   };
 }
 
-async function lineOf(zib: ZibObject, children: readonly ZibObject[]): Promise<ExportedLine> {
+async function lineOf(zib: ZibObject, children: readonly ZibObject[], options: FormatOptions): Promise<ExportedLine> {
   await zib.typeParentZibAsync();
-  const text = zib.getText();
   const kind = kindOfLook({ ...formatOfZib(zib), cardDirection: cardDirectionOf(zib) });
+  const text = highlighted(zib.getText(), kind?.highlight);
   return {
-    text: kind?.codeLanguage === undefined ? text : [codeOf(text, kind.codeLanguage, zib.owner)],
+    text:
+      kind?.codeLanguage === undefined
+        ? await withPictures(text, options)
+        : [codeOf(text, kind.codeLanguage, zib.owner)],
     isPortal: zib.isPortal(),
     kind,
     answerSign: answerSignOf(zib, children),
   };
+}
+
+/** No format knows lines that are highlighted, only words. */
+function highlighted(text: RichText, colorName = ""): RichText {
+  const color = HighlightColorByName[colorName as HighlightColorName];
+  return color
+    ? RichTextStore.modifyMarkOnRange(text, 0, RichTextStore.length(text), RichTextMark.HIGHLIGHT, color)
+    : text;
+}
+
+/** Drawings become pictures. The covers of others come in the one form that fits pictures of every size. */
+async function withPictures(text: RichText, { keepDrawing, knowledgeBaseId }: FormatOptions): Promise<RichText> {
+  const items = text.map(async (item): Promise<RichTextItem> => {
+    if (isRichTextImageItem(item)) return { ...item, blocks: await blocksOf(item) };
+    const ink = keepDrawing && isRichTextDrawingItem(item) && (await pictureEditors().inkOf?.(item, knowledgeBaseId));
+    if (!ink) return item;
+    const { imgId, width, height } = item as DrawingElement;
+    const url = keepDrawing(`${imgId}.svg`, ink);
+    return { i: RichTextElementKind.IMAGE, url, title: translate("Drawing"), width, height };
+  });
+  return Promise.all(items);
+}
+
+async function blocksOf(image: ImageElement): Promise<OcclusionBlock[]> {
+  const areas = RichTextStore.areasOfImageElement(image);
+  if (!areas.some(Boolean)) return [];
+  const card = { image, clozeId: "", isRevealed: false, hidesOthers: true };
+  const covers = (await pictureEditors().coversOf?.(card)) ?? [];
+  const part = (number: number) => Number(number.toFixed(4));
+  return covers.map(({ clozeId: cId, left, top, width, height, rotation }) => {
+    const label = areas.find((area) => area?.cId === cId)?.label;
+    const place = { x: part(left), y: part(top), width: part(width), height: part(height) };
+    return { cId, ...place, ...(rotation && { rotation }), ...(label && { label }) };
+  });
 }
 
 function answerSignOf(zib: ZibObject, children: readonly ZibObject[]): string | undefined {

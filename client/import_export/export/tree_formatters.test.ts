@@ -37,6 +37,24 @@ test("every format says what is done, and rows of a line stay in its place", () 
   ]);
 });
 
+test("HTML shows headings, quotes, numbers and sizes of pictures", () => {
+  const picture = { i: "i", url: "https://x.yz/a.png", percent: 50 } as const;
+  const lines: Omit<ExportedLine, "isPortal">[] = [
+    { text: ["a"], kind: { headingLevel: 2 } },
+    { text: ["a"], kind: { isQuote: true, todo: "open" } },
+    { text: [], kind: { isDivider: true } },
+    { text: [picture], number: 3 },
+  ];
+  const written = lines.map((line) => htmlFormatter.formatText({ ...line, isPortal: false }, 0, "", options));
+  expect(written.join("")).toBe(
+    `<li><h2>a</h2></li>
+<li><blockquote>[ ] a</blockquote></li>
+<li><hr></li>
+<li value="3" style="list-style:decimal"><img src="https://x.yz/a.png" alt="" style="width:50%;max-width:100%"></li>
+`,
+  );
+});
+
 test("HTML: nested lists, and a frame around a portal", () => {
   const page = format(htmlFormatter);
   expect(page).toContain(
@@ -107,11 +125,27 @@ test.each<RichText>([
   ["H", marked("2", { sub: true }), "O, x", marked("2", { sup: true }), " ", marked("under", { u: true })],
   ["the ", formula("n"), "th ", { ...formula("{{c1::x^2}}"), latexClozes: ["c1"] }, " of it"],
   ["5*3 ", marked("C:\\dir\\", bold), " un", marked("believ", { l: true }), "able*"],
+  [
+    marked("red", { color: 1, b: true }),
+    " ",
+    marked("on blue", { highlight: 6, color: "teal" }),
+    marked("mark", { highlight: 3 }),
+  ],
   [marked("a`b", { q: true }), "\n", marked("c", { q: true }), marked("d", bold), marked("e", { l: true })],
 ])("Markdown keeps marks beside signs and words: %j", async (...text) => {
   const written = markdownFormatter.formatText({ text, isPortal: false }, 0, "", options);
   const [line, ...others] = await textToLineTree(written, { MarkdownDialect: "OBSIDIAN" });
   expect([line, others]).toEqual([{ key: text, children: [] }, []]);
+});
+
+test("Markdown says how large a picture is and what it covers, and keeps signs beside it", async () => {
+  const picture = { i: "i", url: "%LOCAL_FILE%a.png", title: "Cell", width: 1400, percent: 50 } as const;
+  const blocks = [{ cId: "c", x: 0.1, y: 0.2, width: 0.3, height: 0.4, label: "wall (outer)" }];
+  const text = ["a ", { ...picture, blocks }, " b"] as const;
+  const written = markdownFormatter.formatText({ text, isPortal: false }, 0, "", options);
+  expect(written).toMatch(/^- a !\[Cell\|350\]\(%LOCAL_FILE%a\.png#blocks=\S+\) b\n$/);
+  const [line] = await textToLineTree(written.replace("%LOCAL_FILE%", "https://x.yz/"));
+  expect(line!.key).toEqual(["a ", { i: "i", url: "https://x.yz/a.png", title: "Cell", width: 350, blocks }, " b"]);
 });
 
 test.each(["=", ";", "A)", ">5", "a >> b"])("Markdown keeps the back of a card: %s", async (back) => {

@@ -1,8 +1,17 @@
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
+import { FOOTNOTE } from "#client/editor/clipboard/line_writing.ts";
+import { addressOfBlocks } from "#client/editor/clipboard/markdown/images.ts";
 import { delimiter } from "#client/editor/clipboard/markdown/line_syntax.ts";
 import { readMarkdown } from "#client/editor/clipboard/markdown/markdown.ts";
 import { fileNameOf } from "#client/model/files/file_names.ts";
-import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
+import { LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import {
+  isRichTextAudioItem,
+  isRichTextImageItem,
+  isRichTextZibReferenceItem,
+  textOfItem,
+  withText,
+} from "#client/model/rich_text/elements.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
@@ -19,6 +28,8 @@ export interface ExportedLine {
   text: RichText;
   isPortal: boolean;
   kind?: LineKind;
+  /** Of a line in a numbered list; 0 for others. */
+  number?: number;
   /** Stands for the back of a card whose answers are the lines below. */
   answerSign?: string;
 }
@@ -27,6 +38,8 @@ export interface FormatOptions {
   knowledgeBaseId: string;
   /** The address of another document's file, seen from this one. */
   addressOfZib?(zibId: string): string | undefined;
+  /** Writes a drawing beside the documents, and answers its address. */
+  keepDrawing?(name: string, svg: string): string;
 }
 
 export interface DocumentNames {
@@ -39,6 +52,8 @@ export interface TreeFormatter {
   fileFormat: string;
   /** Of the lines directly below the title. */
   startDepth: number;
+  /** Its files show pictures that lie beside them. */
+  showsPictures?: boolean;
   /** Documents with files of their own are not written again within others. */
   writesDocumentsOnce?: boolean;
   formatText(line: ExportedLine, depth: number, childrenText: string, options: FormatOptions): string;
@@ -62,12 +77,15 @@ function linesOfRows(rows: readonly RichText[][], options: FormatOptions): strin
 
 /** As the clipboard writes it for other programs. */
 const todoSign = ({ kind }: ExportedLine) => (kind?.todo ? (kind.todo === "done" ? "[x] " : "[ ] ") : "");
+const numberSign = ({ number }: ExportedLine) => (number ? `${number}. ` : "");
 
 export const textFormatter: TreeFormatter = {
   fileFormat: "txt",
   startDepth: 0,
   formatText(line, depth, childrenText, options) {
-    const own = line.isPortal ? PORTAL_EXPORT_MARKER : todoSign(line) + RichTextStore.toString(line.text, options);
+    const own = line.isPortal
+      ? PORTAL_EXPORT_MARKER
+      : numberSign(line) + todoSign(line) + RichTextStore.toString(line.text, options);
     const before = indent(4 * depth);
     return `${before}${own.replaceAll("\n", `\n${before}`)}\n${childrenText}`;
   },
@@ -118,6 +136,29 @@ function protectedItem(item: RichTextItem, isBack: boolean, from?: RegExp): Rich
   return withText(item, words.replaceAll("\n", "<br>"));
 }
 
+const footnoteSign = /^(\[\^[^\]\s]+\]): /;
+const isFootnote = ({ text: [first], kind }: ExportedLine) =>
+  kind?.tags?.some(({ name }) => name === FOOTNOTE) && footnoteSign.test(textOfItem(first) ?? "");
+
+/** Of a document in a usual window, in pixels. Other programs know no shares of it. */
+const LINE_WIDTH = 700;
+
+/** The size of a picture stands where most programs look for it, and its covers where they overlook them. Sounds stand like pictures. */
+function embedded(item: RichTextItem, { knowledgeBaseId }: RichTextStore.MarkdownOptions): RichTextItem {
+  if (isRichTextZibReferenceItem(item) && item.pin)
+    return footnoteSign.exec(RichTextStore.toString([item], { knowledgeBaseId }))?.[1] ?? item;
+  if (isRichTextAudioItem(item) && item.url?.startsWith(LOCAL_FILE_PLACEHOLDER))
+    return { i: RichTextElementKind.IMAGE, url: item.url, title: "Audio" };
+  if (!isRichTextImageItem(item)) return item;
+  const { blocks = [], percent, title = "", url, width } = item;
+  const shownWidth = percent ? (LINE_WIDTH * percent) / 100 : width;
+  return {
+    ...item,
+    title: shownWidth ? `${title}|${Math.round(shownWidth)}` : title,
+    url: blocks.length > 0 ? url + addressOfBlocks(blocks) : url,
+  };
+}
+
 /** Code has no sign for a break. */
 function rowsOfCode(item: RichTextItem): RichText {
   if (!hasMark(item, RichTextMark.INLINE_CODE)) return [item];
@@ -127,7 +168,7 @@ function rowsOfCode(item: RichTextItem): RichText {
 
 /** As readable as it can be and still come back the same: backslashes stand only where the import needs them. */
 function readableMarkdown(given: RichText, delimiterSign: string, flavor: RichTextStore.MarkdownOptions): string {
-  const text = given.flatMap(rowsOfCode);
+  const text = given.map((item) => embedded(item, flavor)).flatMap(rowsOfCode);
   const write = (from?: RegExp, apart: readonly string[] = []) => {
     const words = text.flatMap((item, at) => {
       if (isDelimiter(item)) return delimiterSign;
@@ -139,7 +180,10 @@ function readableMarkdown(given: RichText, delimiterSign: string, flavor: RichTe
   const plainOf = (words: RichText) =>
     RichTextStore.toString(words, { ...flavor, excludeImages: true }).replace(/\s/g, "");
   const plain = plainOf(text.map((item) => (isDelimiter(item) ? delimiterSign : item)));
-  const isSame = (markdown: string) => plainOf(readMarkdown(markdown, { MarkdownDialect: "OBSIDIAN" })) === plain;
+  const isSame = (markdown: string) => {
+    const readable = markdown.replaceAll(LOCAL_FILE_PLACEHOLDER, "https://file.invalid/");
+    return plainOf(readMarkdown(readable, { MarkdownDialect: "OBSIDIAN" })) === plain;
+  };
   const usual = write();
   if (isSame(usual)) return usual;
   const careful = write(signs);
@@ -159,10 +203,13 @@ function markdownText({ text, kind, answerSign }: ExportedLine, flavor: RichText
 /** Read back by the import as it was. */
 export const markdownFormatter: TreeFormatter = {
   fileFormat: "md",
+  showsPictures: true,
   startDepth: 0,
   writesDocumentsOnce: true,
   formatText(line, depth, childrenText, options) {
     const flavor = { ...options, kessaroMarkdownFlavor: true, useStandardItalics: true };
+    // No program looks for them in a list.
+    if (isFootnote(line)) return `\n${readableMarkdown(line.text, "", flavor)}\n\n${childrenText}`;
     const sign = line.kind?.isListItem ? "1. " : "- ";
     const own = line.isPortal ? PORTAL_EXPORT_MARKER : markdownSigns(line) + markdownText(line, flavor);
     // Further rows belong to the same entry of the list.
@@ -185,21 +232,33 @@ export const markdownFormatter: TreeFormatter = {
   },
 };
 
+function lineHTML(line: ExportedLine, options: FormatOptions): string {
+  const { headingLevel, isDivider, isQuote, callout } = line.kind ?? {};
+  if (isDivider) return "<hr>";
+  const icon = callout ? `${escapeHTML(callout)} ` : "";
+  const words = icon + todoSign(line) + RichTextStore.toHTML(line.text, { ...options, sizesImages: true });
+  const element = headingLevel ? `h${headingLevel}` : isQuote || callout !== undefined ? "blockquote" : undefined;
+  return element ? `<${element}>${words}</${element}>` : words;
+}
+
 export const htmlFormatter: TreeFormatter = {
   fileFormat: "html",
+  showsPictures: true,
   startDepth: 1,
   formatText(line, depth, childrenText, options) {
     const own = indent(8 * depth);
     const list = `${own}    <ul>\n${childrenText}${own}    </ul>\n`;
     if (line.isPortal) return `${own}<div class="Portal">\n${list}${own}</div>\n`;
-    const words = todoSign(line) + RichTextStore.toHTML(line.text, options);
-    return isBlank(childrenText) ? `${own}<li>${words}</li>\n` : `${own}<li>${words}\n${list}${own}</li>\n`;
+    const item = line.number ? `<li value="${line.number}" style="list-style:decimal">` : "<li>";
+    const words = lineHTML(line, options);
+    return isBlank(childrenText) ? `${own}${item}${words}</li>\n` : `${own}${item}${words}\n${list}${own}</li>\n`;
   },
   formatTable([names = [], ...rows], depth, options) {
     const own = indent(8 * depth);
     const row = (cells: readonly RichText[], element: string) => {
       const texts = cells.map(
-        (cell) => `<${element}>${RichTextStore.toHTML(cell, options).replaceAll("\n", "<br/>")}</${element}>`,
+        (cell) =>
+          `<${element}>${RichTextStore.toHTML(cell, { ...options, sizesImages: true }).replaceAll("\n", "<br/>")}</${element}>`,
       );
       return `${own}        <tr>${texts.join("")}</tr>\n`;
     };
@@ -240,7 +299,9 @@ export const opmlFormatter: TreeFormatter = {
   formatText(line, depth, childrenText, { knowledgeBaseId }) {
     const own = line.isPortal
       ? PORTAL_EXPORT_MARKER
-      : todoSign(line) + RichTextStore.toMarkdown(line.text, { knowledgeBaseId, useStandardItalics: true });
+      : numberSign(line) +
+        todoSign(line) +
+        RichTextStore.toMarkdown(line.text, { knowledgeBaseId, useStandardItalics: true });
     const attribute = `text="${replaceOPMLSpecialCharacters(own)}"`;
     const before = `${indent(4 * depth)} `;
     return isBlank(childrenText)

@@ -1,7 +1,14 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { linkToNote } from "#client/editor/references/note_links.ts";
-import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { typeOfExtension } from "#client/model/files/file_types.ts";
+import {
+  type ImageElement,
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+} from "#client/records/rich_text.ts";
 import { decodeText } from "#client/runtime/decode_text.ts";
 import { sha256Hex } from "#client/runtime/sha256.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
@@ -97,7 +104,7 @@ export async function importMarkdownFiles(
         if (linked) return linkToNote(linked);
         if (!found || isText(found)) return undefined;
         pictures.add(found);
-        return PICTURE + encodeURIComponent(found);
+        return PICTURE + encodeURIComponent(found) + (/#blocks=.*/.exec(target)?.[0] ?? "");
       };
       const text = rewriteLinks(body, addressOf);
       for (const picture of pictures) await savePicture(picture);
@@ -150,6 +157,20 @@ async function sourceOf(path: string, file: File): Promise<string> {
   return `${SOURCE}${path}:${(await sha256Hex(await file.arrayBuffer())).slice(0, 16)}`;
 }
 
+/** The size that the text gives counts more than that of the file. What is no picture can be played, or opened by its name. */
+function embeddedFile(image: ImageElement, file: KeptFile | undefined): RichTextItem {
+  if (!file) return image;
+  const type = typeOfExtension(file.url.split(".").at(-1)!);
+  if (/^(audio|video)\//.test(type)) return { i: RichTextElementKind.AUDIO, url: file.url };
+  if (type && !type.startsWith("image/")) {
+    const text = image.title || nameOf(decodeURIComponent(image.url.slice(PICTURE.length)));
+    return { i: RichTextElementKind.TEXT, text, [RichTextMark.INLINE_LINK_URL]: file.url };
+  }
+  const { width = file.width, height } = image;
+  const ownHeight = height ?? (width && file.width && file.height && Math.round((file.height * width) / file.width));
+  return { ...image, ...file, ...(width && { width }), ...(ownHeight && { height: ownHeight }) };
+}
+
 /** With the pictures' own addresses, and references where the words are those of the document. */
 function settled(
   line: CopiedLine,
@@ -160,7 +181,7 @@ function settled(
     url.startsWith(PICTURE) ? saved.get(decodeURIComponent(url.slice(PICTURE.length))) : undefined;
   const settleItem = (item: RichTextItem): RichTextItem => {
     if (typeof item === "string") return item;
-    if (item.i === RichTextElementKind.IMAGE) return { ...item, ...fileAt(item.url) };
+    if (item.i === RichTextElementKind.IMAGE) return embeddedFile(item, fileAt(item.url));
     if (item.i !== RichTextElementKind.TEXT) return item;
     const { [RichTextMark.INLINE_LINK]: linked, [RichTextMark.INLINE_LINK_URL]: address } = item;
     if (linked && titles.get(linked) === item.text) return { i: RichTextElementKind.ZIB, _id: linked };

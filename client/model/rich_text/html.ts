@@ -4,11 +4,13 @@ import {
   HighlightTextColors,
 } from "#client/records/highlight_colors.ts";
 import {
+  type ImageElement,
   type RichText,
   type RichTextColor,
   type RichTextElement,
   RichTextElementKind,
   RichTextMark,
+  type RichTextMarks,
   type TextElement,
 } from "#client/records/rich_text.ts";
 import { richTextToString, wordsOf } from "./plain_text.ts";
@@ -17,6 +19,8 @@ export interface HtmlOptions {
   knowledgeBaseId?: string;
   /** The address that a reference or link to a Zib becomes. Without one it becomes plain text. */
   addressOfZib?(zibId: string): string | undefined;
+  /** Images are as large as in the notes. */
+  sizesImages?: boolean;
 }
 
 /** Safe to insert anywhere: whatever the text holds is escaped. */
@@ -48,7 +52,7 @@ function elementHTML(element: RichTextElement, options: HtmlOptions): string {
     case RichTextElementKind.ZIB:
       return linked(text(), options.addressOfZib?.(element._id));
     case RichTextElementKind.IMAGE:
-      return `<img src="${escapeHTML(element.url)}" alt="${escapeHTML(element.title ?? "")}">`;
+      return `<img src="${escapeHTML(element.url)}" alt="${escapeHTML(element.title ?? "")}"${options.sizesImages ? imageSize(element) : ""}>`;
     case RichTextElementKind.AUDIO:
       return element.url ? `<audio controls src="${escapeHTML(element.url)}"></audio>` : "";
     case RichTextElementKind.URL:
@@ -62,12 +66,21 @@ function textHTML(element: TextElement, options: HtmlOptions): string {
   if (element[RichTextMark.CODE]) return `<pre><code>${escapeHTML(element.text).replaceAll("<br>", "\n")}</code></pre>`;
   let html = escapeHTML(wordsOf(element));
   for (const [mark, tag] of TAGS) if (element[mark]) html = `<${tag}>${html}</${tag}>`;
-  const color = colorOf(element[RichTextMark.TEXT_COLOR], (number) => `#${HighlightTextColors[number]}`);
-  const background = colorOf(element[RichTextMark.HIGHLIGHT], (number) => HighlightBackgroundColors[number]);
-  const style = [color && `color:${color}`, background && `background-color:${background}`].filter(Boolean).join(";");
-  if (style) html = `<span style="${escapeHTML(style)}">${html}</span>`;
+  html = withColors(html, element);
   const link = element[RichTextMark.INLINE_LINK];
   return linked(html, (link && options.addressOfZib?.(link)) || element[RichTextMark.INLINE_LINK_URL] || element.url);
+}
+
+export function withColors(html: string, { color, highlight }: RichTextMarks): string {
+  const ownColor = colorOf(color, (number) => `#${HighlightTextColors[number]}`);
+  const background = colorOf(highlight, (number) => HighlightBackgroundColors[number]);
+  const style = [ownColor && `color:${ownColor}`, background && `background-color:${background}`].filter(Boolean);
+  return style.length > 0 ? `<span style="${escapeHTML(style.join(";"))}">${html}</span>` : html;
+}
+
+function imageSize({ percent, width }: ImageElement): string {
+  const shown = percent ? `${percent}%` : width && `${width}px`;
+  return ` style="${shown ? `width:${shown};` : ""}max-width:100%"`;
 }
 
 /** Only addresses that open a page: one that runs a script must not reach another program's clipboard reader. */

@@ -6,6 +6,7 @@ import {
   RichTextMark,
   type TextElement,
 } from "#client/records/rich_text.ts";
+import { withColors } from "./html.ts";
 import { loadReferencedZibs, richTextToString, wordsOf } from "./plain_text.ts";
 
 export interface MarkdownOptions {
@@ -14,7 +15,7 @@ export interface MarkdownOptions {
   addressOfZib?(zibId: string): string | undefined;
   /** References, clozes and highlights too, in the form that pasting reads back. */
   kessaroMarkdownFlavor?: boolean;
-  /** "*" around italics, where pasting also reads "__". */
+  /** "*" around italics and "==" around what is marked, where pasting also reads "__" and "^^". */
   useStandardItalics?: boolean;
   /** Nothing is written for references to these, wherever they stand. */
   hidesZib?(zibId: string): boolean;
@@ -94,6 +95,8 @@ function elementMarkdown(element: Exclude<RichTextElement, TextElement>, options
   }
 }
 
+const YELLOW = 3;
+
 function textMarkdown(element: TextElement, options: MarkdownOptions, clozeSigns?: ClozeSigns): string {
   if (element[RichTextMark.CODE]) return `\`\`\`${element.language ?? ""}\n${element.text}\n\`\`\``;
   // Markers must touch the words, so white space at the edges stays outside.
@@ -115,7 +118,11 @@ function textMarkdown(element: TextElement, options: MarkdownOptions, clozeSigns
     surround(RichTextMark.UNDERLINE, "<u>", "</u>");
     surround(RichTextMark.SUPERSCRIPT, "<sup>", "</sup>");
     surround(RichTextMark.SUBSCRIPT, "<sub>", "</sub>");
-    surround(RichTextMark.HIGHLIGHT, "^^");
+    // Markdown has signs for one color only.
+    const { [RichTextMark.HIGHLIGHT]: highlight, ...colors } = element;
+    const isMarked = Number(highlight) === YELLOW;
+    if (isMarked) surround(RichTextMark.HIGHLIGHT, options.useStandardItalics ? "==" : "^^");
+    marked = withColors(marked, isMarked ? colors : element);
     if (clozeSigns) surround(RichTextMark.CLOZE, ...clozeSigns);
   }
   const link = element[RichTextMark.INLINE_LINK];

@@ -4,21 +4,26 @@ import { imageElement, isImageAddress } from "../../images/image_element.ts";
 import { isRecord } from "../../line/input/foreign_text.ts";
 import { pair } from "./pairs.ts";
 
-/** An address may stand in a cloze, and older exports write what an image covers into it. */
+/** An address may stand in a cloze, and exports write behind it what the image covers. */
 export function makeImportedImageElement(title: string, address: string, size?: string): ImageElement {
   const cId = /\{\{(c\d+)::/.exec(address)?.[1];
   const url = cId ? address.replace(/\{\{c\d+::|\}\}/g, "") : address;
-  return withLegacyBlocks({ ...imageElement(url, title, size), ...(cId && { cId }) });
+  return withBlocks({ ...imageElement(url, title, size), ...(cId && { cId }) });
 }
 
-function withLegacyBlocks(image: ImageElement): ImageElement {
-  const [, encoded, width, height] = /\?blocks=([^&]*)(?:&width=([\d.]+)&height=([\d.]+))?/.exec(image.url) ?? [];
+/** Other programs show the image all the same. */
+export const addressOfBlocks = (blocks: readonly OcclusionBlock[]): string =>
+  `#blocks=${encodeURIComponent(JSON.stringify(blocks)).replace(/[()]/g, (sign) => (sign === "(" ? "%28" : "%29"))}`;
+
+function withBlocks(image: ImageElement): ImageElement {
+  const found = /[?#]blocks=([^&]*)(?:&width=([\d.]+)&height=([\d.]+))?/.exec(image.url);
+  const [, encoded, width, height] = found ?? [];
   const blocks = encoded && parseJson(encoded);
   if (!Array.isArray(blocks) || blocks.length === 0 || !blocks.every(isRecord)) return image;
   const hasSize = Number(width) > 0 && Number(height) > 0;
   return {
     ...image,
-    url: image.url.slice(0, image.url.indexOf("?")),
+    url: image.url.slice(0, found!.index),
     blocks: blocks as unknown as OcclusionBlock[],
     ...(hasSize && { width: Number(width), height: Number(height) }),
   };

@@ -116,7 +116,8 @@ function fileNameOf(target: string): string {
 }
 
 const LONGEST_LABEL = 1000;
-const LONGEST_TARGET = 4000;
+/** That of an image may say what it covers. */
+const LONGEST_TARGET = 40_000;
 
 /** Labels and addresses hold brackets too, in pairs. */
 function closingBracket(text: string, from: number, [open, close]: string): number {

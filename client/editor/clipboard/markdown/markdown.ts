@@ -4,6 +4,7 @@ import { angledAddress, bareAddress, footnote, image, link } from "./links.ts";
 import {
   cloze,
   code,
+  colored,
   element,
   emphasis,
   formula,
@@ -63,6 +64,7 @@ const allRules: Rules = new Map(
       element("sub", { [RichTextMark.SUBSCRIPT]: true }),
       element("sup", { [RichTextMark.SUPERSCRIPT]: true }),
       element("mark", highlight),
+      colored,
     ],
   }),
 );

@@ -1,4 +1,5 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { HighlightBackgroundColors, HighlightTextColors } from "#client/records/highlight_colors.ts";
 import { type RichText, RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
 import { formulaElement } from "../../formulas/latex_clozes.ts";
 import { newClozeId } from "../../line/editor_commands.ts";
@@ -79,6 +80,35 @@ const isEscaped = (text: string, at: number) => /(?<!\\)(?:\\\\)*\\$/.test(text.
 /** Markdown has no signs for these marks, and borrows the elements of pages. */
 export function element(name: string, added: RichTextMarks): Rule {
   return pair(`<${name}>`, `</${name}>`, (inner, marks, reading) => reading.inner(inner, { ...marks, ...added }));
+}
+
+const coloredSpan = /<(span|mark) style="([^"<>]+)">/y;
+
+/** The same for colors. */
+export const colored: Rule = (reading, start, marks) => {
+  const { text } = reading;
+  coloredSpan.lastIndex = start;
+  const [opening, name, style = ""] = coloredSpan.exec(text) ?? [];
+  const colors = colorsOfStyle(style);
+  if (!opening || !colors) return undefined;
+  const close = `</${name}>`;
+  const from = start + opening.length;
+  const closing = reading.findClosing(`<${name}`, close, from);
+  if (closing < 0) return undefined;
+  return { items: reading.inner(text.slice(from, closing), { ...marks, ...colors }), end: closing + close.length };
+};
+
+const declaration = /(?:^|;)\s*(color|background(?:-color)?)\s*:\s*([#\w(),.%\s-]+)/g;
+
+/** Ours have numbers, others stay as they are. */
+function colorsOfStyle(style: string): RichTextMarks | undefined {
+  const found = [...style.matchAll(declaration)].map(([, property, value]) => {
+    const isText = property === "color";
+    const known = Object.entries(isText ? HighlightTextColors : HighlightBackgroundColors);
+    const number = known.find(([, color]) => (isText ? `#${color}` : color) === value)?.[0];
+    return [isText ? RichTextMark.TEXT_COLOR : RichTextMark.HIGHLIGHT, number ? Number(number) : value!.trim()];
+  });
+  return found.length > 0 ? Object.fromEntries(found) : undefined;
 }
 
 export const superscript = pair("^{", "}", (inner, marks, reading) =>
