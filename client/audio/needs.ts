@@ -25,17 +25,20 @@ export const sourceReaders = service<{
 interface TranscriptHighlightsProps {
   source: ZibObject;
   text: HTMLElement;
+  /** Of the recording in its pane. */
+  focusId: FocusId;
   /** Which of its texts is shown. Nothing for the outline. */
   representation?: string;
   /** Somebody wants to see a highlight in another one. */
   onShow(representation: string | undefined): void;
 }
 
-/** Lets one mark passages of what was said. Nobody can without it. */
-export const transcriptHighlights = service<{ View?: ComponentType<TranscriptHighlightsProps> }>(
-  "transcriptHighlights",
-  {},
-);
+/** Lets one mark passages of what was said, and look for words in it. Nobody can without it. */
+export const transcriptHighlights = service<{
+  View?: ComponentType<TranscriptHighlightsProps>;
+  /** False when there are no words. */
+  find?(recording: ZibObject): Promise<boolean>;
+}>("transcriptHighlights", {});
 
 /** The words of a PDF, each page below "PAGE 1:" and so on. */
 export const pdfWords = service<{ read?(pdf: ZibObject): Promise<string> }>("pdfWords", {});

@@ -19,7 +19,7 @@ import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
-import { recordingWords } from "./needs.ts";
+import { recordingWords, transcriptHighlights } from "./needs.ts";
 import { SOUND_FILE_ENDINGS } from "./player/sound_kinds.ts";
 import { hasOpenedRecording, showRecorderOf } from "./recording_on_screen.ts";
 import { isTextToSpeechEnabledFor } from "./speech/reads_aloud.ts";
@@ -32,6 +32,7 @@ export function provideAudio(): void {
   sourceViews.add("audio", {
     matches: (zib, prefix) => !prefix && zib.hasPowerup(AudioRecording),
     View: lazyComponent(async () => (await import("./viewer/audio_viewer.tsx")).AudioViewer),
+    find: async (recording) => (await transcriptHighlights().find?.(recording)) ?? false,
   });
   provide(itemDrawings, { ...itemDrawings(), [RichTextElementKind.AUDIO]: drawInlineAudio });
   addCommands({

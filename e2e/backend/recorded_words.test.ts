@@ -68,6 +68,12 @@ test("passages of what was said can be marked, and the slides that were shown pl
   await page.mouse.up();
   await page.getByRole("button", { name: "Green Highlight" }).click();
   await expect.poll(() => mark.count()).toBe(1);
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("membrane");
+  const found = page.getByRole("search", { name: "Find in this document" });
+  await found.getByText("1 of 1").waitFor();
+  await page.keyboard.press("Escape");
+  await found.waitFor({ state: "hidden" });
   await viewer.getByRole("button", { name: /^Transcript view/ }).click();
   await page.getByText("Outline", { exact: true }).click();
   await expect.poll(() => mark.count()).toBe(0);

@@ -49,7 +49,7 @@ interface LoadedViewerProps {
 function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactElement {
   const hasFailed = useLoadedRecording(recording, player);
   return (
-    <section className="flex h-full flex-col">
+    <section className="relative flex h-full flex-col">
       <div
         data-transcript-scroller
         role="document"
@@ -75,7 +75,7 @@ function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactE
               {translate("This recording cannot be played.")}
             </p>
           )}
-          <Transcript recording={recording} player={player} />
+          <Transcript recording={recording} player={player} focusId={focusId} />
         </div>
       </div>
       <PlaybackBar player={player} />

@@ -1,6 +1,7 @@
 import { Fragment, type ReactElement, useEffect, useRef, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -106,7 +107,11 @@ interface TranscriptProps {
 }
 
 /** What was said, with its times. A click on one plays from there. */
-export function Transcript({ recording, player }: TranscriptProps): ReactElement | null {
+export function Transcript({
+  recording,
+  player,
+  focusId,
+}: TranscriptProps & { focusId: FocusId }): ReactElement | null {
   const [text, setText] = useState<HTMLElement | null>(null);
   const view = useReactive(chosenView, [], "Transcript.view");
   const blocks = useReactive(
@@ -144,6 +149,7 @@ export function Transcript({ recording, player }: TranscriptProps): ReactElement
         <Highlights
           source={recording}
           text={text}
+          focusId={focusId}
           representation={view === "notes" ? undefined : view}
           onShow={(representation) => FastSession.audioViewerTranscriptType.set(representation ?? "notes")}
         />

@@ -80,6 +80,7 @@ export function provideReaderPanes(): void {
   });
   provide(transcriptHighlights, {
     View: lazyComponent(async () => (await import("#client/reader/web/text_highlights.tsx")).TextHighlights, null),
+    find: async (recording) => (await import("#client/reader/view/find_bar.tsx")).openFindBar(recording),
   });
   provide(documentRecorder, {
     record: async (document) =>

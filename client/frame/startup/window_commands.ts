@@ -101,8 +101,8 @@ async function findWhereOneReads(lookup: CommandLookup): Promise<void> {
   const source = focusedPane && findZib(focusedPane.zibId);
   const view = sourceViews.viewOf(source, focusedPane?.prefix);
   // What is typed next is what to look for.
-  if (view?.find) await holdingKeys(() => view.find!(source!));
-  else await finderCommands.find!.run(lookup);
+  const isFinding = view?.find && (await holdingKeys(() => view.find!(source!)));
+  if (!isFinding) await finderCommands.find!.run(lookup);
 }
 
 /** Offered while there is a pane. */

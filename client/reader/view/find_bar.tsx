@@ -15,14 +15,15 @@ import { findViewer } from "../sources/open_viewers.ts";
 import type { SourceFind } from "../text/source_find.ts";
 import { showAsText } from "../text_mode.ts";
 
-/** Over a source that is on screen. */
-export async function openFindBar(source: ZibObject): Promise<void> {
+/** Over a source that is on screen. False when nothing can be looked for there. */
+export async function openFindBar(source: ZibObject): Promise<boolean> {
   const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
   if (isPdf) await showAsText(source, false);
   const viewer = isPdf ? await waitForPdfViewer(source._id) : findViewer(source._id);
   viewer?.find?.open();
   // The next key is meant for its field.
   flushSync(() => Tracker.flush());
+  return viewer?.find !== undefined;
 }
 
 interface FindBarProps {

@@ -23,8 +23,8 @@ export interface SourceView {
   Actions?: ComponentType<SourceViewProps>;
   /** For reading: the left sidebar is away while it shows. */
   hidesLeftSidebar?: boolean;
-  /** Opens a field for words to be found in the source. */
-  find?(zib: ZibObject): Promise<void>;
+  /** Opens a field for words to be found in the source. False when it has none. */
+  find?(zib: ZibObject): Promise<boolean>;
   /** In place of the outline of the source. */
   print?(zib: ZibObject): Promise<void>;
   /** For a card that stands for the source: the address of an image of its first page, so many pixels wide at most. */
