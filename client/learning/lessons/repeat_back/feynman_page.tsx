@@ -3,6 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { openLessonViewCount, useOpenViewCounter } from "#client/ui/registries/open_views.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 import { getLessonKey } from "../page/lesson_key.ts";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
@@ -22,6 +23,8 @@ const OUTLINE = "own-words";
 
 /** Explaining a section without a lesson. What was said is there again the next time. */
 export function FeynmanPdfSectionPage({ knowledgeBaseId, zibId, sectionId }: SectionProps): ReactElement {
+  // Its tutor stands on the page. That of a study session would cover the buttons.
+  useOpenViewCounter(openLessonViewCount, true);
   const [opened, setOpened] = useState<Opened | { error: unknown }>();
   useEffect(() => {
     let isLatest = true;
