@@ -486,6 +486,7 @@ export class DrawingCanvasController implements PageCanvas {
       this.transformFrame = undefined;
       const transform = workspaceTransform(this.zoomModule);
       for (const layer of [this.pagesView.element, this.underlay, this.overlay]) layer.style.transform = transform;
+      this.pagesView.element.style.setProperty("--zoom", `${this.zoomModule.zoomLevel}`);
       this.layers.place();
       this.selectionView.place();
     });
