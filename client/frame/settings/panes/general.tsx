@@ -6,7 +6,7 @@ import { settingsTable } from "#client/settings/settings_table.ts";
 import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { settingsPage } from "#client/ui/needs.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
-import { webAppBaseUrl } from "#libs/shared/env.ts";
+import { Env, webAppBaseUrl } from "#libs/shared/env.ts";
 import { globalRTLMode, weekStartsOnMonday } from "../../language/interface_language.ts";
 import { SpellCheckLanguages } from "../../language/spell_check_languages.tsx";
 import { openCustomStyles } from "../../screen/custom_css.ts";
@@ -25,6 +25,9 @@ const {
   previewZibOnHover,
   sidebarConfiguration,
 } = settingsTable;
+
+/** Phones have neither tabs nor a pointer that could rest somewhere. */
+const isOnComputer = () => !Env.mobile.mode.isPhone;
 
 export function generalSettings(): SettingsGroup[] {
   return [
@@ -46,6 +49,7 @@ export function generalSettings(): SettingsGroup[] {
         {
           kind: "switch",
           title: translate("Preview references on hover"),
+          isShown: isOnComputer,
           description: translate("Rest the pointer on a reference to see what it leads to."),
           keywords: translate("popup link tooltip"),
           valueReactive: () => previewZibOnHover.get() !== "never",
@@ -55,6 +59,7 @@ export function generalSettings(): SettingsGroup[] {
         {
           kind: "switch",
           title: translate("Tabs"),
+          isShown: isOnComputer,
           description: translate("A row above your notes, for several documents at once."),
           keywords: translate("tab bar windows"),
           valueReactive: () => enableTabs.get() !== false,
