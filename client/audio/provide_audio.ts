@@ -127,7 +127,7 @@ export function provideAudio(): void {
   addSettings({
     pane: "Queue",
     order: 5,
-    load: async () => (await import("./speech/speech_rows.tsx")).readAloudSettings(),
+    load: async () => (await import("./speech/read_aloud_settings.tsx")).readAloudSettings(),
   });
   newDocumentKinds.add({
     getLabel: () => translate("Record Lecture"),

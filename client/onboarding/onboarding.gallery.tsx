@@ -1,5 +1,5 @@
 import type { ComponentType, ReactElement } from "react";
-import type { GalleryPage } from "#client/ui/gallery/sample.ts";
+import type { GalleryPage } from "#client/ui/gallery/gallery_page.ts";
 import {
   AiFlowUploadPage,
   CardCreationMethodPage,

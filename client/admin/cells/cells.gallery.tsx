@@ -1,5 +1,5 @@
 import { Table } from "#client/ui/display/table.tsx";
-import type { GalleryPage } from "#client/ui/gallery/sample.ts";
+import type { GalleryPage } from "#client/ui/gallery/gallery_page.ts";
 import { BarChart, LineChart } from "./charts.tsx";
 import { LabelWithInfo } from "./sections.tsx";
 import { LabeledPercentCell, PercentOfTotalCell, StagePercentCell, TonedPercentCell } from "./share_cells.tsx";

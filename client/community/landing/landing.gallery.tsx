@@ -1,4 +1,4 @@
-import type { GalleryPage } from "#client/ui/gallery/sample.ts";
+import type { GalleryPage } from "#client/ui/gallery/gallery_page.ts";
 import { LayersIcon, NotesIcon } from "#client/ui/icons/icons.ts";
 import { CompetitorPage } from "./competitor_page.tsx";
 import { DownloadAppBlock, LandingFeatureItem, WhatIsKessaroHeading } from "./landing_blocks.tsx";

@@ -15,7 +15,7 @@ import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { iconOf, openDocument, startDocument, titleOf } from "../documents/documents.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
-import { folderInUse } from "./add_target.ts";
+import { folderInUse } from "./folder_in_use.ts";
 import { FolderSearch } from "./folder_search.tsx";
 
 /** What can be begun, and where. */

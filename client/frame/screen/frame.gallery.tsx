@@ -1,5 +1,5 @@
 import { Button } from "#client/ui/controls/button.tsx";
-import type { GalleryPage } from "#client/ui/gallery/sample.ts";
+import type { GalleryPage } from "#client/ui/gallery/gallery_page.ts";
 import { CalendarAltIcon, LayersIcon, NotesIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { MissingDocument } from "../documents/missing_document.tsx";
 import { SidebarRow } from "../sidebar/sidebar_row.tsx";

@@ -23,7 +23,7 @@ import { explainInChat } from "./explain.ts";
 import { savedStudyDecks, summaryWindow } from "./needs.ts";
 import type { AfterReadAction } from "./open_summary.ts";
 import { ExplainFormula } from "./parts/explain_formula.tsx";
-import { KnownConceptsContext } from "./parts/marked_words.tsx";
+import { KnownConceptsContext } from "./parts/known_concepts.tsx";
 import { openSourcePdfPagePopup } from "./parts/source_page.tsx";
 import { LearnSummarySections } from "./parts/summary_sections.tsx";
 import { practiseSection } from "./practise_section.ts";

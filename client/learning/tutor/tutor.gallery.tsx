@@ -5,7 +5,7 @@ import {
   TutorChatBubble,
   TutorChatSuggestionCard,
 } from "#client/ui/display/tutor_chat.tsx";
-import type { GalleryPage } from "#client/ui/gallery/sample.ts";
+import type { GalleryPage } from "#client/ui/gallery/gallery_page.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
 import { InteractiveLearnDesktopReadingAnimation } from "#client/ui/mascot/reading_mascot.tsx";
 import {

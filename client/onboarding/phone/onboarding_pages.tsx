@@ -1,10 +1,10 @@
 import type { OnboardingAction, OnboardingPage, PhoneOnboardingDefinition } from "./onboarding_step.ts";
 import { DeviceChoiceSlide, FirstTopicSlide, QuizSourceSlide, type Topic, TopicsSlide } from "./slides/choices.tsx";
 import { AnkiImportSlide, FreeSyncingSlide, StartOnComputerSlide } from "./slides/computer_slides.tsx";
+import { downloadLinkEmail, importEmail, signInLinkEmail } from "./slides/emails.tsx";
 import { FeatureSlide, WorkflowPreviewSlide, WorkflowResultSlide } from "./slides/feature_slide.tsx";
 import { featureSlides } from "./slides/feature_slides.tsx";
 import { GpaGoalStep } from "./slides/gpa_goal.tsx";
-import { downloadLinkEmail, importEmail, signInLinkEmail } from "./slides/letters.tsx";
 import {
   everyMorning,
   ReminderTimeSlide,

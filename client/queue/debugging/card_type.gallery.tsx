@@ -5,7 +5,7 @@ import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts
 import { Select } from "#client/ui/controls/select.tsx";
 import { Slider } from "#client/ui/controls/slider.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
-import type { GalleryPage } from "#client/ui/gallery/sample.ts";
+import type { GalleryPage } from "#client/ui/gallery/gallery_page.ts";
 import type { QuestionPart } from "../card/card_text.ts";
 import { CardText } from "../faces/card_text_view.tsx";
 import { readCardTypeState, styleOf, typeSettings, writeCardTypeState } from "./card_type.ts";

@@ -1,10 +1,10 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import type { GalleryPage } from "#client/ui/gallery/sample.ts";
+import type { GalleryPage } from "#client/ui/gallery/gallery_page.ts";
 import type { SlideItem } from "../queue_items.ts";
 import type { Practice } from "../screen/practice.ts";
-import { Slide } from "./checkpoints.tsx";
 import { GoalReachedScreen } from "./end_screens.tsx";
+import { Slide } from "./slide_of_item.tsx";
 
 const run = () => {};
 

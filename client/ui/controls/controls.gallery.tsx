@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { GalleryPage } from "../gallery/sample.ts";
+import type { GalleryPage } from "../gallery/gallery_page.ts";
 import {
   LayersIcon,
   NotesIcon,

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { HorizontalDivider, LabeledDivider } from "../display/divider.tsx";
 import { Table } from "../display/table.tsx";
-import type { GalleryPage } from "../gallery/sample.ts";
+import type { GalleryPage } from "../gallery/gallery_page.ts";
 import { AlertTriangleIcon, MoonIcon, OfflineIcon, SunIcon } from "../icons/icons.ts";
 import { Avatar } from "./avatar.tsx";
 import { Banner, CalloutBox } from "./banner.tsx";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { GalleryPage } from "../gallery/sample.ts";
+import type { GalleryPage } from "../gallery/gallery_page.ts";
 import { AudioLevelBars, AudioLevelIndicator } from "./audio_levels.tsx";
 import { VideoScrubBar } from "./scrub_bar.tsx";
 import { Slider } from "./slider.tsx";

@@ -1,6 +1,6 @@
 import { AvatarGroup } from "../controls/avatar.tsx";
 import { LabeledButton } from "../controls/labeled_button.tsx";
-import type { GalleryPage } from "../gallery/sample.ts";
+import type { GalleryPage } from "../gallery/gallery_page.ts";
 import { emojiAssetUrl } from "../illustrations/emoji_assets.ts";
 import { SmallTextButton, StatusRow } from "../registries/status_rows.tsx";
 import { resolveColor } from "../theme/color_palette.ts";

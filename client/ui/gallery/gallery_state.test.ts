@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import type { GalleryPage } from "./gallery_page.ts";
 import { readGalleryState, shownPages, writeGalleryState } from "./gallery_state.ts";
-import type { GalleryPage } from "./sample.ts";
 
 const pageOf = (title: string, ...names: string[]): GalleryPage => ({
   title,

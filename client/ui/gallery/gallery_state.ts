@@ -1,4 +1,4 @@
-import type { GalleryPage } from "./sample.ts";
+import type { GalleryPage } from "./gallery_page.ts";
 
 export const galleryWidths = { full: undefined, tablet: 820, phone: 390 } as const;
 export type GalleryWidth = keyof typeof galleryWidths;

@@ -9,6 +9,7 @@ import { TextField } from "../controls/text_field.tsx";
 import { useReactive } from "../hooks/use_reactive.ts";
 import { PopupLayer } from "../popups/popup_layer.tsx";
 import { setTheme, useIsDarkMode } from "../theme/dark_mode.ts";
+import type { GalleryPage } from "./gallery_page.ts";
 import {
   type GalleryState,
   type GalleryWidth,
@@ -17,7 +18,6 @@ import {
   shownPages,
   writeGalleryState,
 } from "./gallery_state.ts";
-import type { GalleryPage } from "./sample.ts";
 
 setTrackerHookImplementation(useReactive);
 

@@ -1,4 +1,4 @@
-import type { GalleryPage } from "../gallery/sample.ts";
+import type { GalleryPage } from "../gallery/gallery_page.ts";
 import * as icons from "./icons.ts";
 import { NamedIcon } from "./named_icon.tsx";
 

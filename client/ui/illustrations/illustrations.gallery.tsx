@@ -1,4 +1,4 @@
-import type { GalleryPage } from "../gallery/sample.ts";
+import type { GalleryPage } from "../gallery/gallery_page.ts";
 import { drawEmojiPictures } from "./emoji_artwork.ts";
 import { emojiAssetName, emojiAssetUrl } from "./emoji_assets.ts";
 import { FolderWithCardsIllustration } from "./folder_with_cards.tsx";

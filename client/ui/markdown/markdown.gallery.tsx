@@ -1,4 +1,4 @@
-import type { GalleryPage } from "../gallery/sample.ts";
+import type { GalleryPage } from "../gallery/gallery_page.ts";
 import { ReplyView } from "./reply_view.tsx";
 
 const reply = `## How the pump works

@@ -3,7 +3,7 @@ import { Button, IconButton } from "../controls/button.tsx";
 import { lazyComponent } from "../controls/lazy_component.ts";
 import { TextField } from "../controls/text_field.tsx";
 import { FocusContext } from "../focus/focus_id.ts";
-import type { GalleryPage } from "../gallery/sample.ts";
+import type { GalleryPage } from "../gallery/gallery_page.ts";
 import {
   Heading1Icon,
   Heading2Icon,

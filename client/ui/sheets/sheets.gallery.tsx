@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Button } from "../controls/button.tsx";
 import { EmptyState } from "../controls/empty_state.tsx";
-import type { GalleryPage } from "../gallery/sample.ts";
+import type { GalleryPage } from "../gallery/gallery_page.ts";
 import { useDisclosure } from "../hooks/use_disclosure.ts";
 import { confirmUser } from "../popups/confirm_user.tsx";
 import { BottomSheet } from "./bottom_sheet.tsx";

@@ -4,7 +4,7 @@ import { provide } from "#libs/shared/service.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 import { GuidedWalk } from "./guided_walk.ts";
 import { applyGrades, applyOutlineEdits, emptyOutline, type FeynmanOutline } from "./outline.ts";
-import { isSilenceReport } from "./tutor_reply.ts";
+import { isSilenceReport } from "./silence_report.ts";
 
 const preparation = {
   topics: [{ title: "Nucleus" }],

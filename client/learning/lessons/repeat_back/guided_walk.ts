@@ -23,7 +23,7 @@ import {
   takeUnwrittenSpeech,
   withPlan,
 } from "./outline.ts";
-import { isSilenceReport } from "./tutor_reply.ts";
+import { isSilenceReport } from "./silence_report.ts";
 
 /** So much the writer takes at once. */
 const BUDGET = 4000;

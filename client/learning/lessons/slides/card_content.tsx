@@ -2,7 +2,7 @@ import { type ReactElement, useState } from "react";
 import type { InlineCardData, LessonCardItem, NamedText } from "#client/records/lessons/lesson.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import type { LessonCardTest } from "./card_test.tsx";
+import type { LessonCardTest } from "./asked_card.tsx";
 import { colourOf } from "./item_colours.ts";
 import { LessonText } from "./lesson_text.tsx";
 

@@ -5,7 +5,7 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useActivity, useCompletion, useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { labelFieldId } from "../review/review_answers.ts";
-import { LessonCardTestView, useLessonCardTest } from "./card_test.tsx";
+import { LessonCardTestView, useLessonCardTest } from "./asked_card.tsx";
 import { LessonText } from "./lesson_text.tsx";
 import { GradeVerdict } from "./verdict.tsx";
 

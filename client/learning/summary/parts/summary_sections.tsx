@@ -18,7 +18,7 @@ import {
   normalizeSummaryMarkdown,
   splitSummaryIntoHeaderSections,
 } from "../text/summary_markdown.ts";
-import { CONCEPT_ELEMENT, elementsOfSummary } from "./marked_words.tsx";
+import { CONCEPT_ELEMENT, elementsOfSummary } from "./known_concepts.tsx";
 import { SectionPictures } from "./section_pictures.tsx";
 
 export interface SummarySectionsProps {
