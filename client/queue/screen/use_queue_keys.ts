@@ -126,7 +126,8 @@ function keepAnswersOutOfTexts({ timeStamp: lastAt }: KeyboardEvent): void {
     event.preventDefault();
     event.stopImmediatePropagation();
   };
-  addEventListener("keydown", onKeyDown, { capture: true, signal: listening.signal });
+  // Keys that wait for the document come here only when it is there. The window hears of them before.
+  document.addEventListener("keydown", onKeyDown, { capture: true, signal: listening.signal });
 }
 
 /** Digits by their place on the keyboard: with Shift, and on some layouts without, they give other characters. */

@@ -147,7 +147,10 @@ function pasteAgain(clipboardData: DataTransfer): void {
 function pressAgain(event: KeyboardEvent): void {
   const { altKey, ctrlKey, key, metaKey, shiftKey } = event;
   const target = document.activeElement ?? document.body;
-  if (!target.dispatchEvent(new KeyboardEvent("keydown", event))) return;
+  const again = new KeyboardEvent("keydown", event);
+  // Some listeners go by the pauses between keys: those that the person has made.
+  Object.defineProperty(again, "timeStamp", { value: event.timeStamp });
+  if (!target.dispatchEvent(again)) return;
   const isCombination = altKey || ctrlKey || metaKey;
   const selection = getSelection();
   if (key in moves) {
