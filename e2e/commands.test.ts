@@ -99,9 +99,14 @@ test.each([
   ["an alias", ["/al", "Enter"], "input:focus"],
   ["the title after zooming in", ["Control+."], ".outline-title:focus"],
   ["the line after zooming out", ["Control+.", "Control+,"], ".outline-line .outline-text:focus"],
+  ["Quick Add", ["Control+Alt+a"], "textarea:focus"],
+  ["the search for a shortcut", ["F1"], "input:focus"],
+  ["the address of a source", ["/src", "Enter"], "input:focus"],
+  ["the tag of a table", ["/tt", "Enter"], "input:focus"],
+  ["the search below a line", ["/sbb", "Enter"], "input:focus"],
 ])("what is typed right behind a command arrives in %s", async (_, keys, field) => {
   await press(page, "line ", ...keys, "ahead");
-  const text = (element: Element) => (element instanceof HTMLInputElement ? element.value : element.textContent);
+  const text = (element: Element) => ("value" in element ? element.value : element.textContent);
   await expect.poll(() => page.locator(field).evaluate(text)).toMatch(/^(line )?ahead\W*$/);
   await press(page, "Escape");
 });

@@ -1,3 +1,5 @@
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
+
 type Screens = typeof import("./finder_screens.tsx");
 let screens: Screens | undefined;
 
@@ -12,13 +14,9 @@ async function loadScreens(): Promise<Screens> {
 }
 
 export function withScreens(show: (screens: Screens) => void): void {
-  if (screens) {
-    show(screens);
-    return;
-  }
-  // What is typed until then must not end up in a note.
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-  void loadScreens().then(show);
+  if (screens) show(screens);
+  // What is typed until then is meant for what opens.
+  else void holdingKeys(async () => show(await loadScreens()));
 }
 
 /** Opens the search, perhaps with words that were typed elsewhere and found nothing there. */

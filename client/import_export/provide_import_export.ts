@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { PlayFilledIcon } from "#client/ui/icons/icons.ts";
 import { fileImport, type UploadPlace } from "#client/ui/needs.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
@@ -38,7 +39,9 @@ export function provideImportExport(): void {
       action: { run: async (lookup) => (await import("./uploads/sound_popup.tsx")).openSoundPopup(lookup) },
     },
     video: {
-      action: { run: async (lookup) => (await import("./uploads/video_popup.tsx")).openVideoPopup(lookup) },
+      action: {
+        run: (lookup) => holdingKeys(async () => (await import("./uploads/video_popup.tsx")).openVideoPopup(lookup)),
+      },
     },
     export: {
       action: {

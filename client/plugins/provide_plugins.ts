@@ -3,6 +3,7 @@ import { onAppStarted } from "#client/runtime/app_start.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { isPanePrefix } from "./host/pane_names.ts";
 
@@ -12,6 +13,8 @@ export function providePlugins(): void {
     matches: (_, prefix) => isPanePrefix(prefix),
     View: lazyComponent(async () => (await import("./host/pane_widget.tsx")).PluginPane),
   });
+  const open = (kind?: "themes") =>
+    holdingKeys(async () => (await import("./marketplace/plugin_marketplace.tsx")).openPlugins(kind));
   addCommands({
     plugins: {
       row: {
@@ -22,7 +25,7 @@ export function providePlugins(): void {
         keywords: "extensions add-ons",
         isOmnibarOnly: true,
       },
-      action: { run: async () => (await import("./marketplace/plugin_marketplace.tsx")).openPlugins() },
+      action: { run: () => open() },
     },
     pluginThemes: {
       row: {
@@ -33,7 +36,7 @@ export function providePlugins(): void {
         keywords: "colors looks css styles plugins",
         isOmnibarOnly: true,
       },
-      action: { run: async () => (await import("./marketplace/plugin_marketplace.tsx")).openPlugins("themes") },
+      action: { run: () => open("themes") },
     },
   });
   onAppStarted(() => {

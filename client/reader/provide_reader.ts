@@ -6,6 +6,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
 import { webVideos } from "#client/ui/needs.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
@@ -53,8 +54,8 @@ export function provideReader(): void {
   addCommands({
     addSource: {
       action: {
-        run: async ({ document }) =>
-          document && (await import("./sources/add_source.tsx")).openAddSourcePopup(document),
+        run: ({ document }) =>
+          document && holdingKeys(async () => (await import("./sources/add_source.tsx")).openAddSourcePopup(document)),
       },
     },
     showInSource: {

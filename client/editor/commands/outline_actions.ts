@@ -64,11 +64,12 @@ export const outlineActions: CommandActions = {
   },
   showAllDescendants: { run: inPortalView("showAllDescendants", showAllDescendants) },
   searchDescendants: {
-    async run(lookup) {
-      const { textElement } = lookup;
-      const [badges] = await Promise.all([import("../outline/badges/badge_actions.tsx"), lookup.settle()]);
-      if (textElement) badges.showHiddenChildren(lookup.outline!, lookup.nodes[0], textElement);
-    },
+    run: (lookup) =>
+      holdingKeys(async () => {
+        const { textElement } = lookup;
+        const [badges] = await Promise.all([import("../outline/badges/badge_actions.tsx"), lookup.settle()]);
+        if (textElement) badges.showHiddenChildren(lookup.outline!, lookup.nodes[0], textElement);
+      }),
   },
   showReferences: {
     async run(lookup) {

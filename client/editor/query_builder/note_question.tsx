@@ -1,3 +1,4 @@
+import { flushSync } from "react-dom";
 import { mountView } from "#client/editor/line/view/react_drawing.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { NoteSearch } from "./note_search.tsx";
@@ -10,12 +11,14 @@ export function askForNote(label: string, anchor: DOMRect): Promise<string | und
       remove();
       resolve(zibId);
     };
-    show(
+    const question = (
       <Popup anchor={{ getBoundingClientRect: () => anchor }} onClose={() => answer()} aria-label={label}>
         <div className="w-80 p-1.5">
           <NoteSearch label={label} autoFocus onChoose={(hit) => answer(hit.type === "zib" ? hit.zibId : undefined)} />
         </div>
-      </Popup>,
+      </Popup>
     );
+    // The field must be there for the next key.
+    flushSync(() => show(question));
   });
 }

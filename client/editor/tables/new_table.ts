@@ -15,14 +15,15 @@ import { translate } from "#client/runtime/translate.ts";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { keyOfPlace } from "./cell_places.ts";
+import { chooseNote } from "./note_question.ts";
 
 /** In place of an empty line, which then stands behind it to write on; else below the line. The caret goes into its first cell. */
 export async function insertTable(lookup: CommandLookup, kind: "simple" | "tag"): Promise<void> {
   await insert(lookup, (parent, position) => createBlankTable(parent, position, kind === "simple"));
 }
 
+/** Asks for the tag at once. */
 export async function insertTableOfTag(lookup: CommandLookup): Promise<void> {
-  const { chooseNote } = await import("./note_question.ts");
   const anchor = lookup.textElement?.getBoundingClientRect();
   const tag = anchor && (await chooseNote(anchor, translate("Find a tag")));
   if (tag) await holdingKeys(() => insert(lookup, (parent, position) => createTableOfTag(parent, position, tag)));

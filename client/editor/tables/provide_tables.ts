@@ -29,7 +29,12 @@ export function provideTables(): void {
           holdingKeys(async () => (await import("./editing/cell_to_list.ts")).turnFocusedCellIntoList(lookup)),
       },
     },
-    existingTable: { action: { run: async (lookup) => (await load()).insertTableOfTag(lookup) } },
+    existingTable: {
+      action: {
+        // Only until one can type the name of the tag.
+        run: (lookup) => holdingKeys(async () => void (await load()).insertTableOfTag(lookup)),
+      },
+    },
   });
 }
 

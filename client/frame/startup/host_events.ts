@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
 import { BACKUP_FAILED, DAMAGE_FOUND } from "#libs/shared/sqlite_wire.ts";
@@ -28,7 +29,7 @@ export function listenToMainProcess(): void {
   listenToHost("ipcListenOnDesktopMenuAction", (action) => {
     if (action === DesktopMenuAction.NEW_TAB) openNewTab();
     if (action === DesktopMenuAction.OPEN_QUICK_ADD)
-      void import("../documents/quick_add.tsx").then((popup) => popup.openQuickAdd());
+      void holdingKeys(async () => (await import("../documents/quick_add.tsx")).openQuickAdd());
   });
 }
 

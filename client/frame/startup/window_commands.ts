@@ -31,7 +31,7 @@ export const windowCommands: CommandActions = {
   newDocument: { run: () => startDocument() },
   todaysNote: { run: () => openToday() },
   todaysNoteInPane: { run: () => openToday({ inNewPane: true }) },
-  quickAdd: { run: async () => (await import("../documents/quick_add.tsx")).openQuickAdd() },
+  quickAdd: { run: () => holdingKeys(async () => (await import("../documents/quick_add.tsx")).openQuickAdd()) },
   allNotes: { run: () => router.go("Notes") },
   goBack: { run: () => router.back() },
   goForward: { run: () => router.forward() },
@@ -62,7 +62,8 @@ export const windowCommands: CommandActions = {
   },
   disableCustomCss: { isOffered: hasCustomStyles, isOn: areCustomStylesOn, run: toggleCustomStyles },
   keyboardShortcuts: {
-    run: async () => (await import("#client/editor/menus/keyboard_shortcuts.tsx")).openKeyboardShortcuts(),
+    run: () =>
+      holdingKeys(async () => (await import("#client/editor/menus/keyboard_shortcuts.tsx")).openKeyboardShortcuts()),
   },
   renameTab: { run: () => FastSession.triggerRenameCurrentTab.set(true) },
   pinDocument: {

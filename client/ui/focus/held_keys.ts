@@ -58,15 +58,15 @@ export function repeatInTurn(kept: readonly (() => void)[]): void {
 function release(): void {
   // A key that is pressed again may begin the next such body.
   while (holders === 0 && waiting.length > 0) {
-    waiting.shift()!();
-    if (waiting.length > 0) drawNow();
+    drawNow();
+    if (holders === 0) waiting.shift()?.();
   }
   if (holders > 0) return;
   listening?.abort();
   listening = undefined;
 }
 
-/** The key before may have opened a dialog, and the next one is meant for that. The browser leaves time for it between two keys. */
+/** The body or the key before may have opened a dialog, which the next one is meant for. The browser leaves time for it between two keys. */
 function drawNow(): void {
   Tracker.flush();
   flushSync(() => {});

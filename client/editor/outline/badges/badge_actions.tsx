@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { powerupOnlyProgrammaticTagging } from "#client/model/powerups/registry.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -157,11 +158,12 @@ export function showHiddenChildren(
 let root: Root | undefined;
 
 /** One popup of a badge is open at a time. */
+/** At once: the next key is meant for it. */
 function show(popup: ReactNode): void {
   root ??= createRoot(document.createElement("div"));
-  root.render(popup);
+  flushSync(() => root!.render(popup));
 }
 
 function close(): void {
-  show(null);
+  root?.render(null);
 }
