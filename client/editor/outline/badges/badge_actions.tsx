@@ -157,8 +157,7 @@ export function showHiddenChildren(
 
 let root: Root | undefined;
 
-/** One popup of a badge is open at a time. */
-/** At once: the next key is meant for it. */
+/** One popup of a badge is open at a time. It is there at once: the next key is meant for it. */
 function show(popup: ReactNode): void {
   root ??= createRoot(document.createElement("div"));
   flushSync(() => root!.render(popup));
