@@ -54,6 +54,7 @@ export function provideDrawing(): void {
     coveredPage: async (card) => (await import("./occlusion/page_part.ts")).coveredPage(card),
     inkOf: async (picture, knowledgeBaseId) =>
       (await import("./occlusion/image_ink.ts")).inkOfPicture(picture, knowledgeBaseId, { holdsImages: true }),
+    drawnDocument: async (zib) => (await import("./occlusion/page_part.ts")).drawnDocument(zib),
     CoveredPicture: lazyComponent(async () => (await import("./occlusion/covered_picture.tsx")).CoveredPicture),
     CoveredDrawing: lazyComponent(async () => (await import("./occlusion/covered_drawing.tsx")).CoveredDrawing),
     async editDrawing(zibId, drawing) {

@@ -4,6 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { toDataUrl } from "#client/runtime/data_url.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { imageData } from "../export/canvas_pictures.ts";
+import { boxOfContent } from "../export/export_canvas.ts";
 import { compareZOrder, type DrawingItem, readItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { mindMapNodes } from "../items/mind_map.ts";
@@ -23,6 +24,15 @@ export async function itemsOnPages(zib: ZibObject): Promise<DrawingItem[]> {
   const items = stored.flatMap((item) => readItem(item as never) ?? []).sort(compareZOrder);
   await loadFormulas(items);
   return items;
+}
+
+/** All of a handwritten document, as an SVG that needs no files. Nothing when it is empty. */
+export async function drawnDocument(zib: ZibObject): Promise<string> {
+  const items = (await itemsOnPages(zib)).filter(({ occlusionCard }) => !occlusionCard);
+  const box = boxOfContent(items.map(drawnBox));
+  if (!box) return "";
+  const images = await imageData(items, zib.owner);
+  return itemsToSvg(items, box, { isDark: false, addressOf: (url) => images.get(url) ?? "" });
 }
 
 /** What a card shows of a page. Nothing when its cover is gone. */

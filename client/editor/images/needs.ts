@@ -56,6 +56,8 @@ export const pictureEditors = service<{
   coveredPage?(card: CoveredDrawingProps): Promise<CoveredPage | undefined>;
   /** What is drawn on an image or in a drawing, as an SVG that needs no files. Nothing when it is empty. */
   inkOf?(picture: Picture, knowledgeBaseId: string): Promise<string>;
+  /** The same for a handwritten document. */
+  drawnDocument?(zib: ZibObject): Promise<string>;
   CoveredPicture?: ComponentType<CoveredPictureProps>;
   CoveredDrawing?: ComponentType<CoveredDrawingProps>;
 }>("pictureEditors", {});

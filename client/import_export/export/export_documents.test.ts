@@ -1,9 +1,12 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { applyLineKind } from "#client/editor/clipboard/line_writing.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
+import { pictureEditors } from "#client/editor/images/needs.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { provide } from "#libs/shared/service.ts";
 import { formatZibTree } from "./export_documents.ts";
 import { markdownFormatter } from "./tree_formatters.ts";
 
@@ -39,4 +42,14 @@ test("a footnote is one in Markdown too", async () => {
   await zib("a").update({ [ZibFieldKeys.KEY]: ["a", { i: "q", _id: footnote._id, pin: true }] });
   const markdown = await formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId: zib("doc").owner });
   expect(markdown).toBe("# doc\n\n- a[^1]\n\n[^1]: below\n\n- Footnote\n");
+});
+
+test("what was written by hand goes out as a picture", async () => {
+  const zib = await openOutline("doc\n  a");
+  await zib("doc").addPowerupByCode(BuiltInPowerupCode.HandwrittenDocument);
+  provide(pictureEditors, { drawnDocument: async () => "<svg/>" });
+  const keepDrawing = vi.fn((name: string) => `files/${name}`);
+  const markdown = await formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId: "a/1", keepDrawing });
+  expect(markdown).toBe("# doc\n\n- ![Drawing](files/doc.svg)\n- a\n");
+  expect(keepDrawing).toHaveBeenCalledWith("doc.svg", "<svg/>");
 });

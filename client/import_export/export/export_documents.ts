@@ -161,7 +161,9 @@ export async function formatZibTree(
     const line = await lineOf(zib, children, options);
     return formatter.formatText({ ...line, number }, depth, childrenText, options);
   };
-  const body = await format(root, formatter.startDepth);
+  const text = await drawnTextOf(root, options);
+  const drawn = text ? formatter.formatText({ text, isPortal: false }, formatter.startDepth, "", options) : "";
+  const body = drawn + (await format(root, formatter.startDepth));
   return formatter.formatBody(body, root.key ?? [], options, await namesOf(root));
 }
 
@@ -207,11 +209,22 @@ async function withPictures(text: RichText, { keepDrawing, knowledgeBaseId }: Fo
     const ink = keepDrawing && isRichTextDrawingItem(item) && (await pictureEditors().inkOf?.(item, knowledgeBaseId));
     if (!ink) return item;
     const { imgId, width, height } = item as DrawingElement;
-    const url = keepDrawing(`${imgId}.svg`, ink);
-    return { i: RichTextElementKind.IMAGE, url, title: translate("Drawing"), width, height };
+    return { ...pictureAt(keepDrawing(`${imgId}.svg`, ink)), width, height };
   });
   return Promise.all(items);
 }
+
+/** What somebody has written by hand stands in no line. */
+async function drawnTextOf(document: ZibObject, { keepDrawing }: FormatOptions): Promise<RichText | undefined> {
+  const ink = keepDrawing && document.isDrawing() && (await pictureEditors().drawnDocument?.(document));
+  return ink ? [pictureAt(keepDrawing(`${document._id}.svg`, ink))] : undefined;
+}
+
+const pictureAt = (url: string): ImageElement => ({
+  i: RichTextElementKind.IMAGE,
+  url,
+  title: translate("Drawing"),
+});
 
 async function blocksOf(image: ImageElement): Promise<OcclusionBlock[]> {
   const areas = RichTextStore.areasOfImageElement(image);
