@@ -1,11 +1,12 @@
 import http from "node:http";
 import type { AddressInfo } from "node:net";
+import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { reload } from "./reload.ts";
-import { storedTexts } from "./stored_notes.ts";
+import { notesFolderIn, storedColumn, storedTexts } from "./stored_notes.ts";
 import { writeDocument } from "./written_notes.ts";
 import { dropPdf, LINE_HEIGHT, MARGIN, writtenPdf } from "./written_pdf.ts";
 
@@ -159,6 +160,23 @@ test("keys of one's own note, refer to and copy what is marked", async () => {
   await page.keyboard.press("y");
   await expect.poll(copied).toContain("image/png");
   await page.keyboard.press("Escape");
+});
+
+test("a marked area that is moved gets the picture of its new place, also if the PDF is left at once", async () => {
+  const file = path.join(notesFolderIn(application.homeFolder), "kessaro.db");
+  const stored = () => storedColumn<string>(file, "SELECT doc FROM quanta WHERE doc LIKE '%imageUrl%'").join();
+  const picture = () => /imageUrl\W+([^"\\]+)/.exec(stored())?.[1];
+  await expect.poll(picture).toBeTruthy();
+  const before = picture();
+  await page.evaluate(() => {
+    const { store } = (globalThis as any).drawingCanvas;
+    const area = store.getItemsArray().find(({ type }: { type: string }) => type === "pdf_area_highlight");
+    store.updateItem(area._id, { y: area.y + 20 });
+  });
+  await page.locator("aside").getByText("All notes").click();
+  await expect.poll(picture).not.toBe(before);
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await openPdf();
 });
 
 test("undo takes a highlight back, and redo brings the same one again", async () => {

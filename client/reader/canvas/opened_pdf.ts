@@ -76,5 +76,6 @@ export interface ReadingTools {
   marksOnPage(pageNumber: number): Promise<readonly PageMark[]>;
   /** The user has removed these areas from the canvas: their notes go too. */
   removeAreaHighlights(zibIds: readonly string[]): Promise<void>;
-  dispose(): void;
+  /** Resolves when the file is no longer needed. */
+  dispose(): Promise<void>;
 }

@@ -89,8 +89,7 @@ export function openPdfPages(canvas: PageCanvas, pdfZibId: string): PdfPages | u
     dispose() {
       theme.stop();
       file.stop();
-      tools.dispose();
-      renderer.dispose();
+      renderer.dispose(tools.dispose());
       pdfsByCanvas.delete(canvas);
     },
   };

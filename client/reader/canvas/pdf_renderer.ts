@@ -104,13 +104,14 @@ export class PdfRendererModule implements PdfRenderer {
     void this.start();
   }
 
-  dispose(): void {
+  /** The file stays open until its last pictures are taken. */
+  dispose(lastPictures: Promise<void>): void {
     this.keepLastPage();
     this.isDisposed = true;
     for (const stop of this.stopListening) stop();
     this.cleanupTimer.cancel();
     this.rasters.dispose();
-    this.destroyRasterWorkerClient();
+    void lastPictures.catch(() => {}).then(() => this.destroyRasterWorkerClient());
   }
 
   /** With the file that the note names now. What was drawn of the one before goes. */

@@ -4,6 +4,8 @@ import type { DrawingStoreChange } from "#client/drawing/store/canvas_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import type { OpenedPdf } from "../canvas/opened_pdf.ts";
 import { screenshotIncludeDrawing } from "./area_picture.ts";
@@ -43,6 +45,11 @@ export class AreaItems {
     () => inBackground(this.takePictures()),
     PICTURE_AFTER_MS,
   );
+  private readonly takingPictures = new WaitableFlag("pdfAreaPictures");
+  private readonly forgetWork = unwrittenWork.add({
+    has: () => this.moved.size > 0 || this.takingPictures.triggered,
+    write: () => this.takePictures(),
+  });
   private isSyncing = false;
   private isSyncWanted = false;
   private isDisposed = false;
@@ -55,12 +62,13 @@ export class AreaItems {
     this.sync();
   }
 
-  dispose(): void {
+  /** Resolves when all that was moved has its picture: the file is needed until then. */
+  async dispose(): Promise<void> {
     this.isDisposed = true;
     this.stopListening();
-    if (this.pictureTimer.isRunning) inBackground(this.takePictures());
     this.pictureTimer.cancel();
     this.grounds.remove();
+    await this.takePictures().finally(this.forgetWork);
   }
 
   itemOf(zibId: string): PdfAreaHighlightItem | undefined {
@@ -149,8 +157,13 @@ export class AreaItems {
   }
 
   /** What was moved shows something else now. */
-  private async takePictures(): Promise<void> {
+  private takePictures(): Promise<void> {
+    return this.takingPictures.withLock(() => this.takePicturesNow());
+  }
+
+  private async takePicturesNow(): Promise<void> {
     const { pdf, index, positionOf } = this.options;
+    if (!pdf.renderer.initializedFlag.triggered) return;
     const ids = [...this.moved];
     this.moved.clear();
     for (const id of ids) {

@@ -54,11 +54,11 @@ export class PdfHighlightsSubmodule {
     inBackground(this.removeLeftOverTemporaryOnes());
   }
 
-  dispose(): void {
+  dispose(): Promise<void> {
     this.stopListening();
-    this.areas.dispose();
     this.layer.dispose();
     this.index.dispose();
+    return this.areas.dispose();
   }
 
   draw(): void {

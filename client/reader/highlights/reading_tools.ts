@@ -108,16 +108,16 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     canvas.element.addEventListener("keydown", (event) => this.onKeyDown(event), { signal });
   }
 
-  dispose(): void {
+  dispose(): Promise<void> {
     this.listeners.abort();
     this.stopListening();
     this.theme.stop();
     this.file.stop();
     this.forgetViewer();
-    this.highlights.dispose();
     this.find.close();
     this.text.dispose();
     this.area.dispose();
+    return this.highlights.dispose();
   }
 
   drawHighlightsInView(): void {
