@@ -44,8 +44,8 @@ export function RightSidebar(): ReactElement | null {
       style={{ width }}
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only keeps its buttons from taking the focus */}
-      <div className="flex h-11 shrink-0 items-center gap-1 border-b px-3" onMouseDown={keepFocus}>
-        <div role="tablist" className="flex min-w-0 flex-1 gap-1 overflow-x-auto [scrollbar-width:none]">
+      <div className="flex h-11 shrink-0 items-center gap-0.5 border-b ps-3 pe-2" onMouseDown={keepFocus}>
+        <div role="tablist" className="flex min-w-0 flex-1 gap-0.5 overflow-x-auto [scrollbar-width:none]">
           {listed.length === 1 && opened.Heading && <opened.Heading />}
           {listed.length > 1 &&
             listed.map(({ id, title, Heading }) => (
@@ -55,7 +55,7 @@ export function RightSidebar(): ReactElement | null {
                 role="tab"
                 aria-selected={id === opened.id}
                 // Beside a source there may be more tabs than there is room for: this one is always seen, and those below it fade.
-                className="px-2! aria-selected:shadow-[0_0_6px_6px_var(--background-primary)] aria-selected:sticky aria-selected:inset-x-0 aria-selected:z-1 aria-selected:zq-clr-background-tertiary aria-selected:zq-clr-content-primary"
+                className="px-1.5! aria-selected:shadow-[0_0_6px_6px_var(--background-primary)] aria-selected:sticky aria-selected:inset-x-0 aria-selected:z-1 aria-selected:zq-clr-background-tertiary aria-selected:zq-clr-content-primary"
                 onClick={() => openRightSidebar(id)}
               >
                 {Heading ? <Heading isTab /> : title()}
