@@ -1,7 +1,6 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
-import { formatRecordingClock } from "#client/runtime/recording_clock.ts";
+import { formatRecordingClock, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { SpokenLine } from "../needs.ts";
 
