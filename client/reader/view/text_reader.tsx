@@ -7,7 +7,6 @@ import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
-import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FileIcon, PlayFilledIcon, TextToSpeechIcon } from "#client/ui/icons/icons.ts";
 import { readingAloud } from "#client/ui/needs.ts";
@@ -15,6 +14,7 @@ import type { DrawingCanvasPDFRasterWorkerClient } from "../raster/raster_worker
 import { createInitializedDrawingCanvasPDFRasterWorkerClient } from "../raster/start_raster_client.ts";
 import { showAudioPlayback } from "../reader_settings.ts";
 import { PdfTextLayout } from "../text/text_layout.ts";
+import { ReadingColumn } from "./reading_column.tsx";
 
 const PAGES_AT_ONCE = 10;
 const FRAMES_UNTIL_LAID_OUT = 3;
@@ -101,14 +101,7 @@ export function PdfTextReader({ paneId, pdfZib, showPages, ...props }: PdfTextRe
   if (pages.length === 0) return <CenteredSpinner />;
   return (
     <div className="relative h-full">
-      <div
-        ref={scroller}
-        role="document"
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: keys scroll it
-        tabIndex={0}
-        onFocus={() => FocusManager.takeFocus(focusId)}
-        className="h-full overflow-y-auto px-6 pt-11 outline-none [scrollbar-gutter:stable]"
-      >
+      <ReadingColumn ref={scroller} focusId={focusId}>
         <article className="mx-auto max-w-[680px] select-text pb-[40vh] text-[16px] leading-[1.65]">
           {pages.map(({ pageNumber, paragraphs }) => (
             <section
@@ -136,7 +129,7 @@ export function PdfTextReader({ paneId, pdfZib, showPages, ...props }: PdfTextRe
             </section>
           ))}
         </article>
-      </div>
+      </ReadingColumn>
       <div
         role="toolbar"
         aria-label={translate("Reading tools")}

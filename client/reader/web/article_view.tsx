@@ -8,12 +8,12 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
-import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { RefreshIcon, WebsiteIcon } from "#client/ui/icons/icons.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import { hostNameOf } from "../sources/websites.ts";
 import { FindBar } from "../view/find_bar.tsx";
+import { ReadingColumn } from "../view/reading_column.tsx";
 import { ArticleBars } from "./article_bars.tsx";
 import { ArticleError, type ArticleErrorKind, articleFailures, messageOfFailure } from "./article_errors.ts";
 import { ArticleFind } from "./article_find.ts";
@@ -88,14 +88,7 @@ function LoadedSource({ paneId, source }: { paneId: string; source: ZibObject })
   }
   return (
     <div className="relative h-full">
-      <div
-        ref={scroller}
-        role="document"
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: keys scroll it
-        tabIndex={0}
-        onFocus={() => FocusManager.takeFocus(focusId)}
-        className="h-full outline-none overflow-y-auto px-6 pt-11 [scrollbar-gutter:stable]"
-      >
+      <ReadingColumn ref={scroller} focusId={focusId}>
         <div className="mx-auto max-w-[680px] pb-[40vh]">
           <h1 className="font-[650] text-2xl text-balance">{title}</h1>
           <div className="mt-1.5 mb-6 flex items-center gap-2 text-ui zq-clr-content-tertiary">
@@ -118,7 +111,7 @@ function LoadedSource({ paneId, source }: { paneId: string; source: ZibObject })
             <article ref={article} className="article select-text" />
           </div>
         </div>
-      </div>
+      </ReadingColumn>
       {reader && <ArticleBars source={source} reader={reader} />}
       {reader?.find && <FindBar find={reader.find} focusId={focusId} source={scroller.current!} />}
       {reader && <ReadProgress source={source} scroller={scroller.current!} />}
