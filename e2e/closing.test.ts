@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { paste } from "./paste.ts";
+import { press } from "./press.ts";
 import { storedTexts } from "./stored_notes.ts";
 import { writeDocument } from "./written_notes.ts";
 
@@ -24,6 +25,8 @@ test("what was typed a moment before the last window is closed is there at the n
   // While the disk takes its time, the window is still there, and somebody writes on.
   const server = application.processes().find(({ command }) => command.includes("sqlite_server"))!;
   process.kill(server.id, "SIGSTOP");
+  // Chosen while it is still being looked for.
+  await press(page, " ((Ribosome", "Enter");
   const hasToWait = page.waitForEvent("dialog");
   const closed = closeWindow(page);
   await hasToWait;
@@ -33,7 +36,7 @@ test("what was typed a moment before the last window is closed is there at the n
   await page.getByText("Last words").waitFor();
   process.kill(server.id, "SIGCONT");
   await closed;
-  expect([...storedTexts(application.homeFolder).values()]).toContain("Last words");
+  expect([...storedTexts(application.homeFolder).values()]).toEqual(expect.arrayContaining(["Last words", "Ribosome"]));
 
   await application.restart();
   page = await application.window();

@@ -446,7 +446,7 @@ test("a command leaves nothing in the text, and is never stored", async () => {
     .poll(() => page.evaluate(() => window.linePage.shownLookup))
     .toMatchObject({ trigger: "/", query: "h1" });
   expect(await stored()).toEqual(["Title"]);
-  await page.evaluate(() => window.linePage.lookup!.take());
+  await page.evaluate(() => window.linePage.lookup!.removeQuery());
   expect(await shownText()).toBe("Title");
   expect(await caretOffset()).toBe(5);
 });

@@ -79,12 +79,20 @@ export class CommandLookup {
     return [...new Set(lines.map(({ zibId }) => zibId))].flatMap((zibId) => this.findZib(zibId) ?? []);
   }
 
-  /** Changes the Zibs in one step for undo, behind what the user did before. Nothing in the body waits for a person. */
-  async write(name: string, body: (zibs: ZibObject[]) => Promise<unknown>, lines = this.lines): Promise<void> {
+  /**
+   * Changes the Zibs in one step for undo, behind what the user did before. Nothing in the body waits for a person. What may
+   * take long without writing comes `before`.
+   */
+  async write(
+    name: string,
+    body: (zibs: ZibObject[]) => Promise<unknown>,
+    lines: readonly EditorTreeNode[] = this.lines,
+    before?: () => Promise<unknown>,
+  ): Promise<void> {
     const write = () => body(this.zibsOf(lines));
     // It takes its place among the edits at once: the next key may be an Enter that goes by what it writes.
     this.outline?.texts.endTyping();
-    await (this.outline ? this.outline.writes.add(name, write) : writeGuarantee(name, write));
+    await (this.outline ? this.outline.writes.add(name, write, before) : writeGuarantee(name, write));
   }
 
   /** Everything that the user did before is written when this resolves. */

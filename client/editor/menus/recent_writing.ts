@@ -1,12 +1,12 @@
 import { prepSearchCache, waitForSearchToFlush } from "#client/search/search_cache.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { whenEditsAreWritten } from "../outline/notes/write_queue.ts";
+import { whenEditsUntilNowAreWritten } from "../outline/notes/write_queue.ts";
 
 /** Resolves when searches know what was written until now. For a list of found notes that is opening. */
 export async function whenRecentWritingCanBeFound(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<void> {
   // The heavy worker may be a new one that has not opened the index yet.
   await Promise.all([
     prepSearchCache(knowledgeBaseId),
-    whenEditsAreWritten().then(() => waitForSearchToFlush(knowledgeBaseId)),
+    whenEditsUntilNowAreWritten().then(() => waitForSearchToFlush(knowledgeBaseId)),
   ]);
 }

@@ -7,10 +7,11 @@ import type { InlineLookup, Lookup, LookupPopup } from "../line/input/inline_loo
 import { HitList } from "./hit_list.tsx";
 
 /**
- * Called by the key or the click that chooses: what was typed makes way at once, and the user writes on. What it answers is
- * called as soon as the hit is known, or with nothing when there is none. `likely` is what the list shows already.
+ * Called by the key or the click that chooses: what was typed makes way at once, and the user writes on. The edit takes its place
+ * in the outline's `writes` now, though `found` may resolve later, to nothing when there is no hit. `known` is one that the list
+ * shows already.
  */
-export type Choice<Hit> = (typed: Lookup, likely?: Hit) => (hit: Hit | undefined) => Promise<void>;
+export type Choice<Hit> = (typed: Lookup, found: Promise<Hit | undefined>, known?: Hit) => Promise<void>;
 
 interface SearchMenuOptions<Hit extends { text: string }> {
   label: string;
@@ -76,16 +77,9 @@ export class SearchMenu<Hit extends { text: string }> implements LookupPopup {
     const { choose, search } = this.options;
     if (!this.shown) return;
     this.isChoosing = true;
-    const finish = choose(this.shown, hit);
-    if (!pick) {
-      search.dispose();
-      void finish(hit);
-      return;
-    }
-    void search.settled().then((hits) => {
-      search.dispose();
-      return finish(pick(hits));
-    });
+    const found = pick ? search.settled().then(pick) : Promise.resolve(hit);
+    void choose(this.shown, found, hit);
+    void found.then(() => search.dispose());
   }
 
   private draw(): void {

@@ -212,12 +212,6 @@ export class InlineLookup implements LineEditorPlugin {
     this.line.focus();
   }
 
-  /** The query goes, and the text without it is written, so that a tag or a portal can act on the stored line. */
-  async take(): Promise<void> {
-    this.removeQuery();
-    await this.line.inputs.forceClearSurroundingCaches?.();
-  }
-
   removeQuery(): void {
     this.line.endCurrentActiveComposition();
     const item = this.openItem();

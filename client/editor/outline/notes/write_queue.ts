@@ -20,6 +20,11 @@ export async function whenEditsAreWritten(): Promise<void> {
   await Promise.all([...busyQueues].map((queue) => queue.whenIdle()));
 }
 
+/** Not those that come meanwhile: one of them may wait for who calls this. */
+export async function whenEditsUntilNowAreWritten(): Promise<void> {
+  await Promise.all([...busyQueues].map((queue) => queue.last));
+}
+
 /** Before undo: the last thing that the user has done or typed, in whichever outline, is what it takes back. */
 export async function writeAllEdits(): Promise<void> {
   // Edits take their texts along; what was only typed is a step of its own.
@@ -33,7 +38,8 @@ export async function writeAllEdits(): Promise<void> {
  * before it have left them.
  */
 export class WriteQueue {
-  private last: Promise<unknown> = Promise.resolve();
+  /** Never fails. */
+  last: Promise<unknown> = Promise.resolve();
   private waiting = 0;
 
   constructor(
