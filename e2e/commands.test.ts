@@ -98,12 +98,12 @@ test.each([
   ["the message of Edit Later", ["Control+Shift+e"], "input:focus"],
   ["an alias", ["/al", "Enter"], "input:focus"],
   ["the title after zooming in", ["Control+."], ".outline-title:focus"],
+  ["the field for searching below a line", ["/sbb", "Enter"], "[data-test='Hidden Children Popup'] input"],
   ["the line after zooming out", ["Control+.", "Control+,"], ".outline-line .outline-text:focus"],
   ["Quick Add", ["Control+Alt+a"], "textarea:focus"],
   ["the search for a shortcut", ["F1"], "input:focus"],
   ["the address of a source", ["/src", "Enter"], "input:focus"],
   ["the tag of a table", ["/tt", "Enter"], "input:focus"],
-  ["the search below a line", ["/sbb", "Enter"], "input:focus"],
 ])("what is typed right behind a command arrives in %s", async (_, keys, field) => {
   await press(page, "line ", ...keys, "ahead");
   const text = (element: Element) => ("value" in element ? element.value : element.textContent);

@@ -104,12 +104,12 @@ test("what a portal hides is counted, found and brought in", async () => {
   });
   await page.getByText("+3").click();
   await page.getByRole("option", { name: "own genes" }).waitFor();
-  await press(page, "cri", "Enter");
-  await expect.poll(lines).toEqual(["see below", "Mitochondria", "cristae"]);
-  await expect.poll(lineWithCaret).toEqual(["cristae"]);
+  await press(page, "cri", "Enter", "!");
+  await expect.poll(lines).toEqual(["see below", "Mitochondria", "cristae!"]);
+  await expect.poll(lineWithCaret).toEqual(["cristae!"]);
   await page.getByText("+2").click();
   await page.getByRole("button", { name: "Add all" }).click();
-  await expect.poll(lines).toEqual(["see below", "Mitochondria", "two membranes", "own genes", "cristae"]);
+  await expect.poll(lines).toEqual(["see below", "Mitochondria", "two membranes", "own genes", "cristae!"]);
 });
 
 test("a line is dragged into a portal and behind it, and undo selects it where it was", async () => {

@@ -64,19 +64,10 @@ export const outlineActions: CommandActions = {
   },
   showAllDescendants: { run: inPortalView("showAllDescendants", showAllDescendants) },
   searchDescendants: {
-    run: (lookup) =>
-      holdingKeys(async () => {
-        const { textElement } = lookup;
-        const [badges] = await Promise.all([import("../outline/badges/badge_actions.tsx"), lookup.settle()]);
-        if (textElement) badges.showHiddenChildren(lookup.outline!, lookup.nodes[0], textElement);
-      }),
+    run: inPopup((badges, lookup, anchor) => badges.showHiddenChildren(lookup.outline!, lookup.nodes[0], anchor)),
   },
   showReferences: {
-    async run(lookup) {
-      const { textElement } = lookup;
-      const [{ showReferences }] = await Promise.all([import("../outline/badges/badge_actions.tsx"), lookup.settle()]);
-      if (textElement) await showReferences(lookup.outline!, lookup.nodes[0], textElement);
-    },
+    run: inPopup((badges, lookup, anchor) => badges.showReferences(lookup.outline!, lookup.nodes[0], anchor)),
   },
 
   hideBullets: {
@@ -132,6 +123,22 @@ async function removeParentFromPortal(lookup: CommandLookup): Promise<void> {
 /** Acts on the line as the portal shows it. */
 function inPortalView(name: string, act: (view: PortalView) => Promise<void>): CommandAction["run"] {
   return (lookup) => lookup.write(name, ([zib]) => act(zib.portalContext(lookup.nodes[0].portalId)));
+}
+
+/** What is typed meanwhile is meant for the popup that comes. */
+function inPopup(
+  show: (
+    badges: typeof import("../outline/badges/badge_actions.tsx"),
+    lookup: CommandLookup,
+    anchor: Element,
+  ) => unknown,
+): CommandAction["run"] {
+  return (lookup) =>
+    holdingKeys(async () => {
+      const { textElement } = lookup;
+      const [badges] = await Promise.all([import("../outline/badges/badge_actions.tsx"), lookup.settle()]);
+      if (textElement) await show(badges, lookup, textElement);
+    });
 }
 
 /** What is typed meanwhile is meant for the page that comes. */

@@ -6,6 +6,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
@@ -135,18 +136,20 @@ export function showHiddenChildren(
   if (!zib || outline.readOnly) return;
   const { portalId } = node;
   const view = zib.portalContext(portalId);
-  const add = async (name: string, write: () => Promise<unknown>, focusedId: string) => {
-    close();
-    await outline.writes.add(name, write);
-    outline.focusOnChild(portalId, focusedId);
-  };
+  const add = (name: string, write: () => Promise<unknown>, focusedId: string) =>
+    holdingKeys(async () => {
+      close();
+      await outline.writes.add(name, write);
+      await outline.sync.whenDone();
+      outline.focusOnChild(portalId, focusedId);
+    });
   show(
     <HiddenChildrenPopup
       key={node._id}
       anchor={anchor}
       view={view}
       onClose={close}
-      onChoose={(zibId) => void add("addHiddenChild", () => showDescendant(view, zibId), zibId)}
+      onChoose={(zibId) => add("addHiddenChild", () => showDescendant(view, zibId), zibId)}
       onAddAll={async (firstId) => {
         await add("addAll", () => showAllChildren(view), firstId);
         void recordUsage(Trackables.AllHiddenZibAdded);

@@ -5,6 +5,7 @@ import type { ZibHit } from "#client/search/search_hits.ts";
 import { LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
@@ -19,7 +20,7 @@ interface HiddenChildrenPopupProps {
   /** The line as the portal shows it. */
   view: PortalView;
   onClose(): void;
-  onChoose(zibId: string): void;
+  onChoose(zibId: string): Promise<void>;
   onAddAll(firstId: string): void;
 }
 
@@ -52,13 +53,13 @@ export function HiddenChildrenPopup({
 
   const chooseWhenFound = async () => {
     const choice = (await session.settled())[activeIndex];
-    if (choice) onChoose(choice.zibId);
+    if (choice) await onChoose(choice.zibId);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     const next = moveActiveIndex(event.key, activeIndex, choices.length);
     if (next !== undefined) setActiveIndex(next);
-    else if (event.key === "Enter") void chooseWhenFound();
+    else if (event.key === "Enter") void holdingKeys(chooseWhenFound);
     else return;
     event.preventDefault();
   };
@@ -96,7 +97,7 @@ export function HiddenChildrenPopup({
               suggestions={choices}
               activeIndex={activeIndex}
               onActivate={setActiveIndex}
-              onChoose={(index) => onChoose(choices[index].zibId)}
+              onChoose={(index) => void onChoose(choices[index].zibId)}
             />
           ) : (
             <div className="px-3.5 py-3 zq-clr-content-tertiary">
