@@ -294,8 +294,8 @@ test("the images of a pasted page come into the knowledge base", async () => {
 test("a caret copies its line: pasted it is a reference, a link on selected words, or a portal", async () => {
   await press(page, "copies", "Enter", "source", "Control+c", "Enter", "see ", "Control+v", " there");
   await expect.poll(lines).toEqual(["source", "see source there"]);
-  await press(page, "Enter", "word", "Shift+Home", "Control+v", "End", "Enter", "Control+v", "Tab");
-  await expect.poll(() => page.locator(".outline-portal").count()).toBeGreaterThan(0);
+  await press(page, "Enter", "word", "Shift+Home", "Control+v", "End", "Enter", "Control+v", "Tab", " and more");
+  await expect.poll(() => page.locator(".outline-portal .outline-text").allTextContents()).toEqual(["source and more"]);
   expect(await page.locator(".mark-inline-link", { hasText: "word" }).count()).toBe(1);
 });
 

@@ -4,6 +4,7 @@ import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import {
   copiedPinId,
   copiedPortalId,
@@ -56,7 +57,7 @@ class NotePasting implements LineEditorPlugin {
         place.insert([`${paste.text} `, { i: "q", _id, pin: true }]),
       );
     } else if (zibId) this.insertReference(zibId);
-    else if (portalId) void this.ifNoteIsHere(portalId, paste, ({ _id }) => this.addPortal(_id));
+    else if (portalId) void holdingKeys(() => this.ifNoteIsHere(portalId, paste, ({ _id }) => this.addPortal(_id)));
     else if (tagId) void this.ifNoteIsHere(tagId, paste, tag);
     else if (pinId)
       void this.ifNoteIsHere(pinId, paste, ({ _id }, place) => place.insert([{ i: "q", _id, pin: true }]));
@@ -118,17 +119,18 @@ class NotePasting implements LineEditorPlugin {
     this.close();
     const path = core.text.findIndex((item) => item.elementId === elementId);
     if (path >= 0) deleteNode(core, path);
-    void this.addPortal(zibId);
+    void holdingKeys(() => this.addPortal(zibId));
   }
 
   /** Behind the line, or in place of an empty one. The caret goes on in it. */
   private async addPortal(zibId: string): Promise<void> {
     const { node } = this;
-    const { edits, focus, notes, texts, writes } = this.outline;
+    const { edits, focus, notes, sync, texts, writes } = this.outline;
     const portalId = await writes.add("pastePortal", async () => {
       await texts.flush(node.zibId);
       return notes.addPortal(zibId, node.zibId, node.portalId);
     });
+    await sync.whenDone();
     // Whoever has gone on to another line stays there.
     if (!portalId || focus.node !== node) return;
     focus.focusOnZib(portalId, zibId);
