@@ -7,12 +7,13 @@ import { settingsTable } from "#client/settings/settings_table.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { BookFilledIcon, FolderOneIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { courseTools } from "../needs.ts";
 import { StudyPlanComingUp } from "../page/course_calendar.tsx";
-import { type ListedCourse, listCourses } from "../record/all_courses.ts";
+import { hasNoCourses, type ListedCourse, listCourses } from "../record/all_courses.ts";
 import { byDay } from "../record/course_items.ts";
 import { TopBarPomodoro } from "../timer/top_bar_pomodoro.tsx";
 import { StudyPlanOptionPills, TodaysAgenda } from "./agenda.tsx";
@@ -25,6 +26,7 @@ const DAYS_AHEAD = 14;
 /** Where a student begins the day: what is on today, what comes next, and the courses. */
 export function NextHomePage(): ReactElement {
   const courses = useReactive(listCourses, [], "NextHomePage");
+  const isEmpty = useAsync(hasNoCourses, [courses.length === 0]);
   const today = useToday();
   const deadlines = courses.flatMap((listed) => listed.deadlines).sort(byDay);
   const todays = deadlines.filter(({ day, kind }) => day === today || (kind === "task" && day < today));
@@ -38,17 +40,19 @@ export function NextHomePage(): ReactElement {
         <div className="min-w-0 flex-1">
           <StudyPlanGreeting classesToday={todays.filter(({ kind }) => kind === "lecture").length} />
           {courses.length === 0 ? (
-            <EmptyState
-              icon={BookFilledIcon}
-              title={translate("No courses yet")}
-              action={
-                <Button kind="primary" onClick={() => void startCourse()}>
-                  {translate("New course")}
-                </Button>
-              }
-            >
-              {translate("A course holds its lectures, your files, and the dates that matter.")}
-            </EmptyState>
+            isEmpty && (
+              <EmptyState
+                icon={BookFilledIcon}
+                title={translate("No courses yet")}
+                action={
+                  <Button kind="primary" onClick={() => void startCourse()}>
+                    {translate("New course")}
+                  </Button>
+                }
+              >
+                {translate("A course holds its lectures, your files, and the dates that matter.")}
+              </EmptyState>
+            )
           ) : (
             <>
               {ExamWarnings && (

@@ -13,6 +13,7 @@ import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
@@ -56,6 +57,7 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
     [zibId],
     "NextCoursePage",
   );
+  const isRead = useAsync(async () => Boolean(await found?.course.childrenZibAsync()), [found?.course]);
   const [view, setView] = useState<View>(scheduleDate || eventId ? "schedule" : "lectures");
   const [day, setDay] = useState(scheduleDate);
   const [shownEventId, setShownEventId] = useState(eventId);
@@ -66,7 +68,9 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
     const parent = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(id, { reactive: false })?.parent;
     return [id, parent, before?.[PARENT], after?.[PARENT]].includes(zibId);
   });
-  if (!found) return <CenteredSpinner />;
+  // A course of which nothing has been read yet looks like an empty one.
+  const isKnown = isRead || (found && Object.values(found.items).some(({ length }) => length > 0));
+  if (!found || !isKnown) return <CenteredSpinner />;
   const { course, items, title } = found;
   const showDay = (next: string | undefined, eventId?: string) => {
     setDay(next);

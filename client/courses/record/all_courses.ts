@@ -1,4 +1,4 @@
-import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { getTinyGraph, getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -31,6 +31,12 @@ export function listCourses(): ListedCourse[] {
       deadlines: courseItemsOf(course).deadlines.map((each) => ({ ...each, course, courseName: name })),
     };
   });
+}
+
+/** Whether there is none. While notes are being read, the list above has only some of them. */
+export async function hasNoCourses(): Promise<boolean> {
+  const graph = await getTinyGraphAsync(CURRENT_KNOWLEDGE_BASE);
+  return (await graph.getZibIdsTaggedWithPowerupAsync(BuiltInPowerupCode.Class)).length === 0;
 }
 
 /** Reactive. Of the courses, those that the user attends with others. */
