@@ -5,6 +5,7 @@ import type { SearchOptions } from "#client/search/search.ts";
 import type { ZibHit } from "#client/search/search_hits.ts";
 import { LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
@@ -50,7 +51,8 @@ export function NoteSearch({ label, options, onChoose, onLeave, className, ...fi
     setQuery("");
     onChoose(hit);
   };
-  const onKeyDown = async (event: KeyboardEvent) => {
+  const chooseWhenFound = async () => choose((await session.settled())[activeIndex]);
+  const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     const next = moveActiveIndex(event.key, activeIndex, hits.length);
     if (next !== undefined) setActiveIndex(next);
@@ -60,7 +62,8 @@ export function NoteSearch({ label, options, onChoose, onLeave, className, ...fi
       onLeave?.();
     } else if (event.key !== "Enter") return;
     event.preventDefault();
-    if (event.key === "Enter" && query.trim() !== "") choose((await session.settled())[activeIndex]);
+    // The next keys would ask for something else.
+    if (event.key === "Enter" && query.trim() !== "") void holdingKeys(chooseWhenFound);
   };
 
   const isAnswered = answered !== "" && (hits.length > 0 || !isSearching);
@@ -75,7 +78,7 @@ export function NoteSearch({ label, options, onChoose, onLeave, className, ...fi
         aria-controls={listId}
         value={query}
         onChange={ask}
-        onKeyDown={(event) => void onKeyDown(event)}
+        onKeyDown={onKeyDown}
         onBlur={onLeave}
       />
       {query.trim() !== "" && isAnswered && (

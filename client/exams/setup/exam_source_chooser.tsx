@@ -9,6 +9,7 @@ import { LookupSession, searchWhileTyping } from "#client/search/search_session.
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { moveActiveIndex, SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
 
@@ -32,13 +33,15 @@ export function ExamSourceChooser({ onChoose }: { onChoose(source: ZibObject): v
     const source = hit && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(hit.zibId));
     if (source) onChoose(source);
   };
-  const onKeyDown = async (event: KeyboardEvent) => {
+  const chooseWhenFound = async () => choose((await session.settled())[activeIndex]);
+  const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     const next = moveActiveIndex(event.key, activeIndex, hits.length);
     if (next === undefined && event.key !== "Enter") return;
     event.preventDefault();
     if (next !== undefined) setActiveIndex(next);
-    else if (query.trim() !== "") await choose((await session.settled())[activeIndex]);
+    // The next keys would ask for something else.
+    else if (query.trim() !== "") void holdingKeys(chooseWhenFound);
   };
   const isEmpty = query.trim() === "";
   const label = translate("Find a document or folder");
@@ -54,7 +57,7 @@ export function ExamSourceChooser({ onChoose }: { onChoose(source: ZibObject): v
           setActiveIndex(0);
           if (text.trim() !== "") session.setQuery(text);
         }}
-        onKeyDown={(event) => void onKeyDown(event)}
+        onKeyDown={onKeyDown}
       />
       <div className="min-h-0 flex-1 overflow-y-auto">
         {isEmpty ? (
