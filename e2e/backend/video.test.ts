@@ -76,6 +76,8 @@ test("a video shows what is said in it, leads to each sentence, asks at the end 
   const reworded = { ...question, question: "What holds a cell together?" };
   backend.reply("getYoutubeTutorQuestions", { allSectionsTutorQuestions: [[reworded]] });
   await reload(page);
+  // Before the parts are known there is no pause at their ends.
+  await page.getByRole("heading", { name: "Nucleus" }).waitFor();
   await page.getByRole("button", { name: "It lets water through." }).click();
   await answer.waitFor();
   expect(application.pageErrors).toEqual([]);
