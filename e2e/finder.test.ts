@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
+import { storedTexts } from "./stored_notes.ts";
 import { withNotes, writeDocument } from "./written_notes.ts";
 
 let application: Application;
@@ -51,7 +52,7 @@ test("what is not there can be made", async () => {
 
 test("everything is found after a kill", async () => {
   await writeDocument(page, "Last words");
-  await page.waitForTimeout(3000);
+  await expect.poll(() => [...storedTexts(application.homeFolder).values()]).toContain("Last words");
   await application.restart();
   page = await application.window();
   await page.getByRole("button", { name: "Search" }).click();
