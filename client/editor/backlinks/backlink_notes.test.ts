@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { idsOf, openOutline } from "#client/model/zib/test_zibs.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { HierarchyEditorTreeController } from "../outline/controller.ts";
 import { getZibNotes } from "../outline/notes/zib_notes.ts";
 import { BacklinkNotes } from "./backlink_notes.ts";
@@ -46,16 +47,21 @@ test("what only groups the lines cannot be deleted", async () => {
   backlinks.dispose();
 });
 
-test("a line stays in the list while somebody writes something else over its reference", async () => {
+test.each([
+  ["stays in the list while somebody writes there", "see doc", ["see doc"]],
+  ["leaves the list when its text is written after somebody has gone elsewhere", "doc", []],
+])("a line with something else over its reference %s", async (_, focusedId, expected) => {
   const zib = await openOutline("doc\nhome\n  see doc");
   await zib("see doc").updateZibProperties({ key: [{ i: "q", _id: "doc" }] });
   const backlinks = new BacklinkNotes(getZibNotes(zib("doc").owner), "doc");
   const { port, rootId } = backlinks;
   await port.load(rootId, rootId);
+  FocusManager.setFocusedElementId([{ type: FocusContext.HierarchyEditorTreeZib, key: focusedId }]);
   await zib("see doc").updateZibProperties({ key: ["o"] });
   await port.load(rootId, rootId);
-  const [portalId] = port.shownChildren(rootId, rootId);
-  expect(port.shownChildren(portalId, portalId)).toEqual(["see doc"]);
+  const portalIds = port.shownChildren(rootId, rootId);
+  expect(portalIds.flatMap((portalId) => port.shownChildren(portalId, portalId))).toEqual(expected);
+  FocusManager.setFocusedElementId(undefined);
   backlinks.dispose();
 });
 

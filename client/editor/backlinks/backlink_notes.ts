@@ -5,6 +5,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import type { NoteChange, NotesPort, Place } from "../outline/notes/notes_port.ts";
 import { EditorNodeType } from "../outline/tree/editor_tree_node.ts";
 
@@ -129,6 +130,8 @@ export class BacklinkNotes {
   /** Who writes something else over a reference goes on in that line. */
   private keepWrittenLine(): void {
     const zibId = FastSession.currentZibBeingEdited.getNonReactive();
+    // A text may be written after its line was left.
+    if (!FocusManager.getFocusedElementId()?.some(({ key }) => key === zibId)) return;
     const home = zibId && this.notes.parentOf(zibId);
     if (home && this.idsByHome.get(home)?.includes(zibId)) this.kept.set(zibId, home);
   }
