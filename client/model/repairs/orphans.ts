@@ -10,7 +10,7 @@ import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/
 import { useHeavyWorker } from "#client/storage/locks/storage_mode.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { device } from "../needs.ts";
-import { createChildZib } from "../zib/new_zib.ts";
+import { createChildZib, idForOnly } from "../zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey, findZibWithKey } from "../zib/zib_by_key.ts";
 import { getTinyGraphAsync, getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -37,6 +37,8 @@ const {
 const CROSSED_EDITS_MS = 5000;
 const HOME = ["Orphan"];
 const silently = { pauseUndoRedo: true };
+/** Two devices find the same orphans. */
+const onlyOne = { onlyOne: true };
 
 export interface ParkedOrphans {
   count: number;
@@ -113,7 +115,8 @@ async function moveParentToMissingZib(
   let placeholder = placeholdersByLostId.get(lostParentId);
   if (!placeholder) {
     const day = await getOrphanDoc(orphan.owner);
-    placeholder = await createChildZib(day, { [KEY]: [`Parent ${day.numChildren() + 1}`] });
+    const id = await idForOnly(orphan.owner, `${day._id}:${lostParentId}`);
+    placeholder = await createChildZib(day, { ...id, [KEY]: [`Parent ${day.numChildren() + 1}`] });
     placeholdersByLostId.set(lostParentId, placeholder);
   }
   await orphan.update({
@@ -127,8 +130,8 @@ async function moveParentToMissingZib(
 async function getOrphanDoc(owner: string): Promise<ZibObject> {
   const { dayTitle } = await import("#client/model/daily/day_title.ts");
   const date = dayTitle(new appClock(), await getDateFormatFromDb());
-  const home = await asyncGetOrCreateZibWithKey(HOME, undefined, owner);
-  const day = await asyncGetOrCreateZibWithKey(["Orphans Discovered ", date], home._id, owner);
+  const home = await asyncGetOrCreateZibWithKey(HOME, undefined, owner, onlyOne);
+  const day = await asyncGetOrCreateZibWithKey(["Orphans Discovered ", date], home._id, owner, onlyOne);
   await day.addTypeParent(home);
   await day.update({ [ORPHAN_PARENT]: true });
   return day;
