@@ -1,12 +1,15 @@
+import { P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import type { ChangeSet, TakenChanges } from "#client/storage/documents/made_changes.ts";
 import { compareOrderKeys } from "#client/storage/tinygraph/core/forest.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
+import { getZibOutgoingLinkedIds } from "#client/storage/tinygraph/zib_document.ts";
 import { settleCrossedMerges } from "../merging/crossed_merges.ts";
 import { mergedIdsIn } from "../merging/merge_history.ts";
 import { FIRST_ORDER_KEY, keysBetween } from "../order_keys.ts";
 import { isLineOfItsOwn } from "../removal/abandoned_zibs.ts";
+import { oldestFirst } from "../zib/oldest_first.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { settleCrossedTexts } from "./crossed_texts.ts";
 
@@ -30,9 +33,64 @@ export async function settleCrossedEdits(collection: ZibStore, taken: TakenChang
   return texts.length > 0 ? texts : settleCrossedMoves(collection, taken);
 }
 
-async function settleCrossedMoves(collection: ZibStore, taken: TakenChanges): Promise<Edit[]> {
+/**
+ * The same for edits of other devices, which may have written below what was removed here long ago. Of what stands below a line
+ * that they have removed, only what they had not heard of stays: the rest is removed too, and that may come with the next exchange.
+ */
+export async function settleReceivedEdits(collection: ZibStore, taken: TakenChanges, since: number): Promise<Edit[]> {
+  const received = [...taken.changed, ...taken.whole].map(({ _id }) => _id);
+  const documents = await Promise.all(received.map((id) => collection.findOneRawAsync(id)));
+  const named = documents.flatMap((document) => (document ? getZibOutgoingLinkedIds(document) : []));
+  const met = new Set<string>();
+  const parents = [...documents, ...taken.removed].flatMap((document) => document?.[PARENT] ?? []);
+  for (let ids = [...parents, ...named]; ids.length > 0; ) {
+    for (const id of ids) met.add(id);
+    const removed = await collection.recallRemovals(ids);
+    ids = removed.flatMap((document) => document[PARENT] ?? []).filter((id) => !met.has(id));
+  }
+  const isUnheard = async (id: string) =>
+    ((await collection.findOneRawAsync(id))?.[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] ?? 0) > since;
+  const edits = await settleCrossedMoves(collection, taken, isUnheard);
+  return edits.length > 0 ? edits : placeApart(collection, taken);
+}
+
+/**
+ * Two devices have written lines at the same place, and those of one have the keys of those of the other. One device comes
+ * behind the other: the later one, or the one that goes on with further lines. Both devices find the same.
+ */
+async function placeApart(collection: ZibStore, { whole, changed }: TakenChanges): Promise<Edit[]> {
+  const placed = [...whole, ...changed.filter(({ set }) => PARENT_FRACTIONAL_INDEX in set)];
+  const received = new Set(placed.map(({ _id }) => _id));
+  const parentIds = new Set(placed.flatMap(({ _id }) => collection.findOneRaw(_id)?.[PARENT] ?? []));
+  const edits: Edit[] = [];
+  for (const parent of await collection.findManyAsync([...parentIds])) {
+    const lines = await parent.getChildrenWithFractionalIndicesAsync();
+    const keyAt = (i: number) => lines[i]?.f;
+    const isShared = (i: number) => i < lines.length && (keyAt(i) === keyAt(i - 1) || keyAt(i) === keyAt(i + 1));
+    for (let start = 0, end = 0; start < lines.length; start = end + 1) {
+      for (end = start; isShared(end); ) end++;
+      const ids = lines.slice(start, end).map(({ i }) => i);
+      const sides = [ids.filter((id) => received.has(id)), ids.filter((id) => !received.has(id))];
+      if (sides.some((side) => side.length === 0)) continue;
+      const heads = oldestFirst(await collection.findManyAsync(sides.map(([id]) => id!)));
+      const next = await collection.findOneAsync(lines[end]?.i);
+      const isFollowedBy = (head = 0) => (next?.createdAt ?? 0) > (heads[head]?.createdAt ?? 0);
+      const first = heads[isFollowedBy(0) && !isFollowedBy(1) ? 1 : 0]!._id;
+      const moved = sides.find((side) => side[0] === first)!;
+      const keys = keysBetween(keyAt(start - 1), keyAt(start), moved.length);
+      edits.push(...moved.map((_id, i) => ({ _id, set: { [PARENT_FRACTIONAL_INDEX]: keys[i] } })));
+    }
+  }
+  return edits;
+}
+
+async function settleCrossedMoves(
+  collection: ZibStore,
+  taken: TakenChanges,
+  staysWithoutParent = async (_id: string) => true,
+): Promise<Edit[]> {
   const { whole, changed, removed, before } = taken;
-  const moved = changed.flatMap(({ _id, set }) => (PARENT in set ? _id : []));
+  const moved = changed.flatMap(({ _id, set }) => (PARENT in set && collection.findOneRaw(_id) ? _id : []));
   if (changed.length + whole.length + removed.length === 0) return [];
   const graph = (await collection.getTinyGraphLinker())!.tinyGraph;
   const inRing = moved.filter((id) => isBelowItself(graph, id));
@@ -51,7 +109,10 @@ async function settleCrossedMoves(collection: ZibStore, taken: TakenChanges): Pr
   };
   for (const { _id } of removed) {
     const number = graph.zibIdToNumberIdMapper.getNumberIdFromCache(_id);
-    for (const child of number ? graph.orderedChildren(number) : []) note(_id, child);
+    if (!number) continue;
+    // After a restart their ids have to be read first.
+    await graph.getUnsortedChildrenAsync(number);
+    for (const child of graph.orderedChildren(number)) if (await staysWithoutParent(child)) note(_id, child);
   }
   for (const id of [...moved, ...whole.map(({ _id }) => _id)]) {
     const parentId = collection.findOneRaw(id)?.[PARENT];

@@ -53,6 +53,8 @@ const collections = new ClientCollectionCache<ClientCollection<ZibObject>>(
       getBackgroundJobManager: getZibBackgroundJobManager,
       // Windows don't settle them.
       settleCrossed: async (...crossed) => (await import("../moves/crossed_moves.ts")).settleCrossedEdits(...crossed),
+      settleReceived: async (...received) =>
+        (await import("../moves/crossed_moves.ts")).settleReceivedEdits(...received),
     }),
 );
 

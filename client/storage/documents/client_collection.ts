@@ -66,6 +66,12 @@ export interface ClientCollectionOptions<T> {
    * with the same merge when something has.
    */
   settleCrossed?: (collection: ClientCollection<T>, taken: TakenChanges) => Promise<{ _id: string; set: ChangeSet }[]>;
+  /** The same for what has come from other devices. They have not heard of edits that were made here after `since`. */
+  settleReceived?: (
+    collection: ClientCollection<T>,
+    taken: TakenChanges,
+    since: number,
+  ) => Promise<{ _id: string; set: ChangeSet }[]>;
   /** What a document is to have besides what has just come for it from another device. It is sent like any edit. */
   keepOwn?: (own: StoredDocument, received: ChangeSet) => ChangeSet | undefined;
   /** Documents that memory release must leave alone. */
@@ -247,9 +253,19 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
 
   async mergeFromServer(states: DocumentState[]): Promise<void> {
     await writeGuarantee("receivedSyncUpdates", async () => {
-      await this.writes.mergeFromServer(states);
+      await this.writes.mergeFromServer(states, this.exchange.received);
       this.exchange.noteServerChanges();
     });
+  }
+
+  /** To be called when all is here that other devices have written. Edits after `since` were not sent before. */
+  settleReceived(since: number): Promise<void> {
+    return this.exchange.settleReceived(since);
+  }
+
+  /** `isStagedForDeletion` knows of them from then on, however long ago they were removed. */
+  recallRemovals(ids: string[]): Promise<StoredDocument[]> {
+    return this.writes.recallRemovals(ids);
   }
 
   isStagedForDeletion(id: string): boolean {

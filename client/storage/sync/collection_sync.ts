@@ -87,6 +87,7 @@ export class CollectionSync implements ServerSyncModule {
       await this.staged.createTable();
       // What came before the last restart goes in before anything new is sent.
       await this.applyStagedChanges();
+      const { lastSync } = this.syncData;
       let hasFetched = false;
       while (!this.isOver() && !(options.dontSendDiffsOnlyFetch ? hasFetched : this.hasSentUpTo(time) && hasFetched)) {
         const response = await this.exchange(time, options);
@@ -94,6 +95,7 @@ export class CollectionSync implements ServerSyncModule {
         const hasAll = !this.syncData.lastServerBatchFull || TabSyncedSession.loggingOut.getNonReactive();
         hasFetched = response.status === "success" && hasAll;
       }
+      if (hasFetched && !this.syncData.lastServerBatchFull) await this.collection.settleReceived(lastSync);
       if (hasFetched) TabSyncedSession.lastSyncedTime(this.displayId).set(currentTimeMs());
       await this.showWhatIsUnsent();
       this.waitForClockIfBehind();

@@ -25,6 +25,8 @@ import { UnconfirmedChanges } from "./unconfirmed_changes.ts";
 const MANY_DOCUMENTS = 500;
 /** What is changed because edits have crossed may cross others in turn. */
 const MOST_ROUNDS = 3;
+/** More than that from other devices was imported there, and would not fit into memory at once. */
+const MOST_SETTLED = 10_000;
 
 /**
  * Keeps the copies of a collection in all windows and the heavy worker equal. A window hands over what it has changed,
@@ -41,6 +43,7 @@ export class CollectionExchange {
   private answers: Record<string, number> = {};
   private unknownIds: Record<string, string[]> = {};
   private hasServerChanges = false;
+  private unsettled = nothingTaken();
 
   constructor(private readonly collection: ClientCollection) {}
 
@@ -82,16 +85,36 @@ export class CollectionExchange {
       for (const document of whole) this.take(this.stamped(document));
       for (const change of known) this.merge(change._id, this.stamped(change.set));
       for (const document of removed) this.drop(this.stamped(document));
-      await this.settleCrossed({ clientId: made.clientId, whole, changed: known, removed, before });
+      const taken = { clientId: made.clientId, whole, changed: known, removed, before };
+      await this.settle(() => collection.options.settleCrossed?.(collection, taken));
       this.answers[made.clientId] = made.counter;
     });
     getDatabaseCache().startDatabaseStoreTimer();
   }
 
-  private async settleCrossed(taken: TakenChanges): Promise<void> {
+  /** Where to note what comes from other devices until it is settled. A first download is in order as it comes. */
+  get received(): TakenChanges | undefined {
+    const { collection, unsettled } = this;
+    const isFull = unsettled.whole.length + unsettled.changed.length > MOST_SETTLED;
+    return collection.options.settleReceived && collection.isNotDoingFirstSync() && !isFull ? unsettled : undefined;
+  }
+
+  /** A removal may be known before that of what stood below it, so nothing is settled in between. */
+  async settleReceived(since: number): Promise<void> {
+    const { collection, unsettled } = this;
+    if (unsettled.whole.length + unsettled.changed.length === 0) return;
+    this.unsettled = nothingTaken();
+    await writeGuarantee("settleReceived", () =>
+      this.receivingLock.withLock(() =>
+        this.settle(() => collection.options.settleReceived?.(collection, unsettled, since)),
+      ),
+    );
+  }
+
+  private async settle(findEdits: () => Promise<{ _id: string; set: ChangeSet }[]> | undefined): Promise<void> {
     const { collection } = this;
     for (let round = 0; round < MOST_ROUNDS; round++) {
-      const edits = (await collection.options.settleCrossed?.(collection, taken)) ?? [];
+      const edits = (await findEdits()) ?? [];
       if (edits.length === 0) return;
       await Promise.all(edits.map(({ _id }) => collection.findOneRawAsync(_id)));
       await this.makeLinkable([], edits);
@@ -284,6 +307,8 @@ export class CollectionExchange {
     }
   }
 }
+
+const nothingTaken = (): TakenChanges => ({ clientId: "", whole: [], changed: [], removed: [], before: new Map() });
 
 function withoutTimes(document: StoredDocument): StoredDocument {
   return { ...document, [Y_LAST_LOCAL_TIME]: 0, [P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER]: 0 };

@@ -19,7 +19,7 @@ import type { ClientCollection } from "../client_collection.ts";
 import { getDatabaseCache } from "../database_cache.ts";
 import type { InsertOptions, Modifier, WriteOptions } from "../document_collection.ts";
 import type { Linker } from "../linker.ts";
-import type { ChangeSet } from "../made_changes.ts";
+import type { ChangeSet, TakenChanges } from "../made_changes.ts";
 import { filterCollectionChanges } from "../merging/change_filter.ts";
 import { type DocumentState, exchangedFields, mergeStates, newerFields } from "../merging/document_merge.ts";
 import { latestEditOf, markAllFieldsAsEdited } from "../merging/edit_times.ts";
@@ -91,7 +91,7 @@ export class CollectionWrites<T> {
 
   /** Without waiting for anything: the document is in memory, and the graph knows all that the changes name. */
   updateAtOnce(id: string, changes: ChangeSet): void {
-    this.updateNow(id, changes, {}, { linker: this.collection.tinyGraphLinker });
+    this.updateNow(id, changes, { dontAddToUndoRedo: true }, { linker: this.collection.tinyGraphLinker });
   }
 
   async remove(id: string, options: WriteOptions = {}): Promise<void> {
@@ -112,11 +112,17 @@ export class CollectionWrites<T> {
     return (await this.removedDocuments.find([id])).has(id);
   }
 
+  async recallRemovals(ids: string[]): Promise<StoredDocument[]> {
+    const removed = await this.removedDocuments.find(ids);
+    for (const [id, { removedAt }] of removed) this.collection.deletedDocToTimestamp.set(id, removedAt);
+    return [...removed.values()].map(({ doc }) => doc);
+  }
+
   /**
    * Takes in what the backend has. Where the user has written here meanwhile, field by field the later edit stays, and goes
-   * to the backend as any other.
+   * to the backend as any other. What has changed is added to `received`.
    */
-  async mergeFromServer(states: DocumentState[]): Promise<void> {
+  async mergeFromServer(states: DocumentState[], received?: TakenChanges): Promise<void> {
     this.refuseIfClosed("merge into");
     for (const { doc } of states) this.collection.options.mend?.(doc);
     const writers = await this.whenReady();
@@ -132,22 +138,32 @@ export class CollectionWrites<T> {
           "mutate",
           { allowAllocateNumberIds: true },
         );
-        for (const state of states) this.mergeNow(state, removed, writers);
+        for (const state of states) this.mergeNow(state, removed, writers, received);
       }),
     );
   }
 
-  private mergeNow(state: DocumentState, removed: RemovedById, writers: Writers): void {
+  private mergeNow(state: DocumentState, removed: RemovedById, writers: Writers, received?: TakenChanges): void {
     const id = state.doc._id;
     const own = this.collection.findOneRaw(id);
     const { doc, removedAt } = this.merge(state, removed);
     const fromServer = { fromServer: true };
     if (removedAt !== undefined) {
-      if (own) this.removeNow(id, fromServer, writers, { ...exchangedFields(doc), [U_LAST_UPDATE_TIME]: removedAt });
+      const former = removed.get(id)?.doc;
+      // Whoever removed it may not have known what it held.
+      if (!own && former) received?.changed.push({ _id: id, set: newerFields(former, state.doc) });
+      if (!own) return;
+      received?.before.set(id, { ...own, ...received.before.get(id) });
+      received?.removed.push(doc);
+      this.removeNow(id, fromServer, writers, { ...exchangedFields(doc), [U_LAST_UPDATE_TIME]: removedAt });
     } else if (own) {
       const changes = newerFields(own, state.doc);
+      const fields = Object.keys(changes);
+      const before = Object.fromEntries(fields.map((field) => [field, own[field]]));
+      received?.before.set(id, { ...before, ...received.before.get(id) });
+      if (fields.length > 0) received?.changed.push({ _id: id, set: changes });
       const kept = this.collection.options.keepOwn?.(own, changes);
-      if (Object.keys(changes).length > 0) this.updateNow(id, changes, fromServer, writers);
+      if (fields.length > 0) this.updateNow(id, changes, fromServer, writers);
       if (kept) this.updateNow(id, kept, { dontAddToUndoRedo: true }, writers);
     } else {
       const document = exchangedFields(doc);
@@ -155,6 +171,7 @@ export class CollectionWrites<T> {
       const unsent = removed.get(id)?.doc[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER];
       if (unsent) document[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = unsent;
       this.insertNow(document, { ...fromServer, stampTimes: false }, writers);
+      received?.whole.push(document);
     }
   }
 

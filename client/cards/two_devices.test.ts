@@ -1,0 +1,248 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { sleep } from "#client/runtime/sleep.ts";
+import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
+import type { DocumentState } from "#client/storage/documents/merging/document_merge.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+const { KEY, VALUE } = ZibFieldKeys;
+const { AGAIN, GOOD } = RepetitionScore;
+/** A failed run says with which number it can be repeated. */
+const RUNS = Number(process.env.KESSARO_TEST_RUNS ?? 3);
+const FIRST_SEED = Number(process.env.KESSARO_TEST_SEED ?? Date.now() % 1e6);
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await TestServer.start();
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+/** Two knowledge bases of one thread stand for those of two devices, and what lies between them for the backend. */
+async function openDevices() {
+  const model = await openModel(server);
+  const { Cards } = await import("./card/card_collection.ts");
+  const { exchangedFields, mergeStates } = await import("#client/storage/documents/merging/document_merge.ts");
+  const { readUpload } = await import("#client/storage/sync/uploads.ts");
+  const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
+  const { checkOrphansInBackground } = await import("#client/model/repairs/orphans.ts");
+  const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
+  (await import("./provide_cards.ts")).provideCards();
+  const backend = [0, 1].map(() => new Map<string, { state: DocumentState; changedAt: number }>());
+  let exchanges = 0;
+
+  const openDevice = (owner: string) => {
+    const collections = [model.getZibCollection(owner), Cards(owner)] as unknown as ClientCollection[];
+    let lastSync = 0;
+    let lastExchange = 0;
+    return {
+      owner,
+      notes: model.getZibCollection(owner),
+      use: () => setCurrentKnowledgeBaseId(owner),
+      /** Answers whether there was anything to send or to receive. */
+      async exchange(): Promise<boolean> {
+        await waitUntilFinishedAllConsumerJobs();
+        await sleep(2);
+        const upTo = Date.now() - 1;
+        await model.flush();
+        let hasNews = false;
+        exchanges++;
+        for (const [i, collection] of collections.entries()) {
+          await collection.getDatabaseStore();
+          // As after a restart.
+          collection.deletedDocToTimestamp.clear();
+          const { documents } = await readUpload(collection, { lastSync }, upTo, 1e6);
+          const stored = backend[i]!;
+          for (const sent of structuredClone(documents)) {
+            const known = stored.get(sent.doc._id);
+            const state = known ? mergeStates(known.state, sent) : sent;
+            stored.set(sent.doc._id, { state, changedAt: exchanges });
+          }
+          const news = [...stored.values()].filter(({ changedAt }) => changedAt > lastExchange);
+          hasNews ||= documents.length + news.length > 0;
+          await collection.mergeFromServer(structuredClone(news.map(({ state }) => state)));
+          await collection.settleReceived(lastSync);
+        }
+        lastSync = upTo;
+        lastExchange = exchanges;
+        return hasNews;
+      },
+      /** Fields that are absent and those that were cleared read alike. */
+      async documents(): Promise<Map<string, unknown>> {
+        const rows = collections.map(async (collection) => {
+          const store = (await collection.getDatabaseStore())!;
+          const documents: StoredDocument[] = await store.bulkGet(await store.primaryKeys());
+          return documents.map((document) => exchangedFields(document, collection.options.schema));
+        });
+        const shared = (await Promise.all(rows)).flat();
+        return new Map(
+          shared.map((document) => [
+            document._id,
+            JSON.parse(JSON.stringify(document, (_, value) => value ?? undefined)),
+          ]),
+        );
+      },
+    };
+  };
+  const devices = [openDevice("userA"), openDevice("userB")] as const;
+  /** Until both have everything. What follows from an exchange must not go to and fro. */
+  async function exchangeAll(): Promise<void> {
+    let rounds = 0;
+    for (let isNews = true; isNews; rounds++) {
+      isNews = false;
+      for (const device of devices) if (await device.exchange()) isNews = true;
+      expect(rounds).toBeLessThan(8);
+    }
+    await model.flush();
+  }
+  return { ...model, devices, exchangeAll, checkOrphansInBackground };
+}
+
+function randomNumbers(seed: number): (limit: number) => number {
+  let state = seed;
+  return (limit) => {
+    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
+    return Math.floor((state / 2 ** 32) * limit);
+  };
+}
+
+test(
+  "whatever two devices do to the same notes while one is offline, both come to have the same, and nothing is lost",
+  async () => {
+    const { checkOrphansInBackground, devices, exchangeAll, undoHistory } = await openDevices();
+    const { createChildZib, createZib } = await import("#client/model/zib/new_zib.ts");
+    const { removeZibs } = await import("#client/model/removal/removal.ts");
+    const { updateCardRepetitionStatus } = await import("./card/answers.ts");
+
+    const run = async (seed: number, log: string[]) => {
+      const random = randomNumbers(seed);
+      const rootId = `doc${seed}`;
+      const made = new Set<string>();
+      const gone = new Set<string>();
+      const answers = new Map<number, string>();
+      const linesBelow = async ({ notes }: (typeof devices)[number]) =>
+        (await notes.findOneAsync(rootId))!.allDescendantsAsync();
+      const make = async (parent: ZibObject, position?: number) => {
+        const _id = `${seed}n${made.size}`;
+        made.add(_id);
+        log.push(`make ${_id} below ${parent._id}`);
+        await createChildZib(parent, { _id, [KEY]: [_id], ...(random(3) === 0 && { [VALUE]: ["back"] }) }, position);
+      };
+      const edits: ((one: ZibObject, other: ZibObject, root: ZibObject) => unknown)[] = [
+        (one) => make(one, random(3)),
+        (one) => make(one),
+        (one, other, root) => root.moveZibs([one._id], other, random(3)),
+        (one, _other, root) => root.moveZibs([one._id], root, random(3)),
+        (one) => removeZibs([one], RemoveReason.EDITOR_REMOVE_SINGLE_LINE, { skipLargeDeletionConfirmation: true }),
+        (one) => one.updateZibProperties({ key: [`${one._id} ${random(100)}`] }),
+        async (one, other) =>
+          one === other || (await one.isDescendantOfAsync(other)) || (await other.isDescendantOfAsync(one))
+            ? undefined
+            : other.mergeAll([one], { askAboutValues: false }),
+        (one, other) => one !== other && other.addTypeChildren([one]),
+        (one) => one.setSlotValue(property._id, [`${random(100)}`]),
+        (one) => (one.hasPowerup(BuiltInPowerupCode.Todo) ? one.toggleTodoStatus() : one.setIsTodo(true)),
+        async (one) => {
+          const [card] = await one.getCards();
+          if (!card) return;
+          const answer = await updateCardRepetitionStatus(card, { score: random(2) ? AGAIN : GOOD });
+          answers.set(answer.interaction.date, card._id);
+        },
+        () => undoHistory.undo(),
+        () => undoHistory.redo(),
+      ];
+      undoHistory.clear();
+      let device = devices[0];
+      device.use();
+      const document = await createZib(device.owner, { _id: rootId, [KEY]: [rootId] });
+      const property = await (await createZib(device.owner, { [KEY]: ["tag"] })).createSlotForTag();
+      for (let i = 0; i < 6; i++) await make(i < 3 ? document : (await device.notes.findOneAsync(`${seed}n${i - 3}`))!);
+      for (const each of devices) await each.exchange();
+
+      for (let session = 0; session < 8; session++) {
+        const next = devices[random(2)]!;
+        if (next !== device) undoHistory.clear();
+        device = next;
+        device.use();
+        log.push(`on ${device.owner}`);
+        for (let count = random(8); count >= 0; count--) {
+          const before = await linesBelow(device);
+          const root = (await device.notes.findOneAsync(rootId))!;
+          const [one, other] = [0, 1].map(() => before[random(before.length)] ?? root);
+          const edit = edits[random(edits.length)]!;
+          if (one === root) await make(root);
+          else {
+            log.push(`${edit.toString().slice(0, 90).replace(/\s+/g, " ")}: ${one!._id}, ${other!._id}`);
+            await edit(one!, other!, root);
+          }
+          const after = new Set(await linesBelow(device));
+          for (const line of before) if (!after.has(line)) gone.add(line._id);
+        }
+        if (random(3) > 0) {
+          log.push("exchange");
+          await device.exchange();
+        }
+      }
+      // As after the next start.
+      for (const { owner } of devices) await checkOrphansInBackground(owner);
+      await exchangeAll();
+      const outlines = [];
+      for (const each of devices) {
+        const lines = await linesBelow(each);
+        const kept = await each.notes.findManyAsync([...made].filter((id) => !gone.has(id)));
+        for (const id of made) if (!gone.has(id)) expect(kept.map(({ _id }) => _id)).toContain(id);
+        for (const line of kept) expect((await line.getAncestorsAsync())[0]?.parent ?? undefined).toBeUndefined();
+        outlines.push(lines.map((line) => `${line.parent} ${line._id} ${line.getKeyAsString()}`));
+      }
+      expect(outlines[1]).toEqual(outlines[0]);
+      const [mine, theirs] = [await devices[0].documents(), await devices[1].documents()];
+      for (const id of new Set([...mine.keys(), ...theirs.keys()])) expect(theirs.get(id), id).toEqual(mine.get(id));
+      for (const [date, cardId] of answers) {
+        const card = mine.get(cardId) as { zibId: string; h?: { date: number }[] } | undefined;
+        if (card && !gone.has(card.zibId)) expect(card.h?.map((answer) => answer.date)).toContain(date);
+      }
+    };
+
+    for (let seed = FIRST_SEED; seed < FIRST_SEED + RUNS; seed++) {
+      const log: string[] = [];
+      await run(seed, log).catch((error) => {
+        console.log(`KESSARO_TEST_SEED=${seed}\n${log.join("\n")}`);
+        throw error;
+      });
+    }
+  },
+  120_000 + RUNS * 10_000,
+);
+
+test("what is written in a document that another device has deleted is kept, and once only", async () => {
+  const { checkOrphansInBackground, devices, exchangeAll } = await openDevices();
+  const { createChildZib, createZib } = await import("#client/model/zib/new_zib.ts");
+  const [here, there] = devices;
+  await createZib(here.owner, { _id: "deleted", [KEY]: ["deleted"] });
+  await exchangeAll();
+  await createChildZib((await there.notes.findOneAsync("deleted"))!, { _id: "written", [KEY]: ["written"] });
+  await here.notes.remove("deleted");
+  for (const device of devices) await device.exchange();
+  await here.exchange();
+  for (const { owner } of devices) await checkOrphansInBackground(owner);
+  await exchangeAll();
+  for (const { notes, documents } of devices) {
+    const path = await (await notes.findOneAsync("written"))!.getAncestorsAsync();
+    expect(path.map(({ key }) => key![0])).toEqual([
+      "Orphan",
+      "Orphans Discovered ",
+      expect.stringMatching("Parent"),
+      "written",
+    ]);
+    const keys = [...(await documents()).values()].map((document) => (document as ZibObject).key?.[0]);
+    for (const zib of path) expect(keys.filter((key) => key === zib.key![0])).toHaveLength(1);
+  }
+});
