@@ -73,6 +73,12 @@ test("arrow keys lead through a table into the lines around it", async () => {
   await expect.poll(async () => (await cells()).at(-1)).toContain("z");
 });
 
+test("signs that give a line a tag or a portal are words in a cell", async () => {
+  await beginTable("Signs");
+  await press(page, "a ##b", "Enter", "((c", "Enter");
+  await expect.poll(async () => (await cells()).slice(1)).toEqual(["a ##b||", "((c||", "*||"]);
+});
+
 test("the lines of a cell are written in like any others, and a search leads to each of them", async () => {
   await beginTable("Lists");
   await press(page, "emma", "Tab", "one", "Escape", "F2", "/ctl");

@@ -29,6 +29,8 @@ export function menuFor(trigger: string, options: CaretMenuOptions): LookupPopup
   const { reference, tag } = readTriggers();
   if (trigger.startsWith("/")) return new SlashMenu(options);
   if (trigger === reference + reference) return noteMenu(options, insertReference, recentReferences);
+  // A cell is only a text: what is typed there stays one.
+  if (options.outline.focus.isInBlock && (trigger === tag + tag || trigger === "((")) return undefined;
   if (trigger === tag + tag) return noteMenu(options, addTag, recentTags);
   if (trigger === "((") return noteMenu(options, insertPortal, recentPortals);
   if (trigger === "!!") return dayMenu(options);
