@@ -35,13 +35,15 @@ test("cards that come while all are being counted are neither forgotten nor coun
   const due = () => readQueueCount().due;
   const writeCard = async (key: string, value: string) =>
     (await createZib("userA", { key: [key], value: [value] })).ensureCardsExistForZib();
-  const until = (read: () => number, value: number) => expect.poll(read, { timeout: 5000 }).toBe(value);
+  const until = (read: () => number, value: number) => expect.poll(read).toBe(value);
 
-  expect(due()).toBe(0);
+  // Nobody is told that nothing is due before it is known.
+  expect(readQueueCount()).toMatchObject({ due: 0, isCounted: false });
   await until(() => answers.length, 1);
   answers[0]!();
   await writeCard("France", "Paris");
   await until(due, 1);
+  expect(readQueueCount().isCounted).toBe(true);
   browserFocusEvents.gained.dispatchEvent();
   await until(() => answers.length, 2);
   await writeCard("Italy", "Rome");

@@ -32,6 +32,8 @@ export interface QueueCount {
   remainingToDailyTarget: number;
   /** Cards that could be practised now. */
   due: number;
+  /** Until they are counted, all of this is 0. */
+  isCounted: boolean;
 }
 
 /** For the sidebar. */
@@ -44,9 +46,15 @@ export function readQueueCount(): QueueCount {
   const knowledgeBaseId = currentKnowledgeBaseId();
   if (countedKnowledgeBaseId !== knowledgeBaseId) follow(knowledgeBaseId);
   const counted = dueCards.get();
-  const due = cardsInOpenQueue.get() ?? (counted?.knowledgeBaseId === knowledgeBaseId ? counted.count : 0);
+  const known = cardsInOpenQueue.get() ?? (counted?.knowledgeBaseId === knowledgeBaseId ? counted.count : undefined);
+  const due = known ?? 0;
   const indicator = due > 0 ? goals.get()?.getQueueIndicator(knowledgeBaseId, due) : undefined;
-  return { due, toGoal: indicator?.displayCount ?? 0, remainingToDailyTarget: indicator?.remainingToDailyTarget ?? 0 };
+  return {
+    due,
+    isCounted: known !== undefined && goals.get() !== undefined,
+    toGoal: indicator?.displayCount ?? 0,
+    remainingToDailyTarget: indicator?.remainingToDailyTarget ?? 0,
+  };
 }
 
 /** Nothing when the queue is closed. Its last count stands until the cards are counted. */

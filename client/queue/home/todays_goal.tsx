@@ -12,7 +12,7 @@ import { useQueueCount } from "../queue_count.ts";
 
 /** How much is left today, and of what. It stands there before any deck was counted. */
 export function TodaysGoal({ studyingDue }: { studyingDue: number }): ReactElement {
-  const { due, remainingToDailyTarget: remaining } = useQueueCount();
+  const { due, isCounted, remainingToDailyTarget: remaining } = useQueueCount();
   const {
     goalTarget,
     isDoneForToday,
@@ -29,9 +29,11 @@ export function TodaysGoal({ studyingDue }: { studyingDue: number }): ReactEleme
               {remaining === 1 ? translate("card left") : translate("cards left")}
             </>
           ) : (
-            <span className="self-center">
-              {due > 0 || isDoneForToday ? translate("You're done for today 🎉") : translate("Nothing is due now")}
-            </span>
+            isCounted && (
+              <span className="self-center">
+                {due > 0 || isDoneForToday ? translate("You're done for today 🎉") : translate("Nothing is due now")}
+              </span>
+            )
           )}
         </h1>
         {due > 0 && (
