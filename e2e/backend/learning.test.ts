@@ -162,3 +162,17 @@ test("typed notes are learnt with their own cards, also those that no section co
   await button("Use 1 Existing Card").click();
   await page.locator(".queue-card", { hasText: "Hail" }).waitFor();
 });
+
+test("whoever has gone elsewhere while cards are written is not taken away, and practises them when it suits", async () => {
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await dropPdf(page, "Leaves.pdf", await writtenPdf(["A leaf breathes."]));
+  await button("It is new to me").click();
+  backend.disturb("learn_pdf_generate_flashcards", { kind: "slow", ms: 1000 });
+  await button("Generate Cards").first().click();
+  await page.locator("aside").getByText("All notes").click();
+  const message = page.locator("[data-test=toast-success]", { hasText: "Your flashcards are ready." });
+  await message.waitFor();
+  expect(await page.locator(".queue-card").count()).toBe(0);
+  await message.getByRole("button", { name: "Practice" }).click();
+  await page.locator(".queue-card", { hasText: "What is number" }).waitFor();
+});

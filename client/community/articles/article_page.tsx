@@ -116,8 +116,10 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
     return saved;
   };
   const save = useAsyncAction(async () => {
+    const visit = pages().visit();
     try {
-      await (await saveToNotes()).zoomIntoZib();
+      const saved = await saveToNotes();
+      if (pages().visit() === visit) await saved.zoomIntoZib();
     } catch (error) {
       toast.error(messageOf(error));
     }

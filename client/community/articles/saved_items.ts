@@ -2,6 +2,7 @@ import {
   learnPdfPageResetGeneratedContent,
   learnPdfPageSetGeneratedContent,
 } from "#client/learning/state/source_state.ts";
+import { pages } from "#client/model/decks/needs.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -21,12 +22,13 @@ const { SHARED_ARTICLE_SOURCE_TEXT, SRC_ZIB_ID } = ZibFieldKeys;
 
 type ArticleName = Pick<LoadedArticle, "id" | "title">;
 
-/** Takes what somebody has shared into the notes, as a source to learn from, and shows it. */
+/** Takes what somebody has shared into the notes, as a source to learn from, and shows it to who has waited for it. */
 export async function saveSharedItemToNotes(item: SharedItem, folder?: ZibObject): Promise<void> {
   const { id, type } = item;
+  const visit = pages().visit();
   const saved = type === "article" ? await loadAndSaveArticle(id, folder) : await saveOutline(id, folder);
   classSharing().noteStudy(item, { viewed: true, saved: true, interacted: false });
-  await saved.zoomIntoZib();
+  if (pages().visit() === visit) await saved.zoomIntoZib();
 }
 
 async function loadAndSaveArticle(articleId: string, folder?: ZibObject): Promise<ZibObject> {

@@ -6,6 +6,7 @@ import { areCardsBeingWritten, runLearnPdfFlashcardsForSection } from "#client/l
 import { SectionActions } from "#client/learning/sections/section_actions.ts";
 import { learnPdfPageGetSectionById } from "#client/learning/state/sections.ts";
 import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "#client/learning/state/source_state.ts";
+import { pages } from "#client/model/decks/needs.ts";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
@@ -126,7 +127,9 @@ function SectionPreview({ isOpen, onBegin, onToggle, questions, section, source 
   /** With the section among the user's notes: what is practised and answered has to stay. */
   const begin = (activity: (actions: SectionActions) => Promise<void>) =>
     telling(async () => {
+      const visit = pages().visit();
       const saved = await onBegin();
+      if (pages().visit() !== visit) return;
       const own = await learnPdfPageGetSectionById(saved._id, section.sectionId);
       if (own) await activity(new SectionActions(saved, own));
       else await saved.zoomIntoZib();

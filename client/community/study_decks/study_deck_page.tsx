@@ -81,11 +81,16 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
   const [isNudgeClosed, setNudgeClosed] = useState(false);
   const start = useAsyncAction(async () => {
     if (!canSave) return signUpForDeck(studyDeck._id);
+    const visit = pages().visit();
     try {
       const saved = savedZib ?? (await ensureCommunityV2StudyDeckSaved({ studyDeck }));
       const deck = { savedZib: saved, studyDeck };
-      if (step === "quiz") openOneByOneTextPracticeExamPDF(await getOrCreateStudyDeckQuizExam(deck), saved._id);
-      else (await ensureCommunityV2StudyDeckFlashcards(deck)).practiceAll();
+      const isQuiz = step === "quiz";
+      const prepared = await (isQuiz ? getOrCreateStudyDeckQuizExam(deck) : ensureCommunityV2StudyDeckFlashcards(deck));
+      // Whoever has gone elsewhere meanwhile stays there.
+      if (pages().visit() !== visit) return;
+      if (typeof prepared === "string") openOneByOneTextPracticeExamPDF(prepared, saved._id);
+      else prepared.practiceAll();
     } catch (error) {
       toast.error(messageOf(error) || translate("Failed to prepare flashcards."));
     }

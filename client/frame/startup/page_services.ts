@@ -78,7 +78,7 @@ export function providePageServices(): void {
   provideQueue();
   provide(tagChooser, { showSetTagPopup });
   provide(heavyWorkerMethods, { call: callMethodInHeavyWorker });
-  provide(pages, { open: openPage });
+  provide(pages, { open: openPage, visit: () => router.current().context });
   provide(openDocuments, { ids: openDocumentIds });
   provideZibNavigation();
   provideUiServices();

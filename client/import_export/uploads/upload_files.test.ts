@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import { provide } from "#libs/shared/service.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
 let server: TestServer;
@@ -35,6 +36,8 @@ test("files that take a while have one notice until all are there, whatever beco
   await openModel(server);
   const { importedFileKinds } = await import("#client/ui/registries/imported_file_kinds.ts");
   const { shownToasts } = await import("#client/ui/popups/toast.ts");
+  const { pages } = await import("#client/model/decks/needs.ts");
+  provide(pages, { open() {}, visit: () => pages });
   const { uploadFiles } = await import("./upload_files.ts");
   const texts = () => shownToasts.getNonReactive().map(({ text }) => text);
   const seen: string[][] = [];

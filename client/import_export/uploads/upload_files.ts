@@ -1,3 +1,4 @@
+import { pages } from "#client/model/decks/needs.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import { sourceAdded } from "#client/model/documents/sources.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
@@ -22,6 +23,7 @@ const NOTICE_AFTER_MS = 400;
 
 /** Makes a source of each file, and puts it where it belongs. A file that fails is told of, and the others go on. */
 export async function uploadFiles(files: readonly File[], place: UploadPlace): Promise<ZibObject[]> {
+  const visit = pages().visit();
   const knowledgeBaseId = place.target?.owner ?? currentKnowledgeBaseId();
   const sources: ZibObject[] = [];
   let hideNotice: (() => void) | undefined;
@@ -42,7 +44,15 @@ export async function uploadFiles(files: readonly File[], place: UploadPlace): P
     }
   }
   hideNotice?.();
-  if (place.context !== "document") await sources.at(-1)?.zoomIntoZib();
+  const last = sources.at(-1);
+  if (place.context === "document" || !last) return sources;
+  // A server may have taken long to convert it, and the user has begun something else.
+  if (pages().visit() === visit) await last.zoomIntoZib();
+  else {
+    toast.success(translate("“{{name}}” is in your notes now.", { name: last.getKeyAsString() }), {
+      action: { label: translate("Show"), run: () => void last.zoomIntoZib() },
+    });
+  }
   return sources;
 }
 

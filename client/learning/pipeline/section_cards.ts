@@ -2,6 +2,7 @@ import { conceptGroupsOf, type GeneratedCardItem, getCardTargetRange } from "#cl
 import { enablePrunedCards } from "#client/ai/cards/pruned_cards.ts";
 import { saveGeneratedCards } from "#client/ai/cards/save_cards.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { pages } from "#client/model/decks/needs.ts";
 import { openFilteredQueue } from "#client/model/decks/practice.ts";
 import { createChildZib, idForOnly } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -16,6 +17,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { derivedId } from "#client/storage/ids/document_id.ts";
 import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { learningPlace } from "../needs.ts";
 import { resolveLearningSourceFileParent } from "../source_summary/notes_of_source.ts";
 import { changeSection, learnPdfPageGetSectionById, learnPdfPageSetSectionDidFlashcards } from "../state/sections.ts";
@@ -42,15 +44,24 @@ export async function runLearnPdfFlashcardsForSection({
   section: Pick<LearnPdfSection, "sectionId">;
   shouldOpenFlashcardQueue?: boolean;
 }): Promise<ZibObject | undefined> {
+  const visit = pages().visit();
   const known = await findDeck(source, section.sectionId);
   if (known) offerDiagramCards(source, section.sectionId, known);
   const deck = known ?? (await writeOnce(source, section.sectionId));
-  if (deck && shouldOpenFlashcardQueue) await practiseDeck(deck);
+  if (deck && shouldOpenFlashcardQueue) await practiseAfterWait(deck, visit);
   return deck;
 }
 
+/** `visit`: where the user asked for it. Whoever has gone elsewhere since is only told. */
+export async function practiseAfterWait(deck: ZibObject, visit: object): Promise<void> {
+  if (pages().visit() === visit) return practiseDeck(deck);
+  toast.success(translate("Your flashcards are ready."), {
+    action: { label: translate("Practice"), run: () => void practiseDeck(deck) },
+  });
+}
+
 /** What is due, or everything when nothing is. Whoever asks for the deck learns now what an exam's plan would bring later. */
-export async function practiseDeck(deck: ZibObject): Promise<void> {
+async function practiseDeck(deck: ZibObject): Promise<void> {
   const due = await deck.allCardsInDeck({ onlyDueCards: true, includeNeedToLearnCards: true });
   learningPlace().hideUntilBack();
   if (due.some((card) => card.notYetLearned)) {

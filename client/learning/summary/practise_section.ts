@@ -1,9 +1,10 @@
+import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { isAiCallError } from "../pipeline/learning_prompt.ts";
-import { practiseDeck, runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
+import { practiseAfterWait, runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
 import type { SavedStudyDeck } from "./needs.ts";
 
 /** With its cards, which are written first where there are none. */
@@ -13,8 +14,9 @@ export async function practiseSection(
   studyDeck?: SavedStudyDeck,
 ): Promise<void> {
   void recordUsage("LearnPDFPageClickedFlashcards");
+  const visit = pages().visit();
   try {
-    if (studyDeck) await practiseDeck(await studyDeck.ensureFlashcards());
+    if (studyDeck) await practiseAfterWait(await studyDeck.ensureFlashcards(), visit);
     else await runLearnPdfFlashcardsForSection({ source, section });
   } catch (error) {
     // Whoever makes the call tells of its failure.

@@ -14,6 +14,7 @@ const CURRICULUM = "curriculum";
 
 /** Taken over once: from then on it is among the quizzes of the video, with what was answered. */
 export function openCurriculumQuiz(video: ZibObject, lessonId: string): Promise<void> {
+  const visit = pages().visit();
   return withLock(`curriculumQuiz:${video._id}`, async () => {
     const exams = Object.entries(await examStore.readAll(video._id));
     const known = exams.find(([, { quizType }]) => quizType === CURRICULUM)?.[0];
@@ -21,14 +22,15 @@ export function openCurriculumQuiz(video: ZibObject, lessonId: string): Promise<
     const articleId = await findCurriculumQuiz(lessonId);
     const questions = await sharedArticles().read(articleId, readChoiceQuestions);
     // It can be read all the same.
-    if (questions.length === 0) return pages().open("Article.show", { articleId });
+    if (questions.length === 0)
+      return pages().visit() === visit ? pages().open("Article.show", { articleId }) : undefined;
     const examId = await learnPdfPageStoreTextPracticeExamData(translate("Quiz for MCAT Lesson"), questions, {
       learnPdfZibId: video._id,
       learnPdfSectionId: PRACTICE_QUIZ_ALL_SECTION_ID,
       quizType: CURRICULUM,
       mode: "study",
     });
-    openOneByOneTextPracticeExamPDF(examId, video._id);
+    if (pages().visit() === visit) openOneByOneTextPracticeExamPDF(examId, video._id);
   });
 }
 
