@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
@@ -97,6 +98,7 @@ test("the palette over selected lines closes by Escape", async () => {
 test.each([
   ["the message of Edit Later", ["Control+Shift+e"], "input:focus"],
   ["an alias", ["/al", "Enter"], "input:focus"],
+  ["the query of a new search portal", ["/sp", "Enter"], "input:focus"],
   ["the title after zooming in", ["Control+."], ".outline-title:focus"],
   ["the field for searching below a line", ["/sbb", "Enter"], "[data-test='Hidden Children Popup'] input"],
   ["the line after zooming out", ["Control+.", "Control+,"], ".outline-line .outline-text:focus"],
@@ -105,9 +107,12 @@ test.each([
   ["the address of a source", ["/src", "Enter"], "input:focus"],
   ["the tag of a table", ["/tt", "Enter"], "input:focus"],
 ])("what is typed right behind a command arrives in %s", async (_, keys, field) => {
+  // What opens may have to load first.
+  await page.route("**/*.js", (route) => sleep(200).then(() => route.continue()));
   await press(page, "line ", ...keys, "ahead");
   const text = (element: Element) => ("value" in element ? element.value : element.textContent);
   await expect.poll(() => page.locator(field).evaluate(text)).toMatch(/^(line )?ahead\W*$/);
+  await page.unrouteAll({ behavior: "wait" });
   await press(page, "Escape");
 });
 

@@ -8,7 +8,6 @@ import { onAppStarted } from "#client/runtime/app_start.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures, isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { CURRENT_KNOWLEDGE_BASE, isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
-import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { type ExplainedText, textExplanations } from "#client/ui/needs.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
@@ -59,19 +58,18 @@ export function provideAi(): void {
       action: {
         isOffered: ({ lines, zibs, isInTitle }) =>
           enableAIFeatures(AiFeature.AskAi) && lines.length > 0 && !isInTitle && !isAnyPrivate(zibs),
-        // What is typed right behind is meant for the popup, and not for the lines.
-        run: (lookup) =>
-          holdingKeys(async () => {
-            const selected = lookup.line?.commands.readSelection();
-            await lookup.settle();
-            const [{ AskedNotes }, { openAskAi }] = await Promise.all([
-              import("./ask/asked_notes.ts"),
-              import("./ask/ask_popup.tsx"),
-            ]);
-            const asked = await AskedNotes.read(lookup.zibs, selected?.plain);
-            const anchor = lookup.outline?.display?.textElementOf(lookup.lines.at(-1)!);
-            if (asked && anchor) openAskAi(asked, anchor);
-          }),
+        opens: true,
+        async run(lookup) {
+          const selected = lookup.line?.commands.readSelection();
+          await lookup.settle();
+          const [{ AskedNotes }, { openAskAi }] = await Promise.all([
+            import("./ask/asked_notes.ts"),
+            import("./ask/ask_popup.tsx"),
+          ]);
+          const asked = await AskedNotes.read(lookup.zibs, selected?.plain);
+          const anchor = lookup.outline?.display?.textElementOf(lookup.lines.at(-1)!);
+          if (asked && anchor) openAskAi(asked, anchor);
+        },
       },
     },
     makeCardOfLine: {
@@ -100,6 +98,7 @@ export function provideAi(): void {
     explain: {
       action: {
         isOffered: ({ zibs }) => mayUseAi(zibs, AiFeature.ExplainPopup),
+        opens: true,
         async run({ line, zibs: [note] }) {
           const selected = line?.commands.readSelection();
           const place = getSelection()?.getRangeAt(0).cloneRange();

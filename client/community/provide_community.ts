@@ -3,7 +3,6 @@ import { sharedArticles } from "#client/learning/needs.ts";
 import { savedStudyDecks } from "#client/learning/summary/needs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -54,9 +53,7 @@ export function provideCommunity(): void {
         keywords: "community shared topic learn ready-made flashcards",
         isOmnibarOnly: true,
       },
-      action: {
-        run: () => holdingKeys(async () => (await import("./study_decks/deck_search.tsx")).openDeckSearch()),
-      },
+      action: { opens: true, run: async () => (await import("./study_decks/deck_search.tsx")).openDeckSearch() },
     },
   });
 }

@@ -34,7 +34,10 @@ export function provideDrawing(): void {
   });
   addCommands({
     drawing: {
-      action: { run: async (lookup) => (await import("./hosts/new_inline_drawing.ts")).insertDrawing(lookup) },
+      action: {
+        opens: true,
+        run: async (lookup) => (await import("./hosts/new_inline_drawing.ts")).insertDrawing(lookup),
+      },
     },
   });
   addSettings({ pane: "Writing", load: async () => (await import("./drawing_settings.ts")).drawingSettings() });

@@ -19,9 +19,9 @@ export function provideExams(): void {
         keywords: "create test schedule date plan",
         isOmnibarOnly: true,
       },
-      action: { run: () => openExamSetup() },
+      action: { opens: true, run: () => openExamSetup() },
     },
-    examDate: { action: { run: ({ zibs }) => zibs[0] && openExamSetup(documentAround(zibs[0])) } },
+    examDate: { action: { opens: true, run: ({ zibs }) => zibs[0] && openExamSetup(documentAround(zibs[0])) } },
   });
 }
 

@@ -14,8 +14,8 @@ async function loadScreens(): Promise<Screens> {
 }
 
 export function withScreens(show: (screens: Screens) => void): void {
+  // What is typed until they are there is meant for them.
   if (screens) show(screens);
-  // What is typed until then is meant for what opens.
   else void holdingKeys(async () => show(await loadScreens()));
 }
 

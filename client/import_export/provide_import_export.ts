@@ -5,7 +5,6 @@ import { translate } from "#client/runtime/translate.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
-import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { PlayFilledIcon } from "#client/ui/icons/icons.ts";
 import { fileImport, type UploadPlace } from "#client/ui/needs.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
@@ -18,6 +17,7 @@ export function provideImportExport(): void {
   addCommands({
     import: {
       action: {
+        opens: true,
         async run({ document }) {
           const place: UploadPlace | undefined = document?.isFolder()
             ? { context: "folder", target: document }
@@ -36,15 +36,20 @@ export function provideImportExport(): void {
         keywords: "audio file mp3 music pronunciation voice embed",
         description: "In this line",
       },
-      action: { run: async (lookup) => (await import("./uploads/sound_popup.tsx")).openSoundPopup(lookup) },
+      action: {
+        opens: true,
+        run: async (lookup) => (await import("./uploads/sound_popup.tsx")).openSoundPopup(lookup),
+      },
     },
     video: {
       action: {
-        run: (lookup) => holdingKeys(async () => (await import("./uploads/video_popup.tsx")).openVideoPopup(lookup)),
+        opens: true,
+        run: async (lookup) => (await import("./uploads/video_popup.tsx")).openVideoPopup(lookup),
       },
     },
     export: {
       action: {
+        opens: true,
         run: async ({ document }) => (await import("./dialog/export_dialog.tsx")).openExportPopup(document),
       },
     },

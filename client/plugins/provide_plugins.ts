@@ -3,7 +3,6 @@ import { onAppStarted } from "#client/runtime/app_start.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { isPanePrefix } from "./host/pane_names.ts";
 
@@ -13,8 +12,6 @@ export function providePlugins(): void {
     matches: (_, prefix) => isPanePrefix(prefix),
     View: lazyComponent(async () => (await import("./host/pane_widget.tsx")).PluginPane),
   });
-  const open = (kind?: "themes") =>
-    holdingKeys(async () => (await import("./marketplace/plugin_marketplace.tsx")).openPlugins(kind));
   addCommands({
     plugins: {
       row: {
@@ -25,7 +22,7 @@ export function providePlugins(): void {
         keywords: "extensions add-ons",
         isOmnibarOnly: true,
       },
-      action: { run: () => open() },
+      action: { opens: true, run: async () => (await import("./marketplace/plugin_marketplace.tsx")).openPlugins() },
     },
     pluginThemes: {
       row: {
@@ -36,7 +33,10 @@ export function providePlugins(): void {
         keywords: "colors looks css styles plugins",
         isOmnibarOnly: true,
       },
-      action: { run: () => open("themes") },
+      action: {
+        opens: true,
+        run: async () => (await import("./marketplace/plugin_marketplace.tsx")).openPlugins("themes"),
+      },
     },
   });
   onAppStarted(() => {

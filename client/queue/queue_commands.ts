@@ -18,8 +18,11 @@ export const queueCommands: CommandActions = {
     },
   },
   flashcardsHome: { run: () => pages().open("Flashcards.home", {}) },
-  editLaterQueue: { run: async () => (await import("./mending/edit_later_list.tsx")).openEditLaterList() },
-  editSrsData: { run: async (lookup) => (await import("./mending/srs_data_editor.tsx")).editSrsData(lookup) },
+  editLaterQueue: { opens: true, run: async () => (await import("./mending/edit_later_list.tsx")).openEditLaterList() },
+  editSrsData: {
+    opens: true,
+    run: async (lookup) => (await import("./mending/srs_data_editor.tsx")).editSrsData(lookup),
+  },
   answerDueAgain: answerAll(AGAIN),
   answerDueHard: answerAll(HARD),
   answerDueGood: answerAll(GOOD),

@@ -6,7 +6,6 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
 import { webVideos } from "#client/ui/needs.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
@@ -54,8 +53,9 @@ export function provideReader(): void {
   addCommands({
     addSource: {
       action: {
-        run: ({ document }) =>
-          document && holdingKeys(async () => (await import("./sources/add_source.tsx")).openAddSourcePopup(document)),
+        opens: true,
+        run: async ({ document }) =>
+          document && (await import("./sources/add_source.tsx")).openAddSourcePopup(document),
       },
     },
     showInSource: {
@@ -72,6 +72,7 @@ export function provideReader(): void {
         isOffered: ({ zibs: [zib] }) =>
           !!zib &&
           (isPassage(zib) || !!(zib[ZibFieldKeys.SOURCE_SENTENCE_ZIB_ID] ?? zib[ZibFieldKeys.LEARN_PDF_SOURCE_INFO])),
+        opens: true,
         run: async ({ zibs: [zib] }) => {
           if (!zib || (await passages().open(zib))) return;
           await (await import("./highlights/citations.ts")).showSourceOf(zib);

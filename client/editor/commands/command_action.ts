@@ -6,6 +6,8 @@ import type { CommandId } from "./command_table.ts";
 export interface CommandAction {
   /** `query`: words that the user has typed for it already. */
   run(lookup: CommandLookup, query?: string): unknown;
+  /** It loads something that takes the keyboard: what is typed until then is meant for that. */
+  opens?: true;
   /** For commands that switch something on and off. */
   isOn?(lookup: CommandLookup): boolean;
   /** A condition beyond that of the table. */

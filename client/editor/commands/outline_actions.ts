@@ -64,9 +64,11 @@ export const outlineActions: CommandActions = {
   },
   showAllDescendants: { run: inPortalView("showAllDescendants", showAllDescendants) },
   searchDescendants: {
+    opens: true,
     run: inPopup((badges, lookup, anchor) => badges.showHiddenChildren(lookup.outline!, lookup.nodes[0], anchor)),
   },
   showReferences: {
+    opens: true,
     run: inPopup((badges, lookup, anchor) => badges.showReferences(lookup.outline!, lookup.nodes[0], anchor)),
   },
 
@@ -133,12 +135,11 @@ function inPopup(
     anchor: Element,
   ) => unknown,
 ): CommandAction["run"] {
-  return (lookup) =>
-    holdingKeys(async () => {
-      const { textElement } = lookup;
-      const [badges] = await Promise.all([import("../outline/badges/badge_actions.tsx"), lookup.settle()]);
-      if (textElement) await show(badges, lookup, textElement);
-    });
+  return async (lookup) => {
+    const { textElement } = lookup;
+    const [badges] = await Promise.all([import("../outline/badges/badge_actions.tsx"), lookup.settle()]);
+    if (textElement) await show(badges, lookup, textElement);
+  };
 }
 
 /** What is typed meanwhile is meant for the page that comes. */

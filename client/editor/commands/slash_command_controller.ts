@@ -1,4 +1,5 @@
 import { translate } from "#client/runtime/translate.ts";
+import { holdingKeysUntilFocused } from "#client/ui/focus/held_keys.ts";
 import type { ShortcutActionId } from "../keys/default_keys.ts";
 import type { CommandAction, CommandActions } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
@@ -85,7 +86,9 @@ function otherCommands(lookup: CommandLookup): readonly SlashCommand[] {
 
 /** Nothing while its feature is missing. */
 export function actionOfCommand(id: string): CommandAction | undefined {
-  return addedCommands().get(id)?.action ?? ownActions[id as CommandId] ?? featureCommands().actions[id as CommandId];
+  const action =
+    addedCommands().get(id)?.action ?? ownActions[id as CommandId] ?? featureCommands().actions[id as CommandId];
+  return action?.opens ? { ...action, run: (...given) => holdingKeysUntilFocused(() => action.run(...given)) } : action;
 }
 
 /** What the command does, if it can be used now. */

@@ -70,6 +70,7 @@ export const textActions: CommandActions = {
     run: async ({ outline }) => (await import("./voice_typing.tsx")).toggleVoiceTyping(outline!),
   },
   image: {
+    opens: true,
     async run({ line, nodes: [node], outline }) {
       const { chooseImages } = await import("../outline/pasting/image_pasting.ts");
       await chooseImages(outline!, node, line!);

@@ -6,6 +6,7 @@ export function provideImages(): void {
   addCommands({
     sideImage: {
       action: {
+        opens: true,
         run: async (lookup) => (await import("../outline/badges/side_image_changes.ts")).addSideImage(lookup),
       },
     },

@@ -29,12 +29,7 @@ export function provideTables(): void {
           holdingKeys(async () => (await import("./editing/cell_to_list.ts")).turnFocusedCellIntoList(lookup)),
       },
     },
-    existingTable: {
-      action: {
-        // Only until one can type the name of the tag.
-        run: (lookup) => holdingKeys(async () => void (await load()).insertTableOfTag(lookup)),
-      },
-    },
+    existingTable: { action: { opens: true, run: async (lookup) => (await load()).insertTableOfTag(lookup) } },
   });
 }
 

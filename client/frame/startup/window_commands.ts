@@ -31,7 +31,7 @@ export const windowCommands: CommandActions = {
   newDocument: { run: () => startDocument() },
   todaysNote: { run: () => openToday() },
   todaysNoteInPane: { run: () => openToday({ inNewPane: true }) },
-  quickAdd: { run: () => holdingKeys(async () => (await import("../documents/quick_add.tsx")).openQuickAdd()) },
+  quickAdd: { opens: true, run: async () => (await import("../documents/quick_add.tsx")).openQuickAdd() },
   allNotes: { run: () => router.go("Notes") },
   goBack: { run: () => router.back() },
   goForward: { run: () => router.forward() },
@@ -44,6 +44,7 @@ export const windowCommands: CommandActions = {
     run: () => toggle(LocalReactiveDataStore.sidebar.rightSidebarCollapsed),
   },
   switchKnowledgeBase: {
+    opens: true,
     async run() {
       const { knowledgeBaseEntries } = await import("../sidebar/knowledge_base_menu.tsx");
       showMenuAt("knowledge-base-menu", knowledgeBaseEntries());
@@ -62,8 +63,8 @@ export const windowCommands: CommandActions = {
   },
   disableCustomCss: { isOffered: hasCustomStyles, isOn: areCustomStylesOn, run: toggleCustomStyles },
   keyboardShortcuts: {
-    run: () =>
-      holdingKeys(async () => (await import("#client/editor/menus/keyboard_shortcuts.tsx")).openKeyboardShortcuts()),
+    opens: true,
+    run: async () => (await import("#client/editor/menus/keyboard_shortcuts.tsx")).openKeyboardShortcuts(),
   },
   renameTab: { run: () => FastSession.triggerRenameCurrentTab.set(true) },
   pinDocument: {

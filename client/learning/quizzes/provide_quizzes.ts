@@ -4,7 +4,6 @@ import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
-import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { ExamPadFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { provide } from "#libs/shared/service.ts";
 import { learningPlace } from "../needs.ts";
@@ -39,7 +38,8 @@ export function provideQuizzes(): void {
       },
       action: {
         isOffered,
-        run: () => holdingKeys(async () => (await import("./from_text/text_exam_dialog.tsx")).openTextExamDialog()),
+        opens: true,
+        run: async () => (await import("./from_text/text_exam_dialog.tsx")).openTextExamDialog(),
       },
     },
     practiceQuiz: {
@@ -53,6 +53,7 @@ export function provideQuizzes(): void {
       },
       action: {
         isOffered: hasSections,
+        opens: true,
         run: async (lookup) => (await import("./setup/new_quiz.ts")).startNewQuiz(sourceToAsk(lookup)!._id),
       },
     },

@@ -36,6 +36,28 @@ export async function holdingKeys<T>(body: () => Promise<T>): Promise<T> {
   }
 }
 
+/**
+ * The same for a body that loads something which takes the keyboard, and may then wait for the user: the keys are let go as soon
+ * as that has the focus. A line does not count: it may only have been drawn anew.
+ */
+export function holdingKeysUntilFocused<T>(body: () => T): T {
+  let result!: T;
+  const opening = new AbortController();
+  const isFocused = new Promise<void>((resolve) =>
+    addEventListener("focusin", ({ target }) => (target as HTMLElement).isContentEditable || resolve(), {
+      signal: opening.signal,
+    }),
+  );
+  void holdingKeys(async () => {
+    result = body();
+    await Promise.race([result, isFocused]);
+  })
+    // Whoever has called hears of a failure.
+    .catch(() => {})
+    .finally(() => opening.abort());
+  return result;
+}
+
 export const hasHeldKeys = (): boolean => [...heldKeys].some((keys) => keys.length > 0);
 
 /** Counts these among the held ones until the signal ends. */
@@ -66,7 +88,7 @@ function release(): void {
   listening = undefined;
 }
 
-/** The body or the key before may have opened a dialog, which the next one is meant for. The browser leaves time for it between two keys. */
+/** What came before may have opened a dialog, and the next key is meant for that. The browser leaves time for it between two keys. */
 function drawNow(): void {
   Tracker.flush();
   flushSync(() => {});
@@ -170,6 +192,9 @@ function pressAgain(event: KeyboardEvent): void {
 }
 
 function edit(target: Element, inputType: string, command: string, data?: string): void {
+  // On a button of a popup, the browser would write where the selection was left: in the line behind it.
+  const isEditable = target.matches("input, textarea") || (target as HTMLElement).isContentEditable;
+  if (!isEditable && target.closest("[role=dialog], [role=menu]")) return;
   const input = new InputEvent("beforeinput", { inputType, data, bubbles: true, cancelable: true, composed: true });
   if (target.dispatchEvent(input)) document.execCommand(command, false, data);
 }
