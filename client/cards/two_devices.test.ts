@@ -13,9 +13,9 @@ import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
 const { KEY, VALUE } = ZibFieldKeys;
 const { AGAIN, GOOD } = RepetitionScore;
-/** A failed run says with which number it can be repeated. */
+/** Other numbers bring other edits. A failed run says with which one it can be repeated. */
 const RUNS = Number(process.env.KESSARO_TEST_RUNS ?? 3);
-const FIRST_SEED = Number(process.env.KESSARO_TEST_SEED ?? Date.now() % 1e6);
+const FIRST_SEED = Number(process.env.KESSARO_TEST_SEED ?? 1);
 
 let server: TestServer;
 beforeAll(async () => {
