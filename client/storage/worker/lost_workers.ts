@@ -30,27 +30,35 @@ export async function replaceWorkerThatNeverComes(isThere: () => boolean, linkAg
       if (await isAnyWorkerAlive()) waited = 0;
     }
     // Another window may have been quicker.
-    if (name === currentWorkerName()) {
-      await keepOutForLife(GIVEN_UP + name);
+    if (name === currentWorkerName() && (await hasBeenKeptOut(name))) {
       localStorageIfAny()?.setItem(NAME_KEY, `${HEAVY_WORKER_NAME}-${Date.now()}`);
     }
     linkAgain();
   }
 }
 
+/*
+ * One lock decides, since a worker may come in the very moment in which it is given up: two of them would wait for each other.
+ * Workers share it, and a window has it for itself.
+ */
+
 /** In a worker that has just come. */
 export async function wasGivenUp(): Promise<boolean> {
   const [name] = String((globalThis as { name?: string }).name).split(" {");
-  const { held = [] } = await navigator.locks.query();
-  return held.some((lock) => lock.name === GIVEN_UP + name);
+  return !(await holdForLife(GIVEN_UP + name, "shared"));
 }
 
 /** When this window ends, a worker that nobody else is linked to ends too. */
-function keepOutForLife(lockName: string): Promise<void> {
-  return new Promise((isHeld) => {
-    void navigator.locks.request(lockName, { mode: "shared" }, () => {
-      isHeld();
-      return new Promise(() => {});
-    });
+const hasBeenKeptOut = (name: string) => holdForLife(GIVEN_UP + name, "exclusive");
+
+/** Answers false where the lock is not free. */
+function holdForLife(lockName: string, mode: LockMode): Promise<boolean> {
+  return new Promise((answer) => {
+    const hold = (lock: Lock | null) => {
+      answer(lock !== null);
+      return lock && new Promise(() => {});
+    };
+    // The browser has been seen to break locks. Nothing is to end because of that.
+    navigator.locks.request(lockName, { mode, ifAvailable: true }, hold).catch(() => answer(true));
   });
 }
