@@ -115,7 +115,8 @@ async function takeName(own: string, name: string): Promise<boolean> {
     await rm(own, { force: true });
     return true;
   }
-  // Moved aside, nobody else can remove it too; and if it turns out to be alive after all, it gets its name back.
+  if (await isAlive(name)) return false;
+  // Moved aside, nobody else can remove it too; and if a living one has come in between, it gets its name back.
   const aside = `${own}.old`;
   const isAside = await rename(name, aside).then(
     () => true,
