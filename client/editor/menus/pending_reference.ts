@@ -6,7 +6,7 @@ import type { Lookup } from "../line/input/inline_lookup.ts";
 import { type LinearItem, marksOnTextItem, nextElementId } from "../line/items/items.ts";
 import { spliceNodesAtPath } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
-import { replaceZibTextLater, withElements } from "../line/zib_text_cache.ts";
+import { replaceZibText, withElements } from "../line/zib_text_cache.ts";
 import { awaitedNotes } from "../references/awaited_notes.ts";
 import type { CaretMenuOptions } from "./caret_menus.ts";
 
@@ -96,7 +96,7 @@ export class PendingReference {
       const elementId = changed.i === item.i ? item.elementId : nextElementId();
       spliceNodesAtPath(line.core, path, [{ ...changed, elementId }], 1);
     } else if (zibId) {
-      await replaceZibTextLater(zibId, (written) =>
+      await replaceZibText(zibId, (written) =>
         withElements(written, (element) => (isThis(element) ? change(element) : element)),
       );
     }
