@@ -77,22 +77,20 @@ describe("a command changes the notes, and one undo takes all of it back", () =>
   });
 });
 
-/** Take an action out of this list when its feature comes. */
-const actionsOfComingFeatures: ReadonlySet<string> = new Set<ShortcutActionId>([
-  // The window
+/** They have names, so that keys chosen elsewhere are kept, and nothing in this window that listens to them. */
+const absentActions: ReadonlySet<string> = new Set<ShortcutActionId>([
+  // For developers
   "OpenTestRecorder",
   // In a browser, where tabs are the browser's
   ...(["AddNewTabBrowser", "CloseTabBrowser"] as const),
-  // Assistants
+  // With a backend
   ...(["ToggleAiChat", "NewAiChat", "OpenAiTutorFullScreen"] as const),
-  // Decks from elsewhere
-  "QueueDontImport",
-  // Searches that follow the outline
+  // Nowhere
+  ...(["QueueDontImport", "ToggleDefaultDocument"] as const),
   ...(["HierarchicalSearchOnlyConcepts", "HierarchicalSearchPinContext"] as const),
-  "ToggleDefaultDocument",
 ]);
 provideFeatures();
-const presentActions = shortcutActionIds().filter((action) => !actionsOfComingFeatures.has(action));
+const presentActions = shortcutActionIds().filter((action) => !absentActions.has(action));
 const commandOf = (action: ShortcutActionId) =>
   commandIds()
     .map(rowOfCommand)
@@ -116,12 +114,12 @@ test("every action can be called by a key, which the user can choose", async () 
   await rows.first().waitFor();
   const listed = await rows.evaluateAll((all) => (all as HTMLElement[]).map((row) => row.dataset.test));
   await press(page, "Escape");
-  const coming = shortcutActionIds().filter((action) => actionsOfComingFeatures.has(action));
+  const absent = shortcutActionIds().filter((action) => absentActions.has(action));
   expect({
     withoutKey: presentActions.filter((action) => !listed.includes(action)),
     withoutListener: presentActions.filter((action) => !commandOf(action) && !isReadByName(action)),
-    noLongerComing: coming.filter((action) => listed.includes(action) || isReadByName(action)),
-  }).toEqual({ withoutKey: [], withoutListener: [], noLongerComing: [] });
+    noLongerAbsent: absent.filter((action) => listed.includes(action) || isReadByName(action)),
+  }).toEqual({ withoutKey: [], withoutListener: [], noLongerAbsent: [] });
 });
 
 test("every action with a command is offered somewhere, and at a caret the slash finds it by its code", async () => {
