@@ -97,19 +97,19 @@ test("a to-do whose text ends with a date offers to take it over", async () => {
 
 test("what a portal hides is counted, found and brought in", async () => {
   await writeDocument(page, "Cells", "Mitochondria");
-  await press(page, "Enter", "Tab", "two membranes", "Enter", "own genes", "Enter", "cristae");
+  await press(page, "Enter", "Tab", "two membranes", "Enter", "own genes", "Enter", "crista");
   await writeDocument(page, "Summary", "see below");
-  await withNotes(page, ["Summary", "see below", "Mitochondria", "cristae"], async (summary, line, shown) => {
+  await withNotes(page, ["Summary", "see below", "Mitochondria", "crista"], async (summary, line, shown) => {
     await summary.makeVisibleInDocumentOrCreatePortal(line._id, shown, 1, { forceAddPortal: true });
   });
   await page.getByText("+3").click();
   await page.getByRole("option", { name: "own genes" }).waitFor();
-  await press(page, "cri", "Enter", "!");
-  await expect.poll(lines).toEqual(["see below", "Mitochondria", "cristae!"]);
-  await expect.poll(lineWithCaret).toEqual(["cristae!"]);
+  await press(page, "cri", "Enter", "e");
+  await expect.poll(lines).toEqual(["see below", "Mitochondria", "cristae"]);
+  await expect.poll(lineWithCaret).toEqual(["cristae"]);
   await page.getByText("+2").click();
   await page.getByRole("button", { name: "Add all" }).click();
-  await expect.poll(lines).toEqual(["see below", "Mitochondria", "two membranes", "own genes", "cristae!"]);
+  await expect.poll(lines).toEqual(["see below", "Mitochondria", "two membranes", "own genes", "cristae"]);
 });
 
 test("a line is dragged into a portal and behind it, and undo selects it where it was", async () => {
