@@ -2,7 +2,7 @@ import type { ReactElement, ReactNode } from "react";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { formatRecordingClock } from "#client/runtime/durations.ts";
+import { formatRecordingClock } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";

@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { formatRecordingClock } from "#client/runtime/durations.ts";
+import { formatRecordingClock } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PauseThickerIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";

@@ -1,4 +1,4 @@
-import { formatRecordingClock } from "#client/runtime/durations.ts";
+import { formatRecordingClock } from "#client/runtime/clocks.ts";
 import "./note_times.css";
 import { LineBadges } from "#client/editor/outline/badges/line_badges.ts";
 import { findZib } from "#client/editor/outline/notes/zib_notes.ts";

@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { formatRecordingClock } from "#client/runtime/durations.ts";
+import { formatRecordingClock } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { Slider } from "#client/ui/controls/slider.tsx";

@@ -1,6 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { formatRecordingClock, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
+import { formatRecordingClock } from "#client/runtime/clocks.ts";
+import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { SpokenLine } from "../needs.ts";
 

@@ -3,7 +3,7 @@ import { nameOfStoredFile, readStoredFile } from "#client/model/files/stored_fil
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { formatRecordingClock } from "#client/runtime/durations.ts";
+import { formatRecordingClock } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { type ReadablePdf, type SpokenLine, sourceReading } from "../needs.ts";

@@ -4,8 +4,8 @@ import { getStandardAiErrorMessage, makeAiCallError } from "#client/ai_calls/cal
 import { matchesShortcutAction, useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { openFilteredQueue } from "#client/model/decks/practice.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { minutesAndSeconds } from "#client/runtime/clocks.ts";
 import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
-import { minutesAndSeconds } from "#client/runtime/durations.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";

@@ -1,7 +1,7 @@
 import { getFileTextForSourceFile } from "#client/learning/source_text/source_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { minutesAndSeconds } from "#client/runtime/durations.ts";
+import { minutesAndSeconds } from "#client/runtime/clocks.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { sourceReading } from "../../needs.ts";

@@ -2,7 +2,7 @@ import { type ReactElement, type ReactNode, useState } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
-import { minutesAndSeconds } from "#client/runtime/durations.ts";
+import { minutesAndSeconds } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";

@@ -1,6 +1,6 @@
 import { type ReactElement, useEffect } from "react";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
-import { minutesAndSeconds } from "#client/runtime/durations.ts";
+import { minutesAndSeconds } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { usePolling } from "#client/ui/hooks/use_polling.ts";
