@@ -107,6 +107,8 @@ test("who plays a sound or a film within the notes goes on writing them", async 
   const { x, y, height } = (await film.boundingBox())!;
   await page.mouse.click(x + 17, y + height - 32);
   await expect.poll(() => film.evaluate((element) => (element as HTMLVideoElement).currentTime)).toBeGreaterThan(0);
+  // The film's own controls have the keys until it has begun.
+  await page.locator(".outline-text:focus").waitFor();
   await press(page, "c");
   await expect.poll(async () => (await indentedLines(page)).at(-1)).toBe("abc");
 });
