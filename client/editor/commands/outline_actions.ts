@@ -63,14 +63,10 @@ export const outlineActions: CommandActions = {
     run: inPortalView("showHiddenChildren", showAllChildren),
   },
   showAllDescendants: { run: inPortalView("showAllDescendants", showAllDescendants) },
-  searchDescendants: {
-    opens: true,
-    run: inPopup((badges, lookup, anchor) => badges.showHiddenChildren(lookup.outline!, lookup.nodes[0], anchor)),
-  },
-  showReferences: {
-    opens: true,
-    run: inPopup((badges, lookup, anchor) => badges.showReferences(lookup.outline!, lookup.nodes[0], anchor)),
-  },
+  searchDescendants: inPopup((badges, lookup, anchor) =>
+    badges.showHiddenChildren(lookup.outline!, lookup.nodes[0], anchor),
+  ),
+  showReferences: inPopup((badges, lookup, anchor) => badges.showReferences(lookup.outline!, lookup.nodes[0], anchor)),
 
   hideBullets: {
     isOffered: ({ document }) => document?.isTaggedAsDocument() === true && !document.isExplicitFolder(),
@@ -127,18 +123,21 @@ function inPortalView(name: string, act: (view: PortalView) => Promise<void>): C
   return (lookup) => lookup.write(name, ([zib]) => act(zib.portalContext(lookup.nodes[0].portalId)));
 }
 
-/** What is typed meanwhile is meant for the popup that comes. */
+/** Shows what a badge of the line shows. */
 function inPopup(
   show: (
     badges: typeof import("../outline/badges/badge_actions.tsx"),
     lookup: CommandLookup,
     anchor: Element,
   ) => unknown,
-): CommandAction["run"] {
-  return async (lookup) => {
-    const { textElement } = lookup;
-    const [badges] = await Promise.all([import("../outline/badges/badge_actions.tsx"), lookup.settle()]);
-    if (textElement) await show(badges, lookup, textElement);
+): CommandAction {
+  return {
+    opens: true,
+    async run(lookup) {
+      const { textElement } = lookup;
+      const [badges] = await Promise.all([import("../outline/badges/badge_actions.tsx"), lookup.settle()]);
+      if (textElement) await show(badges, lookup, textElement);
+    },
   };
 }
 
