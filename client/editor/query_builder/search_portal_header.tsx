@@ -2,9 +2,7 @@ import { dequal } from "dequal";
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import { mountView } from "#client/editor/line/view/react_drawing.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { RichText } from "#client/records/rich_text.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { searchQueryToText } from "#client/search/query/query_text.ts";
@@ -21,6 +19,7 @@ import { nameOfPortal, queryOfPortal, renamePortal } from "./portal_query.ts";
 import { QueryBuilder } from "./query_builder.tsx";
 import { STANDARD_QUERY, withoutBlanks } from "./query_edits.ts";
 import { listsAllItMay, ResultLimit } from "./result_limit.tsx";
+import { useQueryWriting } from "./use_query_writing.ts";
 
 /** A search portal that was made just now: its builder opens as soon as it is on screen. */
 const portalToBuild = new ReactiveVar<string | undefined>(undefined, Object.is, "portalToBuild");
@@ -135,9 +134,6 @@ function NameField({ portal, name, readOnly }: { portal: ZibObject; name: string
   );
 }
 
-/** The results follow the edits, but not every key: each write is a step for undo. */
-const WRITE_AFTER_MS = 400;
-
 interface PortalQueryPopupProps {
   portal: ZibObject;
   anchor: HTMLElement | null;
@@ -148,11 +144,14 @@ interface PortalQueryPopupProps {
 function PortalQueryPopup({ portal, anchor, focusId, onClose }: PortalQueryPopupProps): ReactElement {
   const [stored] = useState(() => queryOfPortal(portal));
   const [query, setQuery] = useState<SearchQuery>(stored ?? STANDARD_QUERY);
-  const [writing] = useState(() => new PortalQueryWriting(portal, query));
-  useUnwrittenWork(
-    () => writing.isWaiting,
-    () => writing.finish(),
-  );
+  const written = useRef(textOf(query));
+  const writeSoon = useQueryWriting(async (next) => {
+    const text = textOf(next);
+    // A new condition changes nothing until it has a value.
+    if (dequal(text, written.current)) return;
+    written.current = text;
+    await portal.setSearchPortalQuery(text);
+  });
   useEffect(() => onOpened?.(), []);
   const frame = anchor?.closest(".outline-portal");
   return (
@@ -168,7 +167,7 @@ function PortalQueryPopup({ portal, anchor, focusId, onClose }: PortalQueryPopup
           query={stored}
           setQuery={(next) => {
             setQuery(next);
-            writing.write(next);
+            writeSoon(next);
           }}
           focusId={focusId}
           queryContext={{ rootQuery: query, searchPortalZib: portal }}
@@ -181,35 +180,3 @@ function PortalQueryPopup({ portal, anchor, focusId, onClose }: PortalQueryPopup
 }
 
 const textOf = (query: SearchQuery) => searchQueryToText(withoutBlanks(query));
-
-class PortalQueryWriting {
-  private latest?: RichText;
-  private written: RichText;
-  private readonly timer = new NamedTimer("writeQueryOfPortal", () => void this.finish(), WRITE_AFTER_MS);
-
-  constructor(
-    private readonly portal: ZibObject,
-    before: SearchQuery,
-  ) {
-    this.written = textOf(before);
-  }
-
-  write(query: SearchQuery): void {
-    this.latest = textOf(query);
-    this.timer.startOrRestart();
-  }
-
-  get isWaiting(): boolean {
-    return this.latest !== undefined;
-  }
-
-  async finish(): Promise<void> {
-    this.timer.cancel();
-    const { latest } = this;
-    this.latest = undefined;
-    // A new condition changes nothing until it has a value.
-    if (!latest || dequal(latest, this.written)) return;
-    this.written = latest;
-    await this.portal.setSearchPortalQuery(latest);
-  }
-}

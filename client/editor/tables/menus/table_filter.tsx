@@ -1,17 +1,13 @@
 import { type ReactElement, useState } from "react";
 import { mountView } from "#client/editor/line/view/react_drawing.tsx";
 import { QueryBuilder } from "#client/editor/query_builder/query_builder.tsx";
+import { useQueryWriting } from "#client/editor/query_builder/use_query_writing.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { EMPTY_FILTER_EXPRESSION } from "#client/search/query/query_trees.ts";
-import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import type { TableBlock } from "../table_block.ts";
 import { storedFilter, writeFilter } from "./stored_filter.ts";
-
-/** The rows follow the edits, but not every key: each write is a step for undo. */
-const WRITE_AFTER_MS = 400;
 
 /** Which rows are shown, by conditions about the columns. */
 export function openTableFilter(block: TableBlock, anchor: HTMLElement): void {
@@ -23,11 +19,7 @@ function TableFilter(props: { block: TableBlock; anchor: HTMLElement; onClose():
   const { block, anchor, onClose } = props;
   const [stored] = useState(() => storedFilter(block) ?? aboutNames(block));
   const [query, setQuery] = useState(stored);
-  const [writing] = useState(() => new FilterWriting(block));
-  useUnwrittenWork(
-    () => writing.isWaiting,
-    () => writing.finish(),
-  );
+  const writeSoon = useQueryWriting((next) => writeFilter(block, next));
   const { data } = block.notes;
   return (
     <Popup
@@ -42,7 +34,7 @@ function TableFilter(props: { block: TableBlock; anchor: HTMLElement; onClose():
           query={stored}
           setQuery={(next) => {
             setQuery(next);
-            writing.write(next);
+            writeSoon(next);
           }}
           focusId={block.outline.focus.focusId}
           queryContext={{ rootQuery: query, tagZib: data?.tag, advancedTableFilterMode: true }}
@@ -57,27 +49,4 @@ function TableFilter(props: { block: TableBlock; anchor: HTMLElement; onClose():
 function aboutNames({ notes }: TableBlock): SearchQuery {
   const slotZibId = notes.data?.tag._id;
   return { exp: "And", exps: [{ exp: "GetSlot", slotZibId, exps: EMPTY_FILTER_EXPRESSION }] };
-}
-
-class FilterWriting {
-  private latest?: SearchQuery;
-  private readonly timer = new NamedTimer("writeFilterOfTable", () => void this.finish(), WRITE_AFTER_MS);
-
-  constructor(private readonly block: TableBlock) {}
-
-  write(query: SearchQuery): void {
-    this.latest = query;
-    this.timer.startOrRestart();
-  }
-
-  get isWaiting(): boolean {
-    return this.latest !== undefined;
-  }
-
-  async finish(): Promise<void> {
-    this.timer.cancel();
-    const { block, latest } = this;
-    this.latest = undefined;
-    if (latest) await writeFilter(block, latest);
-  }
 }
