@@ -2,7 +2,7 @@ import { flushSync } from "react-dom";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { search } from "#client/search/search.ts";
-import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { closePopup, leavePopups, PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { CtrlFSearchBar } from "./find/find_bar.tsx";
 import { type CtrlFSearchMode, openFindBars } from "./find/open_find_bars.ts";
 import { Omnibar } from "./omnibar/omnibar.tsx";
@@ -14,10 +14,13 @@ Object.assign(window, { search });
 /** Both have the caret when they return: the next key belongs to them. */
 
 export function showOmnibar(request: OmnibarRequest & { initialQuery?: string }): void {
-  const restoresFocus = request.kind !== "search";
+  const { LOOKUP } = PopupHostId;
+  // A note that opens would lie behind the dialogs.
+  const leave = () => (request.kind === "search" ? leavePopups() : closePopup(true, false, LOOKUP));
   setPopupContent(
-    <Omnibar {...request} className="h-[min(520px,70vh)] pt-4" onDone={() => closePopup(restoresFocus)} />,
+    <Omnibar {...request} className="h-[min(520px,70vh)] pt-4" onDone={leave} />,
     { "aria-label": promptOf(request), "data-test": "Omnibar" },
+    LOOKUP,
   );
   flushSync(() => Tracker.flush());
 }

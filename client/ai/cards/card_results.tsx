@@ -4,11 +4,10 @@ import { AiModelId } from "#client/ai_calls/models/model_choice.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { type UnwrittenWork, unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { issueReports } from "#client/ui/needs.ts";
-import { closePopup, openPopups, PopupHostId, setCloseQuestion } from "#client/ui/popups/popup_hosts.ts";
+import { closePopup, PopupHostId, setCloseQuestion } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import type { CardOptions } from "./card_options.ts";
@@ -20,13 +19,6 @@ import { SlowSaveWatch } from "./slow_save.ts";
 import { placed, WrittenCards } from "./written_cards.tsx";
 
 const { AI_GENERATION } = PopupHostId;
-
-/** They go with the window as with the dialog. */
-const unsavedCards: UnwrittenWork = {
-  has: () => false,
-  write: async () => {},
-  question: () => openPopups.get(AI_GENERATION)?.closeQuestion?.message,
-};
 
 /** What was found in each card at which somebody has looked. One that is written again is another. */
 type Checks = ReadonlyMap<GeneratedCard, CardProblem | undefined>;
@@ -83,7 +75,6 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
       acceptButtonLabel: translate("Discard"),
     });
   }, [cards.length, isQuiz, isSaving]);
-  useEffect(() => unwrittenWork.add(unsavedCards), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the button that began or stopped the writing has gone, with the focus
   useEffect(() => {
     if (document.activeElement === document.body) list.current?.focus();

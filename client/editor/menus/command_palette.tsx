@@ -5,7 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
-import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { closePopup, leavePopups, PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { moveActiveIndex } from "#client/ui/popups/suggestion_list.tsx";
 import type { CommandLookup } from "../commands/command_lookup.ts";
 import { featureCommands } from "../commands/needs.ts";
@@ -21,9 +21,13 @@ export function openCommandPalette(lookup: CommandLookup): void {
   const commands = new SlashCommandController(lookup, { includeOmnibarOnlyCommands: true }).getCommands();
   const search = usableAction("search", lookup);
   const searchNotes = search && ((query: string) => search.run(lookup, query));
-  setPopupContent(<CommandPalette commands={commands} searchNotes={searchNotes} />, {
-    "aria-label": translate("Commands"),
-  });
+  // Its lines may stand in a dialog themselves.
+  const keepsDialog = Boolean(lookup.textElement?.closest("[role=dialog]"));
+  setPopupContent(
+    <CommandPalette {...{ commands, searchNotes, keepsDialog }} />,
+    { "aria-label": translate("Commands") },
+    PopupHostId.LOOKUP,
+  );
   // Its field must be there for the next key.
   Tracker.flush();
 }
@@ -32,9 +36,11 @@ interface CommandPaletteProps {
   commands: readonly SlashCommand[];
   /** For words that are no command. */
   searchNotes?(query: string): unknown;
+  /** Otherwise a command leaves the dialog behind the list: what it does would lie behind that. */
+  keepsDialog: boolean;
 }
 
-function CommandPalette({ commands, searchNotes }: CommandPaletteProps): ReactElement {
+function CommandPalette({ commands, searchNotes, keepsDialog }: CommandPaletteProps): ReactElement {
   const [query, setQuery] = useState("");
   const [activeIndex, setActiveIndex] = useState(0);
   const [loaded, setLoaded] = useState<readonly SlashCommand[]>([]);
@@ -47,8 +53,8 @@ function CommandPalette({ commands, searchNotes }: CommandPaletteProps): ReactEl
   const found = matches.length === 0 && searchNotes ? [searchCommand(query.trim(), searchNotes)] : matches;
 
   const choose = async (command: SlashCommand) => {
-    await closePopup(true);
-    await command.action();
+    await closePopup(true, false, PopupHostId.LOOKUP);
+    if (keepsDialog || (await leavePopups())) await command.action();
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;

@@ -22,7 +22,7 @@ export interface OmnibarProps extends OmnibarRequest {
   initialQuery?: string;
   /** Takes the place of what the kind does with a chosen entry. */
   onSelectResult?(entry: OmnibarEntry, options: OpeningOptions): unknown;
-  /** Something was chosen. */
+  /** Something was chosen. Answers false when nothing may come of it. */
   onDone?(): unknown;
   className?: string;
 }
@@ -79,7 +79,7 @@ export function Omnibar({
   const take = async (entry: OmnibarEntry | undefined, event: OpeningKeys) => {
     if (!entry) return;
     const options = { openInNewPane: event.shiftKey, openInNewTab: event.ctrlKey || event.metaKey };
-    await onDone?.();
+    if ((await onDone?.()) === false) return;
     await (onSelectResult ? onSelectResult(entry, options) : choose(entry, request, options));
   };
   const takeWhenFound = async (event: OpeningKeys) => {

@@ -1,6 +1,7 @@
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { ipcRestart } from "#client/runtime/desktop_host.ts";
 import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { putAwayChanges } from "../trouble/put_away.ts";
 
@@ -15,8 +16,8 @@ export interface ReloadOptions {
 
 /** For the user's own wish to load the page anew, which a notice of unsaved lines may well raise. */
 export async function reloadUnlessWordsAreLost(reason: string): Promise<void> {
-  const { mayLoseUnsavedTexts } = await import("../trouble/leaving.ts");
-  if (await mayLoseUnsavedTexts()) reloadPage(reason);
+  const { mayEndWork, mayLoseUnsavedTexts } = await import("../trouble/leaving.ts");
+  if ((await mayEndWork(translate("Load anew"))) && (await mayLoseUnsavedTexts())) reloadPage(reason);
 }
 
 /** Loads the page anew. What has been written until now is stored first, or kept for the next page. */

@@ -41,7 +41,7 @@ const isBeingWritten = () => hasHeldKeys() || hasUnwrittenText() || hasUnwritten
 async function storeAndClose(): Promise<void> {
   if (isStoring) return;
   isStoring = true;
-  if (!(await mayEndWork())) {
+  if (!(await mayEndWork(translate("Close window")))) {
     isStoring = false;
     return;
   }
@@ -67,10 +67,10 @@ async function storeUnlessRefused(): Promise<boolean> {
   return Promise.race([storeEverything("close"), isRefused, isTooLate]).finally(() => watch?.stop());
 }
 
-/** What a feature would rather go on with, such as a recording. */
-async function mayEndWork(): Promise<boolean> {
+/** Asks about what would go with the page, such as a recording or a form that is half filled in. */
+export async function mayEndWork(acceptButtonLabel: string): Promise<boolean> {
   for (const question of unwrittenWork.questions()) {
-    if (!(await confirmUser(question, { acceptButtonLabel: translate("Close window") }))) return false;
+    if (!(await confirmUser(question, { acceptButtonLabel }))) return false;
   }
   return true;
 }

@@ -1,8 +1,17 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { FocusContext } from "#client/records/focus_id.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { FocusManager } from "../focus/focus_manager.ts";
 import { confirmUser } from "./confirm_user.tsx";
-import { closePopup, isPopupOpen, openPopups, setCloseQuestion, setPopupContent } from "./popup_hosts.ts";
+import {
+  closePopup,
+  isPopupOpen,
+  leavePopups,
+  openPopups,
+  PopupHostId,
+  setCloseQuestion,
+  setPopupContent,
+} from "./popup_hosts.ts";
 
 vi.mock("./confirm_user.tsx", () => ({ confirmUser: vi.fn() }));
 const answer = (isAccepted: boolean) => vi.mocked(confirmUser).mockResolvedValueOnce(isAccepted);
@@ -54,4 +63,31 @@ test("whoever waits for a content hears when it is replaced, and closing from th
   expect(heard).toEqual(["removed", "cancelled true"]);
   await closePopup();
   expect(isPopupOpen()).toBe(false);
+});
+
+test("nothing takes the place of a popup whose work is running, nor stands above it to look something up", async () => {
+  let isRunning = true;
+  setPopupContent("import", { mayCancel: () => !isRunning });
+  const onClose = vi.fn();
+  setPopupContent("settings", { onClose });
+  setPopupContent("commands", { onClose }, PopupHostId.LOOKUP);
+  expect(openPopups.entries().map(([, { content }]) => content)).toEqual(["import"]);
+  expect(onClose.mock.calls).toEqual([[{ closedWithCancel: true }], [{ closedWithCancel: true }]]);
+  expect(await leavePopups()).toBe(false);
+  isRunning = false;
+  setPopupContent("settings");
+  expect(openPopups.get("global")?.content).toBe("settings");
+});
+
+test("a form stays behind what is looked up, until something is chosen and the user lets the form go", async () => {
+  setPopupContent("form");
+  setCloseQuestion("Leave the form?");
+  expect(unwrittenWork.questions()).toEqual(["Leave the form?"]);
+  setPopupContent("search", {}, PopupHostId.LOOKUP);
+  answer(false);
+  expect(await leavePopups()).toBe(false);
+  expect(openPopups.entries().map(([, { content }]) => content)).toEqual(["form"]);
+  answer(true);
+  expect(await leavePopups()).toBe(true);
+  expect(unwrittenWork.questions()).toEqual([]);
 });

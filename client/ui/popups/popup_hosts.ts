@@ -2,6 +2,7 @@ import { isValidElement, type ReactNode } from "react";
 import type { FocusId, FocusProps } from "#client/records/focus_id.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { Env } from "#libs/shared/env.ts";
 import { FocusManager } from "../focus/focus_manager.ts";
 import type { BottomSheetProps } from "../sheets/bottom_sheet.tsx";
@@ -16,6 +17,8 @@ export const PopupHostId = {
   AI_GENERATION: "aiGeneration",
   DECK_EXAM_SCHEDULER_CONFIG: "deckExamSchedulerConfig",
   INLINE_DRAWING_POPUP: "inlineDrawingPopup",
+  /** The search and the list of commands, above all others: whoever looks something up comes back to a form as it was. */
+  LOOKUP: "lookup",
   /** In windows that wait for the import of another one. */
   IMPORT_SCREEN: "importScreen",
 } as const;
@@ -24,7 +27,10 @@ export type PopupHostId = (typeof PopupHostId)[keyof typeof PopupHostId];
 export interface PopupOptions extends DialogLook {
   allowClickOutsideToCancel?: boolean;
   allowCloseButtonToCancel?: boolean;
-  /** While it answers false, no key and no click closes the popup: work is running that has a button of its own. */
+  /**
+   * While it answers false, no key, no click and no other popup closes this one: work is running that has a button of its
+   * own.
+   */
   mayCancel?(): boolean;
   /** A dialog also where popups are bottom sheets. */
   forcePopup?: boolean;
@@ -59,12 +65,24 @@ export interface OpenPopup {
 export const openPopups = new ReactiveMap<PopupHostId, OpenPopup>();
 let lastKey = 0;
 
+// What a popup asks about before it closes would go with the window as well.
+for (const hostId of Object.values(PopupHostId)) {
+  unwrittenWork.add({
+    has: () => false,
+    write: async () => {},
+    question: () => openPopups.get(hostId)?.closeQuestion?.message,
+  });
+}
+
 /** On phones a sheet from below takes the place of dialogs. */
 export function isBottomSheetMode(): boolean {
   return Env.mobile.mode.isPhone;
 }
 
-/** Shows `content` in a dialog or a bottom sheet. What the host showed before is cancelled. */
+/**
+ * Shows `content` in a dialog or a bottom sheet. What the host showed before is cancelled; where that may not be, `content`
+ * is, before anybody sees it.
+ */
 export function setPopupContent(
   content: ReactNode,
   options: PopupOptions = {},
@@ -72,6 +90,9 @@ export function setPopupContent(
 ): void {
   Tracker.nonreactive(() => {
     const replaced = openPopups.get(hostId);
+    if (isHeld(replaced) || (hostId === PopupHostId.LOOKUP && openPopups.entries().some(([, open]) => isHeld(open)))) {
+      return tellRemoved({ options }, true);
+    }
     const opened = {
       key: ++lastKey,
       content,
@@ -116,6 +137,15 @@ export async function closePopup(
   }
 }
 
+/** Closes all popups, as their close buttons do. Answers false when the user, or running work, keeps one of them. */
+export async function leavePopups(): Promise<boolean> {
+  for (const [hostId, open] of Tracker.nonreactive(() => openPopups.entries()).reverse()) {
+    if (!isHeld(open)) await closePopup(false, true, hostId);
+    if (openPopups.getNonReactive(hostId) === open) return false;
+  }
+  return true;
+}
+
 /** Closes the popup that opened last, as its close button does. */
 export async function dismissPopup(): Promise<void> {
   const hostId = Tracker.nonreactive(() => openPopups.keys().at(-1));
@@ -142,7 +172,9 @@ export function isComponentShownInPopup(component: unknown): boolean {
   return isValidElement(content) && content.type === component;
 }
 
-function tellRemoved({ options }: OpenPopup, closedWithCancel: boolean): void {
+const isHeld = (open: OpenPopup | undefined) => open?.options.mayCancel?.() === false;
+
+function tellRemoved({ options }: Pick<OpenPopup, "options">, closedWithCancel: boolean): void {
   options.onContentRemoved?.();
   options.onClose?.({ closedWithCancel });
 }
