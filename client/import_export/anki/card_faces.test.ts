@@ -39,6 +39,9 @@ test("a question stands in its outline", async () => {
           shown open
         two
           shown closed
+        meaning
+          below it
+        folded
 `,
     {
       asked: { key: ["Q"], value: ["A"] },
@@ -66,6 +69,7 @@ test("a question stands in its outline", async () => {
       },
       one: item({ multiple_choice_correct_answer: true, queue_is_expanded_raw: true }),
       two: item(),
+      meaning: { applied_powerups: { [BuiltInPowerupCode.ExtraCardDetail]: { v: true } }, value: ["a day"] },
     },
   );
   const around = (inner: string) => `<ul><li>Doc<ul><li>Part<ul><li>${inner}</li></ul></li></ul></li></ul>`;
@@ -105,7 +109,8 @@ test("a question stands in its outline", async () => {
   expect(taped).toContain(">ink</svg>");
   expect(coverDrawingOf([taped, "more"])).toMatchObject({ fields: [], overPictures });
   expect((await getAnkiCardFaces("f", zib("list"))).back).toBe(
-    "<ul><li><b>one</b><ul><li>shown open</li></ul></li><li>two</li></ul>",
+    "<ul><li><b>one</b><ul><li>shown open</li></ul></li><li>two</li></ul>" +
+      "<!--details--><ul><li>meaning - a day<ul><li>below it</li></ul></li></ul>",
   );
 });
 

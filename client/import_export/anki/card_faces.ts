@@ -19,6 +19,7 @@ import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import {
   hintMarks,
@@ -29,6 +30,7 @@ import {
 } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { DETAILS, nameOfDocument } from "./package_parts.ts";
 import type { PartOfNote } from "./package_writer.ts";
 
 export interface CardFaces {
@@ -38,21 +40,34 @@ export interface CardFaces {
 
 const HIDDEN = '<b style="color: lightblue;"> [ ... ] </b> ';
 
-/** What one card asks and answers, as pages. The question stands in its outline, so that it is understood alone. */
+/**
+ * What one card asks and answers, as pages. The question stands in its outline, so that it is understood alone, and the answer
+ * brings the details that practice shows with it.
+ */
 export async function getAnkiCardFaces(cardType: CardType, zib: ZibObject): Promise<CardFaces> {
+  const { front, back } = await facesOf(cardType, zib);
+  return { front, back: back + (await detailsOf(zib)) };
+}
+
+async function detailsOf(zib: ZibObject): Promise<string> {
+  const details = await listBelow(zib, isDetail);
+  return details && DETAILS + details;
+}
+
+async function facesOf(cardType: CardType, zib: ZibObject): Promise<CardFaces> {
   const above = (await zib.getAncestorsAsync()).slice(0, -1);
-  const lineage = await Promise.all(above.map((ancestor) => toHTML(ancestor.key, zib.owner)));
+  const names = await Promise.all(above.map((ancestor) => toHTML(ancestor.key, zib.owner)));
+  const lineage = names.map((name, i) => (above[i]!.isTaggedAsDocument() ? nameOfDocument(name) : name));
   const key = await toHTML(zib.key, zib.owner);
   if (cardType === FORWARD_CARD_TYPE) {
     const front = buildAncestorListHtml([...lineage, key + hintHTML(zib, RichTextMark.CARD_HINT_FRONT)]);
     return { front, back: await answerOf(zib) };
   }
   if (cardType === BACKWARD_CARD_TYPE) {
-    const lines = [...lineage, key];
     const asked = placeOfDescribed(zib, above) ?? above.length;
-    const shown = lines.with(asked, HIDDEN);
+    const shown = [...lineage, key].with(asked, HIDDEN);
     const question = `${shown.pop()}:: ${await answerOf(zib)}${hintHTML(zib, RichTextMark.CARD_HINT_BACK)}`;
-    return { front: buildAncestorListHtml([...shown, question]), back: lines[asked]! };
+    return { front: buildAncestorListHtml([...shown, question]), back: [...names, key][asked]! };
   }
   const text = zib.getText();
   const practice = { clozeId: cardType, hidesOthers: !!zib.hide_all_test_one };
@@ -85,11 +100,12 @@ export async function partOfNote(cardType: CardType, zib: ZibObject): Promise<Pa
     text = withCloze(text, id, (words, hint) => [`{{c${i + 1}::`, ...words, hint ? `::${hint}}}` : "}}"]);
   }
   const above = (await zib.getAncestorsAsync()).slice(0, -1);
-  const lines = await Promise.all([...above.map(({ key }) => key), text].map((line) => toHTML(line, zib.owner)));
+  const around = above.filter((ancestor) => !ancestor.isTaggedAsDocument());
+  const lines = await Promise.all([...around.map(({ key }) => key), text].map((line) => toHTML(line, zib.owner)));
   return {
     of: `${zib._id} clozes`,
     ord: ids.indexOf(cardType),
-    text: buildAncestorListHtml(lines).replaceAll(APART, "<!---->"),
+    text: buildAncestorListHtml(lines).replaceAll(APART, "<!---->") + (await detailsOf(zib)),
   };
 }
 
@@ -203,13 +219,18 @@ async function answerOf(zib: ZibObject): Promise<string> {
   return hasItems ? listBelow(zib) : toHTML(zib.value, zib.owner);
 }
 
-/** The items of an answer, and below them what practice shows open. */
-async function listBelow(zib: ZibObject): Promise<string> {
-  const isAsked = (child: ZibObject) =>
-    child.getIsCardItem() || (zib.expandedInQueue() && !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
-  const lines = (await zib.childrenZibAsync()).filter(isAsked).map(async (item) => {
+/** Seen with every answer. */
+const isDetail = (line: ZibObject) =>
+  (line.getIsExtraCardDetail() || line.hasPowerup(BuiltInPowerupCode.QuizExplanation)) && !line.getIsCardItem();
+
+/** The items of an answer, and below them what practice shows open. All of a detail is seen. */
+async function listBelow(zib: ZibObject, isShown?: (child: ZibObject) => boolean): Promise<string> {
+  const isVisible = (child: ZibObject) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR];
+  const isAsked = (child: ZibObject) => child.getIsCardItem() || (zib.expandedInQueue() && isVisible(child));
+  const lines = (await zib.childrenZibAsync()).filter(isShown ?? isAsked).map(async (item) => {
     const text = await toHTML(item.getText(), item.owner);
-    return `<li>${item.multiple_choice_correct_answer ? `<b>${text}</b>` : text}${await listBelow(item)}</li>`;
+    const below = await listBelow(item, isShown && isVisible);
+    return `<li>${item.multiple_choice_correct_answer ? `<b>${text}</b>` : text}${below}</li>`;
   });
   return lines.length > 0 ? `<ul>${(await Promise.all(lines)).join("")}</ul>` : "";
 }

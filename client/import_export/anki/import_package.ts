@@ -23,7 +23,7 @@ export interface AnkiChoice {
 export interface AnkiImportResult {
   addedNotes: number;
   addedCards: number;
-  /** Cards of further templates, which no line of ours can ask. */
+  /** Cards of further templates, and those without an answer: no line of ours can ask them. */
   cardsLeftOut: number;
   /** Files that the package names but doesn't have. */
   missingMedia: string[];

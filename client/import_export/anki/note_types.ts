@@ -19,13 +19,21 @@ export interface NotePlan {
 
 /**
  * Chooses by what the cards show: the first field of the question is the line's key, the first one that the answer adds its
- * value. A second card that asks the other way round is the backward card. `isFilled` tells of the fields of one note.
+ * value. A second card that asks the other way round is the backward card. `isFilled` tells of the fields of one note, and
+ * `hasWords` of those with more than numbers, pictures and sounds.
  */
-export function planNote(type: AnkiNoteType, isFilled: (field: number) => boolean): NotePlan {
+export function planNote(
+  type: AnkiNoteType,
+  isFilled: (field: number) => boolean,
+  hasWords: (field: number) => boolean = isFilled,
+): NotePlan {
   const fieldsOf = (format: string) => fieldsInTemplate(format).map((name) => type.fieldNames.indexOf(name));
   const filledIn = (format: string) => [...new Set(fieldsOf(format))].filter((field) => field >= 0 && isFilled(field));
   const filled = type.fieldNames.map((_, field) => field).filter(isFilled);
-  const sides = type.templateData.map(({ front, back }) => ({ front: filledIn(front), back: filledIn(back) }));
+  const sides = type.templateData.map(({ front, back }) => ({
+    front: filledIn(withoutTypedFields(front)),
+    back: filledIn(back),
+  }));
   const shown = new Set(sides.flatMap(({ front, back }) => [...front, ...back]));
   const withRest = (key: number | undefined, moreOfKey: number[], value: number | undefined) => {
     const rest = filled.filter((field) => field !== key && field !== value && !moreOfKey.includes(field));
@@ -44,13 +52,20 @@ export function planNote(type: AnkiNoteType, isFilled: (field: number) => boolea
   }
   const [first, ...further] = sides;
   const key = first?.front[0] ?? filled[0];
-  const value = first?.back.find((field) => !first.front.includes(field) && field !== key);
+  const added = first?.back.filter((field) => !first.front.includes(field) && field !== key) ?? [];
+  const isCount = (field: number) => !!type.countingFields?.includes(type.fieldNames[field]!);
+  const words = added.filter((field) => !isCount(field));
+  const value = (words.some(hasWords) ? words : added)[0];
   const backward = further.findIndex(
     ({ front, back }) => value !== undefined && front[0] === value && back.includes(key!),
   );
   return {
     ...withRest(key, [], value),
-    cardTypeOf: (ord) => (ord === 0 ? FORWARD_CARD_TYPE : ord === backward + 1 ? BACKWARD_CARD_TYPE : undefined),
+    cardTypeOf: (ord) => {
+      // A question that nothing answers is never asked.
+      if (value === undefined) return undefined;
+      return ord === 0 ? FORWARD_CARD_TYPE : ord === backward + 1 ? BACKWARD_CARD_TYPE : undefined;
+    },
   };
 }
 
@@ -68,6 +83,9 @@ export function planPicture(plan: NotePlan, fieldValues: readonly string[], { fi
     cardTypeOf: (ord) => (ord === 0 ? clozeIdOf(1) : undefined),
   };
 }
+
+/** A question has a box for what is typed there, and doesn't show the field. */
+const withoutTypedFields = (front: string) => front.replace(/\{\{\s*type:[^}]*\}\}/g, "");
 
 /** The names of the fields that a card's side shows, in order. */
 function fieldsInTemplate(format: string): string[] {

@@ -363,10 +363,12 @@ export class PackageDocuments {
 }
 
 function planOf({ fieldValues }: AnkiNote, type: AnkiNoteType, isFilled: (field: number) => boolean): NotePlan {
-  const plan = planNote(type, isFilled);
+  const plan = planNote(type, isFilled, (field) => hasWords(fieldValues[field]));
   const drawing = coverDrawingOf(fieldValues);
   return drawing ? planPicture(plan, fieldValues, drawing) : plan;
 }
+
+const hasWords = (html = "") => /\p{L}/u.test(html.replace(/<[^>]*>|\[sound:[^\]]*\]|&#?\w+;/g, ""));
 
 /** Several lines in one text, as they are typed into one line. */
 function joined(lines: readonly RichText[]): RichText {

@@ -1,6 +1,17 @@
 import type { DatabaseInMemory } from "../sqlite/sqlite_file.ts";
 import type { AnkiNoteType } from "./records.ts";
 
+/** Stands between an answer and its details, where Anki shows nothing of it. */
+export const DETAILS = "<!--details-->";
+const [DOCUMENT, DOCUMENT_END] = ["<!--document-->", "<!--/document-->"];
+const documentNames = new RegExp(`${DOCUMENT}.*?${DOCUMENT_END}`, "gs");
+
+/** Says there where a question belongs. Here it would stand at the head of each. */
+export const nameOfDocument = (html: string): string => html && DOCUMENT + html + DOCUMENT_END;
+
+export const fieldsOfNote = (fields: string): string[] =>
+  fields.replace(documentNames, "").replace(DETAILS, "\x1f").split("\x1f");
+
 /** Our own packages have a note for each card, and say in its data which note here it belongs to. */
 const isPart = `data LIKE '{"of":%'`;
 
@@ -18,9 +29,9 @@ const joining = `
   DELETE FROM notes WHERE id IN (SELECT id FROM part WHERE id != first);
 `;
 
-/** Makes one note of the parts of each. Answers whether there were any. */
+/** Makes one note of the parts of each. Answers whether the package is one of ours. */
 export async function joinParts(database: DatabaseInMemory): Promise<boolean> {
-  const found = await database.all(`SELECT 1 FROM notes WHERE ${isPart} LIMIT 1`);
+  const found = await database.all(`SELECT 1 FROM notes WHERE ${isPart} OR instr(flds, '${DETAILS}') LIMIT 1`);
   if (found.length > 0) await database.run(joining);
   return found.length > 0;
 }
@@ -29,23 +40,24 @@ export async function joinParts(database: DatabaseInMemory): Promise<boolean> {
 export function typesOfJoined({ id, name, fieldNames }: AnkiNoteType): AnkiNoteType[] {
   const [front, back] = fieldNames.map((field) => `{{${field}}}`) as [string, string];
   const cloze = "{{cloze:Text}}";
+  const details = "{{Details}}";
   return [
     {
       id,
       name,
       isClozeModel: false,
-      fieldNames,
+      fieldNames: [...fieldNames, "Details"],
       templateData: [
-        { front, back },
-        { front: back, back: front },
+        { front, back: back + details },
+        { front: back, back: front + details },
       ],
     },
     {
       id: String(Number(id) + 1),
       name: `${name} (cloze)`,
       isClozeModel: true,
-      fieldNames: ["Text"],
-      templateData: [{ front: cloze, back: cloze }],
+      fieldNames: ["Text", "Details"],
+      templateData: [{ front: cloze, back: cloze + details }],
     },
   ];
 }

@@ -40,7 +40,7 @@ test("a package of the current form: its tables, schedules and histories", async
   const file = await currentPackage(
     {
       col: [[1, 1000, "", "", "", ""]],
-      notes: [[7, "guid", 3, "", "{{c1::a}}\x1f"]],
+      notes: [[7, "guid", 3, "", "{{c1::a}}\x1f\x1f3199\x1fA1"]],
       cards: [
         [1, 7, 20, 0, 2, 2, 5, 30, 0, 0],
         [2, 7, 99, 1, 2, -1, -100, 30, 6, 20],
@@ -56,6 +56,8 @@ test("a package of the current form: its tables, schedules and histories", async
       fields: [
         [3, 1, "Extra", null],
         [3, 0, "Text", null],
+        [3, 2, "WordRank", null],
+        [3, 3, "Card ID", null],
       ],
       templates: [[3, 0, "Cloze", message([1, "{{cloze:Text}}"], [2, "{{cloze:Text}}{{Extra}}"])]],
       decks: [[20, "Bio\x1fCells", message([1, message([1, 8])])]],
@@ -74,7 +76,8 @@ test("a package of the current form: its tables, schedules and histories", async
       id: "3",
       name: "Cloze",
       isClozeModel: true,
-      fieldNames: ["Text", "Extra"],
+      fieldNames: ["Text", "Extra", "WordRank", "Card ID"],
+      countingFields: ["WordRank"],
       templateData: [{ front: "{{cloze:Text}}", back: "{{cloze:Text}}{{Extra}}" }],
     },
   ]);

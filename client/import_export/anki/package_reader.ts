@@ -4,7 +4,7 @@ import type { SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { type DatabaseInMemory, type EngineSource, openDatabaseInMemory } from "../sqlite/sqlite_file.ts";
 import { readDeckOptions, readJsonDeckOptions } from "./deck_options.ts";
 import { PackageArchive } from "./package_archive.ts";
-import { joinParts, typesOfJoined } from "./package_parts.ts";
+import { fieldsOfNote, joinParts, typesOfJoined } from "./package_parts.ts";
 import { ProtobufMessage } from "./protobuf.ts";
 import type {
   AnkiCard,
@@ -65,7 +65,7 @@ export class AnkiPackageReader {
       tags: [...noteCounts]
         .map(([name, noteCount]) => ({ name, noteCount, cardCount: cardCountsByTag.get(name) ?? 0 }))
         .sort(byName),
-      noteTypes: await this.readNoteTypes(),
+      noteTypes: await this.withCountingFields(await this.readNoteTypes()),
       groups,
       noteCount: rows.reduce((sum, { count }) => sum + (count as number), 0),
       usesFsrs: (await this.readSetting("fsrs")) === true,
@@ -84,7 +84,7 @@ export class AnkiPackageReader {
       guid: String(guid),
       noteTypeId: String(mid),
       tags: splitTags(tags as string),
-      fieldValues: String(flds).split("\x1f"),
+      fieldValues: fieldsOfNote(String(flds)),
       cards: cardsByNote.get(id as number) ?? [],
     }));
   }
@@ -182,6 +182,32 @@ export class AnkiPackageReader {
     });
   }
 
+  private async withCountingFields(types: AnkiNoteType[]): Promise<AnkiNoteType[]> {
+    const columns = new Map(
+      types.map(({ id, fieldNames }) => [
+        id,
+        new Set(fieldNames.flatMap((name, i) => (saysItCounts(name) ? [i] : []))),
+      ]),
+    );
+    const hasColumns = [...columns.values()].some(({ size }) => size > 0);
+    for (let after = 0; hasColumns; ) {
+      const query = "SELECT id, mid, flds FROM notes WHERE id > ? ORDER BY id LIMIT 5000";
+      const notes = await this.database.all(query, [after]);
+      if (notes.length === 0) break;
+      after = notes.at(-1)!.id as number;
+      for (const { mid, flds } of notes) {
+        const numbers = columns.get(String(mid));
+        if (!numbers?.size) continue;
+        const values = String(flds).split("\x1f");
+        for (const column of numbers) if (!/^\s*\d*\s*$/.test(values[column] ?? "")) numbers.delete(column);
+      }
+    }
+    return types.map((type) => {
+      const countingFields = type.fieldNames.filter((_, i) => columns.get(type.id)!.has(i));
+      return countingFields.length > 0 ? { ...type, countingFields } : type;
+    });
+  }
+
   private async readSetting(key: string): Promise<unknown> {
     if (!this.hasTables) return this.json("conf")[key];
     const [row] = await this.database.all("SELECT val FROM config WHERE KEY = ?", [key]);
@@ -192,6 +218,9 @@ export class AnkiPackageReader {
     return JSON.parse((this.collection[column] as string) || "{}");
   }
 }
+
+const saysItCounts = (name: string) =>
+  /(?<!\p{L})(index|rank|freq(uency)?|order|id)(?!\p{L})/iu.test(name.replace(/(\p{Ll})(\p{Lu})/gu, "$1 $2"));
 
 interface StoredNoteType {
   id: number | string;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { planNote } from "./note_types.ts";
+import { DETAILS, nameOfDocument } from "./package_parts.ts";
 import { AnkiPackageReader } from "./package_reader.ts";
 import { AnkiPackageWriter, type PartOfNote } from "./package_writer.ts";
 import { engineInNode, zipOf } from "./test_packages.ts";
@@ -33,7 +34,7 @@ test("cards of one note come back as one note, while Anki has them side by side"
   const text = "{{c1::a}} {{c2::b}}";
   await add("a.b", "... :: A", "Q", { of: "a", ord: 1 });
   await add("b.2", "a ...", "a b", { of: "b clozes", ord: 1, text });
-  await add("a.f", "Q", "A", { of: "a", ord: 0 });
+  await add("a.f", `${nameOfDocument("Doc")}Q`, `A${DETAILS}more`, { of: "a", ord: 0 });
   await add("c.b", "... :: C", "only backwards", { of: "c", ord: 1 });
   await add("b.1", "... b", "a b", { of: "b clozes", ord: 0, text });
   const file = await zipOf({ "collection.anki2": await writer.finish() });
@@ -45,7 +46,7 @@ test("cards of one note come back as one note, while Anki has them side by side"
     return [guid, ...fieldValues, ...cards.map(({ ord }) => plan.cardTypeOf(ord))];
   });
   expect(read).toEqual([
-    ["a.f", "Q", "A", "f", "b"],
+    ["a.f", "Q", "A", "more", "f", "b"],
     ["c.b", "... :: C", "only backwards", "f"],
     ["b.1", text, "c1", "c2"],
   ]);

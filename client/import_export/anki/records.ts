@@ -38,6 +38,8 @@ export interface AnkiNoteType {
   name: string;
   isClozeModel: boolean;
   fieldNames: string[];
+  /** Those that only number the notes, or say how often a word is used: they are no answers. */
+  countingFields?: string[];
   /** In the order of the cards. */
   templateData: { front: string; back: string }[];
 }

@@ -80,9 +80,12 @@ function outcomeOf({ addedNotes, addedCards, cardsLeftOut, missingMedia, ...rest
   const counts = { addedNotes, addedCards };
   const remarks = [
     cardsLeftOut > 0 &&
-      translate("{{cardsLeftOut, number}} cards of further templates were left out; their fields are kept.", {
-        cardsLeftOut,
-      }),
+      translate(
+        "{{cardsLeftOut, number}} cards of further templates, or without an answer, were left out; their fields are kept.",
+        {
+          cardsLeftOut,
+        },
+      ),
     missingMedia.length > 0 &&
       translate("{{count, number}} pictures and sounds are missing in the package.", { count: missingMedia.length }),
   ].filter((remark) => remark !== false);

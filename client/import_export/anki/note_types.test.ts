@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { planNote } from "./note_types.ts";
+
+const typeOf = (front: string, back: string, fields: string[]) => ({
+  id: "1",
+  name: "Type",
+  isClozeModel: false,
+  fieldNames: fields,
+  templateData: [{ front, back }],
+});
+
+test.each([
+  ["is typed", "{{Front}}\n\n{{type:Back}}", "{{Front}}\n<hr id=answer>\n{{type:Back}}", ["Front", "Back"]],
+  ["follows the rank of a word", "{{Front}}", "{{FrontSide}}{{Rank}}{{Back}}", ["Front", "Rank", "Back"]],
+])("the answer that %s is the back", (_, front, back, fields) => {
+  const plan = planNote({ ...typeOf(front, back, fields), countingFields: ["Rank"] }, () => true);
+  expect([fields[plan.key!], fields[plan.value!], plan.cardTypeOf(0)]).toEqual(["Front", "Back", "f"]);
+});
+
+test("a number is the answer where no other field has words", () => {
+  const type = typeOf("{{Front}}", "{{Order}}{{Picture}}", ["Front", "Order", "Picture"]);
+  const plan = planNote(
+    { ...type, countingFields: ["Order"] },
+    () => true,
+    (field) => field === 0,
+  );
+  expect(plan.value).toBe(1);
+});
+
+test("a card without an answer is none here", () => {
+  const plan = planNote(typeOf("{{Front}}", "{{Back}}", ["Front", "Back"]), (field) => field === 0);
+  expect([plan.key, plan.cardTypeOf(0)]).toEqual([0, undefined]);
+});
