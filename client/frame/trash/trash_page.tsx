@@ -2,7 +2,7 @@ import { type ReactElement, useEffect, useLayoutEffect, useMemo, useRef, useStat
 import { mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import { type DeletedZib, fetchTrashPages, type TrashPage } from "#client/model/trash/deleted_zibs.ts";
+import { type DeletedZib, fetchTrashPages, type TrashPages } from "#client/model/trash/deleted_zibs.ts";
 import { previewDeletedZibs } from "#client/model/trash/preview.ts";
 import { restoreDeletedZibs } from "#client/model/trash/restoring.ts";
 import {
@@ -49,7 +49,7 @@ interface DeletedNotesProps {
 
 /** By the minute in which they were. They can be looked at and brought back. */
 function DeletedNotes({ scope, about }: DeletedNotesProps): ReactElement {
-  const [trash, setTrash] = useState<TrashPage>();
+  const [trash, setTrash] = useState<TrashPages>();
   const [failure, setFailure] = useState<unknown>();
   const [searchQuery, setSearchQuery] = useState("");
   const [chosenTime, setChosenTime] = useState<number>();
@@ -60,7 +60,7 @@ function DeletedNotes({ scope, about }: DeletedNotesProps): ReactElement {
     setFailure(undefined);
     const isEnough = (zibs: DeletedZib[]) => groupZibByDeletedDate(wanted(zibs), { searchQuery }).length > 0;
     try {
-      const next = await fetchTrashPages(CURRENT_KNOWLEDGE_BASE, trash?.nextBeforeDeletedAt ?? undefined, isEnough);
+      const next = await fetchTrashPages(CURRENT_KNOWLEDGE_BASE, trash, isEnough);
       setTrash({ ...next, deletedZib: [...(trash?.deletedZib ?? []), ...next.deletedZib] });
     } catch (error) {
       setFailure(error);

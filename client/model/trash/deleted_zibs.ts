@@ -1,8 +1,9 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { CardFieldKeys } from "#client/records/card_fields.ts";
-import { type DELETED_AT, type StoredDocument, SyncFieldKeys } from "#client/records/document_fields.ts";
+import { DELETED_AT, type StoredDocument, SyncFieldKeys } from "#client/records/document_fields.ts";
 import { baseRemoveReason, RemoveReason } from "#client/records/remove_reason.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import {
@@ -69,17 +70,42 @@ export async function fetchTrashPage(
   return { deletedZib, nextBeforeDeletedAt: last, hasMore: true };
 }
 
-/** As many pages as it takes to come to one that `isEnough` accepts, as one. */
+/** Pages as one, with the events in them whole. */
+export interface TrashPages extends TrashPage {
+  /** Of minutes that the next page may go on with. */
+  begun: DeletedZib[];
+}
+
+/**
+ * The beginning of the minute in which the Zib was removed. What goes within one minute is one event to people, and comes
+ * back together.
+ */
+export function minuteOfRemoval(zib: DeletedZib): number {
+  const time = zib[DELETED_AT] ?? zib[SyncFieldKeys.U_LAST_UPDATE_TIME] ?? 0;
+  return Math.floor(time / ONE_MINUTE_MS) * ONE_MINUTE_MS;
+}
+
+/** What follows on the pages before, as far as it takes to come to whole events that `isEnough` accepts. */
 export async function fetchTrashPages(
   knowledgeBaseId: string,
-  beforeDeletedAt: number | undefined,
+  before: TrashPages | undefined,
   isEnough: (deletedZib: DeletedZib[]) => boolean,
-): Promise<TrashPage> {
-  const pages = [await fetchTrashPage(knowledgeBaseId, beforeDeletedAt)];
-  for (let last = pages[0]!; last.hasMore && last.nextBeforeDeletedAt && !isEnough(last.deletedZib); pages.push(last)) {
-    last = await fetchTrashPage(knowledgeBaseId, last.nextBeforeDeletedAt);
+): Promise<TrashPages> {
+  const deletedZib: DeletedZib[] = [];
+  let begun = before?.begun ?? [];
+  for (let beforeDeletedAt = before?.nextBeforeDeletedAt; ; ) {
+    const page = await fetchTrashPage(knowledgeBaseId, beforeDeletedAt ?? undefined);
+    const { hasMore, nextBeforeDeletedAt } = page;
+    const read = [...begun, ...page.deletedZib];
+    if (!hasMore || !nextBeforeDeletedAt) return { ...page, deletedZib: [...deletedZib, ...read], begun: [] };
+    // A removal is stored a moment after the time by which pages are cut.
+    const isWhole = (zib: DeletedZib) => minuteOfRemoval(zib) > nextBeforeDeletedAt + ONE_MINUTE_MS;
+    const whole = read.filter(isWhole);
+    begun = read.filter((zib) => !isWhole(zib));
+    deletedZib.push(...whole);
+    if (isEnough(whole)) return { deletedZib, nextBeforeDeletedAt, hasMore, begun };
+    beforeDeletedAt = nextBeforeDeletedAt;
   }
-  return { ...pages.at(-1)!, deletedZib: pages.flatMap(({ deletedZib }) => deletedZib) };
 }
 
 /** Those of the ids that were removed and have not come back. */

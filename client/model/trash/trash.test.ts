@@ -77,7 +77,7 @@ test("paging through a large removal meets each note once", async () => {
   await Promise.all(Array.from({ length: 1100 }, () => createZib("userC", { parent: root._id })));
   await root.remove(RemoveReason.TEST, { skipLargeDeletionConfirmation: true });
   await flush();
-  const { deletedZib, hasMore } = await fetchTrashPages("userC", undefined, () => false);
+  const { deletedZib, hasMore } = await fetchTrashPages("userC", undefined, (zibs) => zibs.length > 0);
   expect([deletedZib.length, new Set(deletedZib.map(({ _id }) => _id)).size, hasMore]).toEqual([1101, 1101, false]);
 });
 

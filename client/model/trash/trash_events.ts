@@ -1,13 +1,11 @@
-import { DELETED_AT, SyncFieldKeys } from "#client/records/document_fields.ts";
 import { REMOVED_AS_DESCENDANT } from "#client/records/remove_reason.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { toDayText } from "../todos/calendar_days.ts";
 import { getZibCollection } from "../zib/zib_collection.ts";
-import { type DeletedZib, isRestorable } from "./deleted_zibs.ts";
+import { type DeletedZib, isRestorable, minuteOfRemoval } from "./deleted_zibs.ts";
 
 const { APPLIED_POWERUPS, DELETION_REASON, PORTAL_DIRECTLY_INCLUDED_ZIB, TYPE } = ZibFieldKeys;
 
@@ -51,8 +49,6 @@ export function deletedWithin(zibs: readonly DeletedZib[], scope: TrashScope): D
   return zibs.filter(({ _id }) => found.has(_id));
 }
 
-const deletedAtOf = (zib: DeletedZib): number => zib[DELETED_AT] ?? zib[SyncFieldKeys.U_LAST_UPDATE_TIME] ?? 0;
-
 /** The events that are worth a look, by day, the newest first. */
 export function groupZibByDeletedDate(
   zibs: readonly DeletedZib[],
@@ -61,7 +57,7 @@ export function groupZibByDeletedDate(
   const wanted = searchQuery.toLowerCase();
   const eventsByTime = new Map<number, TrashEvent>();
   for (const zib of zibs) {
-    const time = Math.floor(deletedAtOf(zib) / ONE_MINUTE_MS) * ONE_MINUTE_MS;
+    const time = minuteOfRemoval(zib);
     let event = eventsByTime.get(time);
     if (!event) eventsByTime.set(time, (event = { time, zibs: [], matching: [] }));
     event.zibs.push(zib);
