@@ -40,6 +40,15 @@ test("a choice counts at once in all windows, and the page leaves the caret wher
   await page.locator(".outline-text").getByText("membrane!").waitFor();
 });
 
+test("what is typed into the search stays in its field, also once it has found the keys, which have a search of their own", async () => {
+  await openMenu("Settings");
+  await page.keyboard.type("shortcut");
+  await page.getByRole("textbox", { name: "Find an action or a key" }).waitFor();
+  await page.keyboard.type("s");
+  expect(await page.getByRole("textbox", { name: "Search settings" }).inputValue()).toBe("shortcuts");
+  await page.keyboard.press("Escape");
+});
+
 test("the only knowledge base is deleted: another one begins everywhere, and the old one lies aside for good", async () => {
   const [folder] = localFolders();
   await openMenu("Settings of this knowledge base…");

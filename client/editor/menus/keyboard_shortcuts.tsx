@@ -19,7 +19,13 @@ export function openKeyboardShortcuts(): void {
   setPopupContent(<KeyboardShortcuts />, { title: translate("Keyboard Shortcuts"), size: "lg", className: "h-full" });
 }
 
-export function KeyboardShortcuts(): ReactElement {
+/** Among other settings: who types in their search has come upon it, and types on there. */
+export function KeyboardShortcutsPane(): ReactElement {
+  const [takesFocus] = useState(() => !(document.activeElement instanceof HTMLInputElement));
+  return <KeyboardShortcuts takesFocus={takesFocus} />;
+}
+
+function KeyboardShortcuts({ takesFocus = true }: { takesFocus?: boolean }): ReactElement {
   const [query, setQuery] = useState("");
   const groups = useReactive(() => findShortcuts(query), [query], "KeyboardShortcuts");
   const fixed = Object.values(fixedShortcuts).filter(({ name, keys }) => fits(query, translate(name), keys[0]));
@@ -33,7 +39,7 @@ export function KeyboardShortcuts(): ReactElement {
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of the controls in it
     <div onKeyDown={closeByItsKey}>
       <TextField
-        autoFocus
+        autoFocus={takesFocus}
         className="mb-4"
         icon={SidebarSearchIcon}
         aria-label={translate("Find an action or a key")}

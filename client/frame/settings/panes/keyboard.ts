@@ -1,4 +1,4 @@
-import { KeyboardShortcuts } from "#client/editor/menus/keyboard_shortcuts.tsx";
+import { KeyboardShortcutsPane } from "#client/editor/menus/keyboard_shortcuts.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 
@@ -13,7 +13,7 @@ export function keyboardSettings(): SettingsGroup[] {
           kind: "view",
           title: translate("Keyboard Shortcuts"),
           keywords: translate("keys hotkeys change"),
-          View: KeyboardShortcuts,
+          View: KeyboardShortcutsPane,
           isWide: true,
         },
       ],
