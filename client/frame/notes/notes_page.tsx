@@ -90,9 +90,10 @@ function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): React
   const { zib, folder, isTag } = useReactive(
     () => {
       const [found] = getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyFromNumberIdsAsyncReactive([number_id]);
-      const parent = found?.parentZibAsyncReactive();
+      // Not always the parent: between them may stand a table, which has the name of its own first column.
+      const folder = found?.firstAncestorMatchingPredicateAsyncReactive((zib) => zib.isTaggedAsDocument());
       const isTag = !is_document && !!found && (note.is_tag || found.numTypeChildrenZib() > 0);
-      return { zib: found, folder: parent?.isPowerup() ? undefined : parent, isTag };
+      return { zib: found, folder: folder?.isPowerup() ? undefined : folder, isTag };
     },
     [note],
     "note",
