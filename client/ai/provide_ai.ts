@@ -2,6 +2,7 @@ import { isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { backWriting, imageReading, pastedQuestions } from "#client/editor/line/needs.ts";
 import { outlineAdditions } from "#client/editor/outline/needs.ts";
+import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import { tableAutofill } from "#client/model/tags/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { onAppStarted } from "#client/runtime/app_start.ts";
@@ -87,7 +88,8 @@ export function provideAi(): void {
           lines.length === 1 &&
           !isInTitle &&
           !isAnyPrivate(zibs) &&
-          !zibs.some(({ value }) => value?.length),
+          // Its clozes are cards already, and would be gone with their history.
+          !zibs.some(({ key, value }) => value?.length || clozeIdentifiersInText(key).length),
         async run(lookup) {
           await lookup.settle();
           const [zib] = lookup.zibs;

@@ -1,6 +1,7 @@
 import { diffWordsWithSpace } from "diff";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
+import { type RichText, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { findWordMatches } from "../concepts/index/term_places.ts";
 
 /**
  * A text with other words. What stays the same keeps its formats, references, clozes and images, and with them its cards; only what
@@ -32,6 +33,36 @@ export function withOtherWords(text: RichText, words: string, knowledgeBaseId: s
   changed.push(changes.takeAdded(start));
   return joined(changed);
 }
+
+/** A text that was written anew, with the references, links and formulas of another one wherever it names them. */
+export function withNamedElements(written: RichText, before: RichText, knowledgeBaseId: string): RichText {
+  const wordsOf = (item: RichTextItem) => RichTextStore.toStringWithoutMedia([item], { knowledgeBaseId });
+  const named = before
+    .filter((item) => !isOnlyFormatted(item))
+    .map((item) => ({ item, words: wordsOf(item) }))
+    .sort((a, b) => b.words.length - a.words.length);
+  const place = (text: RichText, { item, words }: (typeof named)[number]) =>
+    text.flatMap((part) => (typeof part === "string" ? inPlaceOf(words, item, part) : [part]));
+  return joined(named.reduce(place, written));
+}
+
+function inPlaceOf(words: string, item: RichTextItem, text: string): RichTextItem[] {
+  let done = 0;
+  const before = findWordMatches(text, words).flatMap(({ start, end }) => {
+    const part = text.slice(done, start);
+    done = end;
+    return [part, item];
+  });
+  return [...before, text.slice(done)];
+}
+
+/** Pictures, drawings and recordings: no other words can name them. */
+export const wordlessElementsOf = (text: RichText, knowledgeBaseId: string): RichText =>
+  text.filter((item) => !isOnlyFormatted(item) && !RichTextStore.toStringWithoutMedia([item], { knowledgeBaseId }));
+
+const isOnlyFormatted = (item: RichTextItem): boolean =>
+  typeof item === "string" ||
+  (RichTextStore.isRichTextTextItem(item) && !item[RichTextMark.INLINE_LINK] && !item[RichTextMark.INLINE_LINK_URL]);
 
 /** By their places in the text of before. */
 function changesOf(before: string, after: string) {

@@ -50,7 +50,7 @@ export interface CardToSave extends GeneratedCardItem {
   isChecked?: boolean;
 }
 
-interface CardLine extends CopiedLine, Pick<CardToSave, "isChecked" | "picture" | "sentence"> {
+export interface CardLine extends CopiedLine, Pick<CardToSave, "isChecked" | "picture" | "sentence"> {
   children: CardLine[];
 }
 

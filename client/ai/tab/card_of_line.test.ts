@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { readCardOfLine } from "./card_of_line.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { lineOfCard, readCardOfLine } from "./card_of_line.ts";
 import { partAbout } from "./read_beside.ts";
 
 test.each([
@@ -15,6 +16,22 @@ test.each([
 ])("“%s” as a card", (output, concept, card) => {
   const read = readCardOfLine(output);
   expect([read?.concept, read?.card]).toEqual([concept, card]);
+});
+
+test("a card of a line keeps its picture in the question, and references wherever they are named", () => {
+  const picture = { i: RichTextElementKind.IMAGE, url: "%LOCAL_FILE%a.png" } as const;
+  const formula = { i: RichTextElementKind.LATEX, text: "ATP" } as const;
+  const text = ["Pumps burn ", formula, picture, " all day"];
+  const cardOf = (reply: string) =>
+    lineOfCard(readCardOfLine(reply)!, text, { isBelowConcept: false, knowledgeBaseId: "kb" });
+  expect(cardOf("QUESTION: What burns atp? ANSWER: Pumps: ATPases burn ATP")).toMatchObject({
+    key: ["What burns ", formula, "?", picture],
+    value: ["Pumps: ATPases burn ", formula],
+  });
+  expect(cardOf("CONCEPT: Pump KIND: descriptor QUESTION: Fuel ANSWER: ATP")).toMatchObject({
+    key: ["Pump"],
+    children: [{ key: ["Fuel", picture], value: [formula] }],
+  });
 });
 
 test("of a long source goes along what stands around the words", () => {

@@ -1,5 +1,5 @@
 import type { GeneratedCardItem } from "#client/ai/cards/generated_cards.ts";
-import { linesOfCards } from "#client/ai/cards/save_cards.ts";
+import { type CardLine, linesOfCards } from "#client/ai/cards/save_cards.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { makeTabCompletionErrorHandlers } from "#client/ai_calls/calls/tab_completion_errors.ts";
@@ -8,10 +8,12 @@ import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { withNamedElements, wordlessElementsOf } from "../ask/kept_marks.ts";
 import { textsAbove } from "./complete_back.ts";
 import { sourceBeside, textBeside } from "./read_beside.ts";
 
@@ -42,9 +44,8 @@ export async function makeCardOfLine(zib: ZibObject): Promise<void> {
   }
   const present = zib.refind({ reactive: false });
   if (present?.getKeyAsString().trim() !== text || present.value?.length) return;
-  const [outer] = linesOfCards([card]);
   const isBelowConcept = above.at(-1)?.toLowerCase() === card.concept.toLowerCase();
-  const line = (isBelowConcept && outer!.children[0]) || outer!;
+  const line = lineOfCard(card, present.key ?? [], { isBelowConcept, knowledgeBaseId: present.owner });
   await writeGuarantee("makeCardOfLine", async () => {
     await openLines().rewrite(zib, () => ({ key: line.key, ...(line.value && { value: line.value }) }));
     await zib.setDelimiterInfo(line.kind!.cardDelimiter!);
@@ -52,6 +53,24 @@ export async function makeCardOfLine(zib: ZibObject): Promise<void> {
     const place = { portalId: zib._id, parentId: zib._id, afterId: last };
     await createLines(getZibNotes(zib.owner), line.children, place);
   });
+}
+
+/** What the line has besides its words stays: pictures in the question, references where the card names them. */
+export function lineOfCard(
+  card: GeneratedCardItem,
+  text: RichText,
+  { isBelowConcept, knowledgeBaseId }: { isBelowConcept: boolean; knowledgeBaseId: string },
+): CardLine {
+  const [outer] = linesOfCards([card]);
+  const question = outer!.children[0] ?? outer!;
+  question.key = [...question.key, ...wordlessElementsOf(text, knowledgeBaseId)];
+  const withElements = ({ key, value, children, ...line }: CardLine): CardLine => ({
+    ...line,
+    key: withNamedElements(key, text, knowledgeBaseId),
+    ...(value && { value: withNamedElements(value, text, knowledgeBaseId) }),
+    children: children.map(withElements),
+  });
+  return withElements(isBelowConcept ? question : outer!);
 }
 
 /** Nothing for a reply without a question or an answer. */
