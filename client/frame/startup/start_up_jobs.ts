@@ -17,6 +17,7 @@ import { trimUserDebugInfo } from "#client/settings/user_debug_info.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
+import { bringEmojiFont } from "#client/ui/theme/emoji_font.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import { offerApplicationMenu } from "../application_menu/application_menu.ts";
 import { answerAssistants } from "../assistant/answer_assistants.ts";
@@ -54,6 +55,7 @@ export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
   answerAssistants();
   makeDailyBackups(knowledgeBaseId);
   afterFirstTicks(() => void showCustomStyles());
+  bringEmojiFont();
 }
 
 /** What a knowledge base needs when it opens. */
