@@ -10,6 +10,9 @@ import { decodeMessage, encodeMessage } from "./message_codec.ts";
 import type { PageQuestion } from "./page_script.ts";
 import type { SchemeRequest, ServedScheme } from "./shell.ts";
 
+/** Pages ask for values by their names, and name addresses. */
+const LONGEST_QUESTION = 2 ** 22;
+
 /** The side of the server that belongs to one window; its token names it. */
 export interface PageDoor {
   /** The only origin whose pages may use the token. */
@@ -101,20 +104,22 @@ export class PageServer {
   }
 
   private async answerPage(request: IncomingMessage, response: ServerResponse) {
-    const chunks: Buffer[] = [];
-    if (request.method === "POST") for await (const chunk of request) chunks.push(chunk);
-    const [token, address, question] = chunks.length ? decodeMessage(Buffer.concat(chunks).toString()) : [];
+    const isFromPage = [...this.doorsByToken.values()].some(({ origin }) => origin === request.headers.origin);
+    const text = isFromPage && request.method === "POST" ? await readText(request, LONGEST_QUESTION) : undefined;
+    const [token, address, question] = text ? decodeMessage(text) : [];
     const door = this.doorsByToken.get(token);
-    if (!door || request.headers.origin !== door.origin) return void response.writeHead(403).end();
+    // The rest of what somebody else sends is read by nobody.
+    if (!door || door.origin !== request.headers.origin)
+      return void response.writeHead(403, { connection: "close" }).end();
     let answer: { value?: unknown; failure?: string };
     try {
       answer = { value: door.answer(question, address) };
     } catch (error) {
       answer = { failure: messageOf(error) };
     }
-    const text = encodeMessage(answer);
-    if (typeof text !== "string") throw new Error("Bytes cannot be sent while the page waits");
-    response.writeHead(200, { "access-control-allow-origin": door.origin, "content-type": "text/plain" }).end(text);
+    const reply = encodeMessage(answer);
+    if (typeof reply !== "string") throw new Error("Bytes cannot be sent while the page waits");
+    response.writeHead(200, { "access-control-allow-origin": door.origin, "content-type": "text/plain" }).end(reply);
   }
 
   private async serve(request: IncomingMessage, response: ServerResponse) {
@@ -147,6 +152,19 @@ export class PageServer {
     // Styles and fonts are asked for without cookies. Those of the application are no secret.
     return url.startsWith("app:") && /\.(css|woff2?|ttf|otf)([?#]|$)/.test(url);
   }
+}
+
+/** Nothing where it is longer. */
+async function readText(request: IncomingMessage, longest: number): Promise<string | undefined> {
+  const chunks: Buffer[] = [];
+  let length = 0;
+  // Leaving a loop over the request itself would end the connection before the answer.
+  for await (const chunk of request.iterator({ destroyOnReturn: false })) {
+    length += chunk.length;
+    if (length > longest) return undefined;
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks).toString();
 }
 
 export function newToken() {
