@@ -12,6 +12,9 @@ import { acceptQuerySockets } from "./query_sockets.ts";
 import { createServerApp } from "./server_app.ts";
 import { reportStalls } from "./stall_detector.ts";
 
+// Notes and their backups are for their owner alone. Files and folders that exist stay as they are.
+process.umask(0o077);
+
 const [homeFolder, sessionId, appVersion, allowDiagnosticErrorToasts] = process.argv.slice(2);
 const authToken = process.env.AUTH_TOKEN;
 if (!authToken) throw new Error("No auth token was supplied");

@@ -1,8 +1,7 @@
-import { copyFile } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Shell, ShellWindow } from "#libs/shell/shell.ts";
-import { writeFileAtomically } from "./atomic_write.ts";
+import { copyContent, writeFileAtomically } from "./atomic_write.ts";
 import type { FileAccessPolicy } from "./file_access_policy.ts";
 import { saveRemoteFile, saveResponse } from "./remote_file.ts";
 
@@ -26,7 +25,7 @@ export async function download(address: string, { shell, policy, window }: Downl
     // Without its query: that may be a signature.
     console.log("download file: parsedUrl", localFile ?? url!.href.split(/[?#]/, 1)[0]);
     await writeFileAtomically(filePath, async (temporary) => {
-      if (localFile !== undefined) await copyFile(localFile, temporary);
+      if (localFile !== undefined) await copyContent(localFile, temporary);
       else if (url!.protocol === "app:") await saveResponse(await shell.session.fetch(url!.href), temporary);
       else await saveRemoteFile(url!.href, temporary);
     });

@@ -40,6 +40,10 @@ export class FileAccessPolicy {
     else if (picked.length > 0) this.settings.set("pickedFolders", [...new Set([...this.pickedFolders(), ...picked])]);
   }
 
+  isPickedFile(file: string): boolean {
+    return this.pickedFiles.has(path.resolve(file));
+  }
+
   /** The absolute path, links not followed. Fails with a reason that the page may show. */
   async getAllowedLocalPath(requested: string): Promise<string> {
     const file = path.resolve(requested);

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import os from "node:os";
@@ -71,6 +71,22 @@ test("a file is written with its folders, renamed, copied and read", async () =>
   );
   await expect(ask("READ_FILE", inRoot("settings.json"))).rejects.toThrow("inside its own folders");
 });
+
+test.skipIf(process.platform === "win32")(
+  "notes' files are for their owner alone, and saved copies are not",
+  async () => {
+    const [picture, copy, part] = ["a", "b", "c"].map((name) => inRoot("kessaro/new/files", name));
+    const saved = inRoot("saved.png");
+    await ask("WRITE_FILE", picture, "picture");
+    await ask("COPY_FILE", picture, copy);
+    await ask("WRITE_FILE_PART", part, 0, Buffer.from("sound"));
+    shell.dialogs.saveAnswer = { canceled: false, filePath: saved };
+    await ask("DOWNLOAD_FILE", `local://${picture}`);
+    const canOthersRead = (file: string) => (statSync(file).mode & 0o077) !== 0;
+    expect([inRoot("kessaro"), path.dirname(picture), picture, copy, part].filter(canOthersRead)).toEqual([]);
+    expect(canOthersRead(saved)).toBe(true);
+  },
+);
 
 test("a file grows part by part, and a part that comes twice changes nothing", async () => {
   const file = inRoot("kessaro/files/sound");

@@ -1,5 +1,5 @@
 import { constants } from "node:fs";
-import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { lookup } from "mime-types";
@@ -7,7 +7,7 @@ import { type FileStatus, UNFINISHED_SUFFIX } from "#libs/shared/ipc_channels.ts
 import type { Shell } from "#libs/shell/shell.ts";
 import type { PageIpc } from "../page_ipc.ts";
 import { writeArchive } from "./archive.ts";
-import { writeFileAtomically } from "./atomic_write.ts";
+import { copyContent, writeFileAtomically } from "./atomic_write.ts";
 import { download } from "./download.ts";
 import type { FileAccessPolicy } from "./file_access_policy.ts";
 import { fetchRemoteFile } from "./remote_file.ts";
@@ -19,17 +19,24 @@ export interface FileOperationsOptions {
 }
 
 const RENAME_RETRIES = 2;
+/** Other users of the computer cannot read what belongs to the notes. Folders that exist may be shared on purpose. */
+const FOR_OWNER = 0o600;
+const FOLDER_FOR_OWNER = 0o700;
 
 /** What the page may do with files. Paths that it names pass the policy; what the user picks in a dialog joins it. */
 export function registerFileOperations({ ipc, shell, policy }: FileOperationsOptions): void {
   const allowed = (file: string) => policy.getAllowedLocalPath(file);
   const allowedAddress = (file: string) => allowed(file.replace("local://", ""));
+  /** What people save through a dialog is often meant for others, and gets the system's usual mode. */
+  const modeOf = (file: string) => (policy.isPickedFile(file) ? undefined : FOR_OWNER);
 
   ipc.handle("READ_FILE", async (_sender, file) => readFile(await allowedAddress(file)));
   ipc.handle("EXISTS", async (_sender, file) => (await readStatus(await allowedAddress(file))).exists);
   ipc.handle("STAT", async (_sender, file) => readStatus(await allowedAddress(file)));
   ipc.handle("READ_DIR", async (_sender, folder) => readdir(await allowed(folder)));
-  ipc.handle("MKDIR", async (_sender, folder, options) => mkdir(await allowed(folder), options));
+  ipc.handle("MKDIR", async (_sender, folder, options) =>
+    mkdir(await allowed(folder), { ...options, mode: FOLDER_FOR_OWNER }),
+  );
   ipc.handle("PATH_JOIN", (_sender, ...parts) => path.join(...parts));
   ipc.handle("RENAME_FILE", async (_sender, from, to) => {
     const [source, target] = [await allowedAddress(from), await allowedAddress(to)];
@@ -39,17 +46,17 @@ export function registerFileOperations({ ipc, shell, policy }: FileOperationsOpt
   ipc.handle("COPY_FILE", async (_sender, from, to) => {
     const [source, target] = [await allowed(from), await allowed(to)];
     await makeFolderFor(target);
-    await writeFileAtomically(target, (temporary) => copyFile(source, temporary));
+    await writeFileAtomically(target, (temporary) => copyContent(source, temporary), modeOf(target));
   });
   ipc.handle("WRITE_FILE", async (_sender, file, data) => {
     const target = await allowed(file);
     await makeFolderFor(target);
-    await writeFileAtomically(target, (temporary) => writeFile(temporary, data));
+    await writeFileAtomically(target, (temporary) => writeFile(temporary, data), modeOf(target));
   });
   ipc.handle("WRITE_FILE_PART", async (_sender, file, offset, data) => {
     const target = await allowed(file);
     await makeFolderFor(target);
-    return writePart(target, offset, data);
+    return writePart(target, offset, data, modeOf(target));
   });
   ipc.handle("WRITE_ARCHIVE", async (_sender, file, members) => {
     const target = await allowed(file);
@@ -92,8 +99,8 @@ async function readStatus(file: string): Promise<FileStatus> {
   );
 }
 
-async function writePart(file: string, offset: number, data: Uint8Array): Promise<number> {
-  const handle = await open(file, constants.O_RDWR | constants.O_CREAT);
+async function writePart(file: string, offset: number, data: Uint8Array, mode?: number): Promise<number> {
+  const handle = await open(file, constants.O_RDWR | constants.O_CREAT, mode);
   try {
     const { size } = await handle.stat();
     // Zeros would fill the gap, and nobody would notice the part that never came.
@@ -122,7 +129,7 @@ async function renamePatiently(from: string, to: string): Promise<void> {
 
 /** A failure shows again, with a better message, when the file itself is written. */
 async function makeFolderFor(file: string): Promise<void> {
-  await mkdir(path.dirname(file), { recursive: true }).catch((error) => {
+  await mkdir(path.dirname(file), { recursive: true, mode: FOLDER_FOR_OWNER }).catch((error) => {
     console.warn("Failed to create folder for file: ", file, error);
   });
 }
