@@ -7,7 +7,8 @@ import { AnkiPackageReader } from "#client/import_export/anki/package_reader.ts"
 import { engineInNode, oldestPackage } from "#client/import_export/anki/test_packages.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
-import { indentedLines } from "./written_notes.ts";
+import { storedTexts } from "./stored_notes.ts";
+import { indentedLines, withNotes, writeDocument } from "./written_notes.ts";
 import { dropPdf, writtenPdf } from "./written_pdf.ts";
 
 let application: Application;
@@ -155,4 +156,26 @@ test("two files of one name are two sources, each with its own content", async (
     return new Set(files.map((name) => readFileSync(path.join(application.homeFolder, name), "base64"))).size;
   };
   await expect.poll(contents).toBe(2);
+});
+
+test("what is written while an import hangs is told of in time, and stored once the import is stopped", async () => {
+  await writeDocument(page, "Mine", "one line");
+  await press(page, "Control+Shift+N");
+  const other = (await application.windows(2)).find((each) => each !== page)!;
+  await other.getByText("Mine").first().waitFor();
+  // The package's worker is never asked for its notes.
+  await page.evaluate(() => {
+    const post = Worker.prototype.postMessage as (...message: unknown[]) => void;
+    Worker.prototype.postMessage = function (...message: unknown[]) {
+      if ((message[0] as { name?: string }).name !== "readNotes") post.apply(this, message);
+    };
+  });
+  const file = await oldestPackage("Rivers", (made) => made.addCard("Longest?", "Nile"));
+  await importFile("Rivers.apkg", Buffer.from(await file.arrayBuffer()));
+  await other.getByText("Importing cards").waitFor();
+  await withNotes(other, ["one line"], (line) => line.update({ key: ["changed meanwhile"] }));
+  await other.getByRole("dialog").getByRole("button", { name: "Stop the import" }).click();
+  await expect.poll(() => [...storedTexts(application.homeFolder).values()]).toContain("changed meanwhile");
+  await page.getByText("The import was stopped").waitFor();
+  expect(await page.getByRole("dialog").count()).toBe(0);
 });

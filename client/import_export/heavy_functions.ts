@@ -6,6 +6,7 @@ export const importHeavyFunctions: Record<string, () => Promise<HeavyFunction>> 
   addToImport: async () => (await sessions()).addToImport,
   closeImport: async () => (await sessions()).closeImport,
   cancelImport: async () => (await sessions()).cancelImport,
+  stopImports: async () => (await sessions()).stopImports,
   findNotePlace: async () => (await sessions()).findNotePlace,
   lastChildKeyOf: async () => (await sessions()).lastChildKeyOf,
   makeFileDocuments: async () => (await import("./markdown/file_documents.ts")).makeFileDocuments,

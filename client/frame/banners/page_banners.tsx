@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import { NoticesProvider } from "#client/ui/controls/notices.tsx";
+import { RefusedWritesNotice } from "../trouble/refused_writes_notice.tsx";
 import { ClockMovedBackBanner, DateOverrideBanner, SyncClockBanner } from "./clock_banners.tsx";
 import { FsrsUpgradeBanner } from "./fsrs_upgrade.tsx";
 import { LiveCallBanner } from "./live_call_banner.tsx";
@@ -10,6 +11,7 @@ import { GlobalMessageBanner, QuestionBankInvitation, UpdateBanner } from "./new
 export function PageBanners(): ReactElement {
   return (
     <>
+      <RefusedWritesNotice />
       <MissingKnowledgeBaseBanner />
       <SyncClockBanner />
       <ClockMovedBackBanner />

@@ -10,7 +10,6 @@ import { router } from "../routes/page_router.ts";
 import { LeftSidebar } from "../sidebar/left_sidebar.tsx";
 import { leftSidebarCollapse } from "../sidebar/left_sidebar_collapse.ts";
 import { closeRightSidebar, openedRightSidebarTab } from "../sidebar/right_sidebar_tabs.ts";
-import { RefusedWritesNotice } from "../trouble/refused_writes_notice.tsx";
 import { ErrorBoundary } from "./error_boundary.tsx";
 import { TopBar } from "./top_bar.tsx";
 
@@ -81,7 +80,6 @@ function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactEl
           />
         )}
         <div className="contents print:hidden">
-          <RefusedWritesNotice />
           <Suspense>
             <PageBanners />
           </Suspense>

@@ -1,10 +1,13 @@
 import type { ReactElement } from "react";
 import { unsavedTexts } from "#client/editor/line/unsaved_texts.ts";
+import { StopImportButton } from "#client/import_export/dialog/stop_import_button.tsx";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { type WriteRefusal, whyDiskRefuses } from "#client/storage/sqlite/refused_writes.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { Banner } from "#client/ui/controls/banner.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
+import { useLongWait } from "#client/ui/hooks/use_long_wait.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AlertTriangleIcon } from "#client/ui/icons/icons.ts";
 
@@ -34,7 +37,7 @@ function wordsFor(refusal: WriteRefusal): string {
 /** Through a fault of ours they exist in this window only. */
 function UnsavedTextsNotice(): ReactElement | null {
   const texts = useReactive(() => unsavedTexts(), [], "unsavedTexts");
-  if (texts.length === 0) return null;
+  if (texts.length === 0) return <LongWaitNotice />;
   const copy = () => navigator.clipboard.writeText(texts.map((text) => richTextToString(text)).join("\n"));
   return (
     <Banner
@@ -47,6 +50,25 @@ function UnsavedTextsNotice(): ReactElement | null {
         </Button>
       }
       dataTest="unsaved-texts-banner"
+    />
+  );
+}
+
+/** Whatever the reason is: who closes the window now loses what only memory holds. */
+function LongWaitNotice(): ReactElement | null {
+  const isImporting = TabSyncedSession.importing.importing.useHook();
+  if (!useLongWait()) return null;
+  return (
+    <Banner
+      theme="warning"
+      icon={AlertTriangleIcon}
+      text={
+        isImporting
+          ? translate("Your latest changes are saved when the import ends. Please keep this window open.")
+          : translate("Saving your latest changes takes long. Please keep this window open.")
+      }
+      action={isImporting && <StopImportButton />}
+      dataTest="long-wait-banner"
     />
   );
 }

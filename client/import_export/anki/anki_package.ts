@@ -15,7 +15,9 @@ export async function openAnkiPackage(file: File): Promise<AnkiPackage> {
   const worker = new Worker(new URL("./package_worker.ts", import.meta.url), { type: "module", name: "anki package" });
   const waiting = new Map<number, { resolve(result: any): void; reject(reason: Error): void }>();
   let lastId = 0;
+  let closed: Error | undefined;
   const close = (reason = new Error("The package is closed")) => {
+    closed ??= reason;
     worker.terminate();
     for (const { reject } of waiting.values()) reject(reason);
     waiting.clear();
@@ -29,6 +31,8 @@ export async function openAnkiPackage(file: File): Promise<AnkiPackage> {
   });
   const ask = <Name extends keyof PackageCalls>(name: Name, ...args: Parameters<PackageCalls[Name]>) =>
     new Promise<Awaited<ReturnType<PackageCalls[Name]>>>((resolve, reject) => {
+      // An ended worker answers nothing, and who waits for it may hold a transaction open.
+      if (closed) return reject(closed);
       const id = ++lastId;
       waiting.set(id, { resolve, reject });
       worker.postMessage({ id, name, args } satisfies PackageQuestion);

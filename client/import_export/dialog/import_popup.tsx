@@ -10,6 +10,7 @@ import { waitForWorkerWrites } from "#client/storage/worker/wait_for_worker_writ
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { ImportStoppedError } from "../writing/import_documents.ts";
 import { importRunsHere } from "../writing/importing_state.ts";
 
 export interface ImportRun {
@@ -37,6 +38,11 @@ export function showImportPopup(title: string, content: ReactElement, { width = 
 
 export async function showImportFailedPopup(backupType: string, error: unknown, run: ImportRun): Promise<void> {
   console.error("Import failed", error);
+  if (error instanceof ImportStoppedError) {
+    await closePopup();
+    toast.info(translate("The import was stopped, and nothing of it was added."));
+    return;
+  }
   void recordUsage("ImportError");
   run.onFail?.();
   await closePopup();

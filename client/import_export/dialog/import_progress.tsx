@@ -3,6 +3,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { useLongWait } from "#client/ui/hooks/use_long_wait.ts";
+import { StopImportButton } from "./stop_import_button.tsx";
 
 /** The second half of a double click on "Import" must not take it back. */
 const DOUBLE_CLICK_MS = 500;
@@ -19,6 +21,7 @@ export function ImportProgress({ total, onCancel }: ImportProgressProps): ReactE
   const percent = importPercent.useHook() ?? 0;
   const stage = importStage.useHook();
   const warning = importWarning.useHook();
+  const hasWaitingChanges = useLongWait();
   const [isCancelling, setCancelling] = useState(false);
   const [isSettled, setSettled] = useState(false);
   useEffect(() => {
@@ -40,7 +43,13 @@ export function ImportProgress({ total, onCancel }: ImportProgressProps): ReactE
         </p>
         <ProgressBar percentage={percent} aria-label={translate("Import")} />
         {warning && <p className="mt-1.5 text-sm zq-clr-content-tertiary">{warning}</p>}
+        {hasWaitingChanges && (
+          <p className="mt-1.5 text-sm zq-clr-content-tertiary">
+            {translate("Your latest changes are saved when the import ends.")}
+          </p>
+        )}
       </div>
+      {!onCancel && hasWaitingChanges && <StopImportButton />}
       {onCancel && (
         <Button
           disabled={!isSettled || isCancelling}

@@ -1,6 +1,8 @@
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
+import { WorkerGoneError } from "#client/storage/worker/link/shared_worker_client_linker.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import type { FileDocument } from "../markdown/file_documents.ts";
@@ -14,6 +16,18 @@ const openImport = registerHeavyFunction<[string, string, boolean], void>("openI
 const addToImport = registerHeavyFunction<[string, ImportBatch], ImportResult>("addToImport", duringImport);
 const closeImport = registerHeavyFunction<[string], ImportResult>("closeImport", duringImport);
 const cancelImport = registerHeavyFunction<[string], void>("cancelImport", duringImport);
+const stopImportsInWorker = registerHeavyFunction<[], void>("stopImports", duringImport);
+
+/** Takes back the imports of all windows, for one whose changes wait for them. They are stored then. */
+export async function stopImports(): Promise<void> {
+  // It may end before it has answered.
+  await stopImportsInWorker().catch(() => {});
+}
+
+/** Somebody has stopped it in another place than its own dialog. */
+export class ImportStoppedError extends Error {
+  override name = "ImportStoppedError";
+}
 
 /** For reading what is there while an import runs: windows cannot ask the database then. */
 export const placesDuringImport = {
@@ -64,6 +78,8 @@ export async function importDocuments(
     if (isLarge) TabSyncedSession.importing.importWarning.set(translate(LARGE_IMPORT_WARNING));
     try {
       await openImport(id, knowledgeBaseId, isLarge);
+      const end = whenEnded(signal);
+      const reading = batches[Symbol.asyncIterator]();
       // The next batch is read while one is written.
       let writing: Promise<void> | undefined;
       const write = async (batch: ImportBatch) => {
@@ -71,18 +87,25 @@ export async function importDocuments(
         onProgress?.(written);
       };
       try {
-        for await (const batch of batches) {
+        for (;;) {
+          // What is read may never come: then this must still end, since its transaction holds up all other writes.
+          const { done, value } = await Promise.race([reading.next(), end.comes]);
           await writing;
           signal?.throwIfAborted();
-          writing = write(batch);
+          if (done) break;
+          writing = write(value);
           writing.catch(() => {});
         }
-        await writing;
-        signal?.throwIfAborted();
       } catch (error) {
-        await writing?.catch(() => {});
+        const failure = await writing?.then(
+          () => undefined,
+          (reason) => reason,
+        );
+        void reading.return?.(undefined).catch(() => {});
         await cancelImport(id).catch(() => {});
-        throw error;
+        throw failure instanceof WorkerGoneError ? error : (failure ?? error);
+      } finally {
+        end.forget();
       }
       return await closeImport(id);
     } finally {
@@ -90,4 +113,16 @@ export async function importDocuments(
       importRunsHere.set(false);
     }
   });
+}
+
+/** Fails when the import is cancelled, or ends without its window. */
+function whenEnded(signal?: AbortSignal): { comes: Promise<never>; forget(): void } {
+  const stop = new AbortController();
+  const watch = Tracker.autorun(() => {
+    if (!TabSyncedSession.importing.importing.get()) stop.abort(new ImportStoppedError("The import was stopped"));
+  }, "importDocuments");
+  const either = AbortSignal.any([stop.signal, ...(signal ? [signal] : [])]);
+  const comes = new Promise<never>((_, reject) => either.addEventListener("abort", () => reject(either.reason)));
+  comes.catch(() => {});
+  return { comes, forget: () => watch.stop() };
 }

@@ -4,6 +4,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
+import { workerLife } from "#client/storage/jobs/needs.ts";
 import type { SqliteCollectionStore } from "#client/storage/local_store/sqlite_collection_store.ts";
 import { type ImportBatch, type ImportResult, type ImportWriter, runImport } from "./import_writer.ts";
 import { endImportingState } from "./importing_state.ts";
@@ -59,6 +60,15 @@ export function closeImport(id: string): Promise<ImportResult> {
 /** Takes back all that was written. This worker ends with it. */
 export async function cancelImport(id: string): Promise<void> {
   sessions.get(id)?.fail(new Error("The import was cancelled"));
+}
+
+/**
+ * Whatever imports wait for: with this worker their transactions end, and what people wrote meanwhile goes to the next one. Their
+ * windows hear of it by `importing`.
+ */
+export function stopImports(): void {
+  endImportingState();
+  workerLife().restartHeavyWorker("Imports were stopped", { restartSource: "import" });
 }
 
 /** The ids of notes that earlier imports have made, by what those have noted as their source. */

@@ -66,9 +66,13 @@ export async function runImport<T>(
   return writeGuarantee("import", options, async () => {
     if (isLarge) setBlockBroadcastAndForceReloadAfterEndWriteGuarantee();
     await getDatabaseCache().releaseUnusedDocsFromMemory("beforeImport");
-    const result = await database.withLongRunningImportTransaction(() =>
-      write(new ImportWriter(knowledgeBaseId, keepsTimes)),
-    );
+    const result = await database
+      .withLongRunningImportTransaction(() => write(new ImportWriter(knowledgeBaseId, keepsTimes)))
+      .catch((failure) => {
+        // Nothing has changed. Loaded anew, the window that imports could not say why.
+        setBlockBroadcastAndForceReloadAfterEndWriteGuarantee(false);
+        throw failure;
+      });
     await afterwards?.();
     return result;
   });

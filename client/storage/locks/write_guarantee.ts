@@ -27,6 +27,8 @@ export type WriteBody<T> = (setDebugState: SetDebugState) => T | Promise<T>;
 /** Writes whose body runs or waits for the write lock. */
 let ongoing = 0;
 let ongoingWithoutMemoryRelease = 0;
+/** When the first of those that overlap has begun: the changes of all of them wait for the last one's end. */
+let openSince = 0;
 /** Changes on their way to the heavy worker. */
 let handOvers = 0;
 const runningHandOvers = new Set<Promise<void>>();
@@ -55,7 +57,7 @@ export async function writeGuarantee<T>(
   if (!options.skipWindowSyncBlock) await waitUntilDoneRunningWindowReceivers();
 
   const blocksMemoryRelease = !options.allowClearingDocsFromMemoryStoreDuringRun;
-  ongoing++;
+  if (ongoing++ === 0) openSince = performance.now();
   if (blocksMemoryRelease) ongoingWithoutMemoryRelease++;
   allFinishedFlag.set(false);
   let endOfUndoOption: (() => void) | undefined;
@@ -90,6 +92,11 @@ export function getNumOngoingWriteGuarantees(): number {
   return ongoing;
 }
 
+/** For how long changes have waited for the end of an open write. */
+export function getLongestWriteMs(): number {
+  return ongoing > 0 ? performance.now() - openSince : 0;
+}
+
 /** Runs once, in the moment when the last open write ends: nothing has changed since. */
 export function registerOnNextWriteGuaranteeEndsCallback(callback: () => void): void {
   const remove = lastEndEvent.addListener(() => {
@@ -98,9 +105,12 @@ export function registerOnNextWriteGuaranteeEndsCallback(callback: () => void): 
   });
 }
 
-/** For large imports: the open write is not sent to the other windows. The application reloads when it ends. */
-export function setBlockBroadcastAndForceReloadAfterEndWriteGuarantee(): void {
-  blockBroadcastAndReload = true;
+/**
+ * For large imports: the open write is not sent to the other windows. The application reloads when it ends, unless it has failed
+ * and this is taken back.
+ */
+export function setBlockBroadcastAndForceReloadAfterEndWriteGuarantee(isBlocked = true): void {
+  blockBroadcastAndReload = isBlocked;
 }
 
 export function getBlockBroadcastAndForceReloadAfterEndWriteGuarantee(): boolean {

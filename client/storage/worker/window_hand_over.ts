@@ -7,7 +7,11 @@ import { hasDatabaseError } from "../jobs/database_error.ts";
 import { clientId } from "../locks/client_id.ts";
 import { surroundings } from "../locks/needs.ts";
 import { ownsLocalStore } from "../locks/storage_mode.ts";
-import { getNumOngoingWriteGuarantees, waitUntilFinishedAllWriteGuarantees } from "../locks/write_guarantee.ts";
+import {
+  getLongestWriteMs,
+  getNumOngoingWriteGuarantees,
+  waitUntilFinishedAllWriteGuarantees,
+} from "../locks/write_guarantee.ts";
 import {
   askUntilAnswered,
   getHeavyWorker,
@@ -47,6 +51,12 @@ export async function waitUntilChangesAreStored(reason: string): Promise<void> {
 /** Whether this window has changes that only memory holds. */
 export function hasUnstoredChanges(): boolean {
   return unstored.length > 0 || getNumOngoingWriteGuarantees() > 0 || onlyWindow().hasUnstoredChanges();
+}
+
+/** For how long the oldest change of this window has waited for the disk. */
+export function longestUnstoredMs(): number {
+  const [oldest] = unstored;
+  return Math.max(getLongestWriteMs(), oldest ? performance.now() - oldest.madeAt : 0);
 }
 
 /**
@@ -113,6 +123,7 @@ export function startHandOvers(): void {
 }
 
 class HandOver {
+  readonly madeAt = performance.now();
   takenBy?: WindowBatch;
   settle!: { resolve(): void; reject(error: unknown): void };
   readonly taken = new Promise<void>((resolve, reject) => {
