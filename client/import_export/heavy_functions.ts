@@ -13,6 +13,7 @@ export const importHeavyFunctions: Record<string, () => Promise<HeavyFunction>> 
   notesBySource: async () => (await sessions()).notesBySource,
   importKessaroJSONBackupFileInner: async () => (await import("./backup/import_backup.ts")).mergeBackup,
   importKessaroJSONBackupRawInner: async () => (await import("./backup/import_backup.ts")).replaceWithBackup,
+  timeBeforeCopy: async () => (await import("./backup/import_backup.ts")).timeBeforeCopy,
   cancelBackupImport: async () => (await import("./backup/import_backup.ts")).cancelBackupImport,
 };
 

@@ -26,12 +26,13 @@ afterAll(async () => {
   await server.stop();
 });
 
+const textOf = (text: string) => new TextEncoder().encode(text);
 const backupOf = (members: Record<string, unknown[]>) =>
   zipOf(
     Object.fromEntries(
       Object.entries({ cards: [], ...members }).map(([name, docs]) => [
         `${name}.json`,
-        new TextEncoder().encode(JSON.stringify({ name: 'a "docs": [', docs })),
+        textOf(JSON.stringify({ name: 'a "docs": [', docs })),
       ]),
     ),
   );
@@ -130,8 +131,9 @@ test("a backup takes the place of everything, unless it is empty or damaged", as
   };
   const before = await storedIds();
   expect(before).toHaveLength(2);
-  for (const zib of [[], [note(country), { key: [] }]]) {
-    await expect(backups.replaceWithBackup(await backupOf({ zib }), owner)).rejects.toThrow();
+  const cut = await zipOf({ "zib.json": textOf('{"docs": [{"_id": "a"}'), "cards.json": textOf("[]") });
+  for (const backup of [await backupOf({ zib: [] }), cut]) {
+    await expect(backups.replaceWithBackup(backup, owner)).rejects.toThrow();
   }
   expect(await storedIds()).toEqual(before);
 
@@ -157,6 +159,44 @@ test("a backup takes the place of everything, unless it is empty or damaged", as
     expect(ofAccount).toMatchObject([{ key: "disabledAiFeatures", value: ["all"] }]);
     await model.flush();
   }
+});
+
+test("what was written after the copy stays beside the backup that takes the place of the rest", async () => {
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const [old, page] = [await createZib(owner), await createZib(owner)];
+  const copiedAt = await backups.timeBeforeCopy(owner);
+  const line = await createZib(owner, { parent: page._id, key: ["meanwhile"] });
+  await backups.replaceWithBackup(await backupOf({ zib: [note(country)] }), owner, "", copiedAt);
+  const found = await zibs().findManyAsync(
+    [country, old, page, line].map((zib) => (typeof zib === "string" ? zib : zib._id)),
+  );
+  expect(found.map(({ _id }) => _id).sort()).toEqual([country, page._id, line._id].sort());
+});
+
+test("records that nothing could read are left out, and the rest of the backup comes", async () => {
+  const backup = await backupOf({
+    zib: [note(country), note(city, { key: "no list" }), { key: [] }],
+    cards: [{ _id: card, zibId: country, cardType: "f", h: "no list" }],
+  });
+  expect(await backups.replaceWithBackup(backup, owner)).toMatchObject({ added: 1, unreadable: 3 });
+});
+
+test("a plugin of a backup may do nothing until it is allowed to, unless it was here before", async () => {
+  const { UserDataStore } = await import("#client/settings/user_data_store.ts");
+  const { currentlyInstalled, pluginData } = UserDataStore.installedPlugins;
+  const plugin = (baseUrl: string, enabled = true) => ({ v: { baseUrl, enabled, userScopes: enabled ? [{}] : [] } });
+  await currentlyInstalled.set({ mine: { v: true } });
+  await pluginData.set({ mine: plugin("https://a/", false) });
+  const user_data = [
+    { _id: idOf("i"), key: "installedPluginsInstalled", value: { mine: { v: true }, other: { v: true } } },
+    { _id: idOf("j"), key: "installedPlugins", value: { mine: plugin("https://a/"), other: plugin("https://b/") } },
+  ];
+  const result = await backups.replaceWithBackup(await backupOf({ zib: [note(country)], user_data }), owner);
+  expect(result.plugins).toEqual(["other"]);
+  expect(pluginData.getNonReactive()).toEqual({
+    mine: plugin("https://a/", false),
+    other: plugin("https://b/", false),
+  });
 });
 
 test("the sound of recordings is among the files of a backup", async () => {

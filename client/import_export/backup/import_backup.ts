@@ -7,21 +7,25 @@ import { upgradeZib } from "#client/model/upgrades/powerup_format.ts";
 import { isOfOlderVersion } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import type { CardDocument } from "#client/records/card_fields.ts";
-import type { StoredDocument } from "#client/records/document_fields.ts";
+import { type CardDocument, CardFieldKeys } from "#client/records/card_fields.ts";
+import { type StoredDocument, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
 import type { SchedulerDocument } from "#client/records/scheduler_fields.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
+import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { getSettingsCollection } from "#client/storage/documents/settings_stores.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
+import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import type { SqliteCollectionStore } from "#client/storage/local_store/sqlite_collection_store.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { type ImportWriter, LARGE_IMPORT, runImport } from "../writing/import_writer.ts";
 import { endImportingState, setImportProgress } from "../writing/importing_state.ts";
 import { type Backup, openBackup } from "./backup_reader.ts";
 import { importSchedulersFromBackup } from "./import_schedulers.ts";
+import { ReadableRecords } from "./readable_records.ts";
+import { withoutRightsOfPlugins } from "./restored_plugins.ts";
 import { translatedCard, translatedNote } from "./translated_documents.ts";
 import { removeUnpackedDatabase } from "./unpacked_database.ts";
 
@@ -34,9 +38,13 @@ export interface BackupImportResult {
   goToDocument?: string;
   /** All windows load anew. */
   isLarge: boolean;
+  /** How many notes and cards of the backup nothing here can read. */
+  unreadable: number;
+  /** The names of those that came back switched off. */
+  plugins?: string[];
 }
 
-const { SINGLETON_KEY, SRC_ZIB_ID } = ZibFieldKeys;
+const { PARENT, REPRESENTS_POWERUP, SINGLETON_KEY, SRC_ZIB_ID } = ZibFieldKeys;
 const GROUP = 1000;
 /** The stored key of the setting that names it. */
 const GLOBAL_SCHEDULER = "spacedRepetitionSchedulerIdKb";
@@ -99,7 +107,7 @@ export function mergeBackup(file: Blob, knowledgeBaseId: string, id = ""): Promi
 }
 
 async function merge(file: Blob, knowledgeBaseId: string, throwIfCancelled: () => void): Promise<BackupImportResult> {
-  const backup = await openBackup(file);
+  const backup = new ReadableRecords(await openBackup(file));
   const { notes, source, firstDocument } = await readContents(backup);
   const isLarge = notes.length > LARGE_IMPORT;
   const settings = await backup.allDocuments("knowledge_base_data.json");
@@ -114,11 +122,14 @@ async function merge(file: Blob, knowledgeBaseId: string, throwIfCancelled: () =
     await writer.add({ notes: [], schedulers: plan.added });
     let done = 0;
     const older: string[] = [];
+    const styles: string[] = [];
+    const stylePage = notes.find(({ rcrt }) => rcrt === BuiltInPowerupCode.CustomCSS)?._id;
     for await (const batch of backup.documents("zib.json")) {
       const fresh = (batch as ZibDocument[]).filter(({ _id }) => !matched.has(_id));
       const schedulerIdOf = (id: string) => plan.idsHere.get(id);
       const made = fresh.map((note) => translatedNote(note, { id: ids.get(note._id)!, idOf, schedulerIdOf, source }));
       older.push(...made.filter(isOfOlderVersion).map(({ _id }) => _id));
+      if (stylePage) styles.push(...fresh.flatMap(({ _id, parent }) => (parent === stylePage ? ids.get(_id)! : [])));
       await writer.add({ notes: made });
       done += batch.length;
       setImportProgress(1, (0.7 * done) / notes.length);
@@ -133,29 +144,58 @@ async function merge(file: Blob, knowledgeBaseId: string, throwIfCancelled: () =
       throwIfCancelled();
     }
     await upgradeNotes(knowledgeBaseId, older);
+    await tickOff(knowledgeBaseId, styles);
     return writer.result.addedNotes;
   });
   await backup.close();
   const goToDocument = ids.get(firstDocument ?? "");
-  return { added, remapped: notes.length, goToDocument, isLarge };
+  return { added, remapped: notes.length, goToDocument, isLarge, unreadable: backup.leftOut };
 }
 
-/** Puts a backup in the place of all that is here. */
-export function replaceWithBackup(file: Blob, knowledgeBaseId: string, id = ""): Promise<BackupImportResult> {
-  return untilEnd(id, (throwIfCancelled) => replace(file, knowledgeBaseId, throwIfCancelled));
+/** A copy that is made afterwards has all that was written before the answered time. */
+export async function timeBeforeCopy(knowledgeBaseId: string): Promise<number> {
+  await flushAllBackgroundJobs("timeBeforeCopy");
+  const time = getOrCreateDatabaseForOwner(knowledgeBaseId).storeClock.seal();
+  await getDatabaseCache().flushToDatabaseStore("timeBeforeCopy");
+  return time;
 }
 
-async function replace(file: Blob, knowledgeBaseId: string, throwIfCancelled: () => void): Promise<BackupImportResult> {
-  const backup = await openBackup(file);
+/**
+ * Puts a backup in the place of all that is here. What was written since `copiedAt` is in no copy, and stays: other programs and
+ * devices may write at any time.
+ */
+export function replaceWithBackup(
+  file: Blob,
+  knowledgeBaseId: string,
+  id = "",
+  copiedAt?: number,
+): Promise<BackupImportResult> {
+  return untilEnd(id, async (throwIfCancelled) =>
+    replace(file, knowledgeBaseId, copiedAt ?? (await timeBeforeCopy(knowledgeBaseId)), throwIfCancelled),
+  );
+}
+
+async function replace(
+  file: Blob,
+  knowledgeBaseId: string,
+  copiedAt: number,
+  throwIfCancelled: () => void,
+): Promise<BackupImportResult> {
+  const backup = new ReadableRecords(await openBackup(file));
   const { notes, firstDocument } = await readContents(backup);
   const ids = new Set(notes.map(({ _id }) => _id));
   // The account's list of knowledge bases is about this computer.
-  const ofAccount = (await backup.allDocuments("user_data.json")).filter(({ key }) => key !== "knowledgeBases");
+  const { settings: ofAccount, plugins } = await withoutRightsOfPlugins(
+    (await backup.allDocuments("user_data.json")).filter(({ key }) => key !== "knowledgeBases"),
+  );
   const ofKnowledgeBase = await backup.allDocuments("knowledge_base_data.json");
   const schedulers = (await backup.allDocuments("spaced_repetition_scheduler.json")) as SchedulerDocument[];
   const replaceNotes = async (writer: ImportWriter) => {
-    const collections = [Cards, getZibCollection, SpacedRepetitionSchedulerCollection];
-    for (const collection of collections) await removeAll(collection(knowledgeBaseId) as unknown as ClientCollection);
+    const kept = await notesSince(copiedAt, knowledgeBaseId);
+    const keptCards = await cardsOf(kept, knowledgeBaseId);
+    await removeAll(Cards(knowledgeBaseId), keptCards);
+    await removeAll(getZibCollection(knowledgeBaseId), kept);
+    await removeAll(SpacedRepetitionSchedulerCollection(knowledgeBaseId));
     await writer.add({ notes: [], schedulers: schedulers.map(withoutBookkeeping) });
     let done = 0;
     const older: string[] = [];
@@ -185,14 +225,14 @@ async function replace(file: Blob, knowledgeBaseId: string, throwIfCancelled: ()
   };
   await runImport(knowledgeBaseId, { isLarge: true, keepsTimes: true, afterwards: restoreAllSettings }, replaceNotes);
   await backup.close();
-  return { added: notes.length, remapped: notes.length, goToDocument: firstDocument, isLarge: true };
+  const { length: added } = notes;
+  return { added, remapped: added, goToDocument: firstDocument, isLarge: true, unreadable: backup.leftOut, plugins };
 }
 
 /** By its own id, by where an earlier import had it from, or because there can be only one such note. */
 async function matchNotes(knowledgeBaseId: string, notes: Contents["notes"]): Promise<Map<string, string>> {
   await getDatabaseCache().flushToDatabaseStore("matchNotes");
-  const collection = getZibCollection(knowledgeBaseId) as unknown as ClientCollection;
-  const store = (await collection.getDatabaseStore()) as unknown as SqliteCollectionStore;
+  const store = await storeOf(getZibCollection(knowledgeBaseId));
   const [bySource, bySingleton] = [
     new Map(await store.idsByText(SRC_ZIB_ID)),
     new Map(await store.idsByText(SINGLETON_KEY)),
@@ -217,8 +257,32 @@ async function matchNotes(knowledgeBaseId: string, notes: Contents["notes"]): Pr
   return matched;
 }
 
-async function removeAll(collection: ClientCollection): Promise<void> {
-  const ids = await (await collection.getDatabaseStore())!.primaryKeys();
+/** Which notes came or were changed since then, with all that they stand in. The program's own are no loss. */
+async function notesSince(time: number, knowledgeBaseId: string): Promise<Set<string>> {
+  await getDatabaseCache().flushImportBatchToDatabaseStore("replaceWithBackup");
+  const store = await storeOf(getZibCollection(knowledgeBaseId));
+  const kept = new Set<string>();
+  let found = await store.wherePropertyIsGreaterThan(Y_LAST_LOCAL_TIME, time, true);
+  while (found.length > 0) {
+    const written = found.filter((note) => !note[REPRESENTS_POWERUP] && !note[SINGLETON_KEY]);
+    for (const { _id } of written) kept.add(_id);
+    const parents = written.flatMap(({ [PARENT]: parent }) => (parent && !kept.has(parent) ? parent : []));
+    found = await store.bulkGet([...new Set(parents)]);
+  }
+  return kept;
+}
+
+async function cardsOf(notes: ReadonlySet<string>, knowledgeBaseId: string): Promise<Set<string>> {
+  if (notes.size === 0) return new Set();
+  const pairs = await (await storeOf(Cards(knowledgeBaseId))).idsByText(CardFieldKeys.ZIB_ID);
+  return new Set(pairs.flatMap(([note, card]) => (notes.has(note) ? card : [])));
+}
+
+const storeOf = async (collection: unknown) =>
+  (await (collection as ClientCollection).getDatabaseStore()) as unknown as SqliteCollectionStore;
+
+async function removeAll(collection: Pick<ClientCollection, "remove">, kept?: ReadonlySet<string>): Promise<void> {
+  const ids = (await (await storeOf(collection)).primaryKeys()).filter((id) => !kept?.has(id));
   for (let at = 0; at < ids.length; at += GROUP) {
     await Promise.all(ids.slice(at, at + GROUP).map((id) => collection.remove(id)));
     await getDatabaseCache().releaseUnusedDocsFromMemory("replaceWithBackup");
@@ -229,6 +293,13 @@ async function upgradeNotes(knowledgeBaseId: string, ids: readonly string[]): Pr
   for (let at = 0; at < ids.length; at += GROUP) {
     const zibs = await getZibCollection(knowledgeBaseId).findManyAsync(ids.slice(at, at + GROUP));
     for (const zib of zibs) await upgradeZib(zib);
+  }
+}
+
+/** Somebody else's styles are kept beside one's own, and change nothing until they are wanted. */
+async function tickOff(knowledgeBaseId: string, styles: string[]): Promise<void> {
+  for (const style of await getZibCollection(knowledgeBaseId).findManyAsync(styles)) {
+    if (!style.isEmpty()) await style.setTodoStatus("Finished");
   }
 }
 

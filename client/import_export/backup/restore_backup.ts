@@ -21,6 +21,8 @@ import { removeUnpackedDatabase, unpackDatabase } from "./unpacked_database.ts";
 
 const cancelBackupImport = registerHeavyFunction<[string], void>("cancelBackupImport", { atOnce: true });
 
+const timeBeforeCopy = registerHeavyFunction<[string], number>("timeBeforeCopy", { mayRepeat: true });
+
 /** The reason, as people should read it; nothing for a backup that can be imported. */
 export async function problemOfBackup(file: File): Promise<string | undefined> {
   if (await isDatabase(file)) return undefined;
@@ -56,12 +58,12 @@ export async function restoreBackup(
   signal?.addEventListener("abort", cancel);
   try {
     const documents = await unpack(file, knowledgeBaseId, written, signal);
-    if (way === "replace") await setAside(knowledgeBaseId);
+    const copiedAt = way === "replace" ? await setAside(knowledgeBaseId) : undefined;
     signal?.throwIfAborted();
     // The worker gives up when nobody holds this lock any more.
     return await navigator.locks.request(
       id,
-      async () => (await run(documents, knowledgeBaseId, id)) as BackupImportResult,
+      async () => (await run(documents, knowledgeBaseId, id, copiedAt)) as BackupImportResult,
     );
   } catch (error) {
     await removeUnpackedDatabase();
@@ -74,12 +76,17 @@ export async function restoreBackup(
   }
 }
 
-/** What is here now, as a backup that can be imported like any other. Without it nothing is replaced. */
-async function setAside(knowledgeBaseId: string): Promise<void> {
+/**
+ * What is here now, as a backup that can be imported like any other. Without it nothing is replaced. Answers from when on it may lack
+ * something.
+ */
+async function setAside(knowledgeBaseId: string): Promise<number> {
+  const time = await timeBeforeCopy(knowledgeBaseId);
   // A page in a plain browser has no folder for it.
-  if (!pageBridge()) return;
+  if (!pageBridge()) return time;
   const database = await getOrCreateSQLiteDatabase(getDatabaseName(knowledgeBaseId), "setAside");
   await database.makeBackup({ isBeforeReplacement: true });
+  return time;
 }
 
 /**

@@ -10,6 +10,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { StickyFooter } from "#client/ui/popups/dialog.tsx";
 import { closePopup } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import type { BackupImportResult } from "../backup/import_backup.ts";
 import { problemOfBackup, restoreBackup } from "../backup/restore_backup.ts";
 import { type ImportRun, showImportFailedPopup, showImportOutcome, showImportPopup } from "./import_popup.tsx";
 import { ImportProgress } from "./import_progress.tsx";
@@ -32,20 +33,32 @@ export async function importBackupFile(file: File, run: ImportRun): Promise<void
     try {
       const result = await restoreBackup(file, way, currentKnowledgeBaseId(), signal);
       await closePopup();
-      const text =
+      const added =
         way === "merge"
           ? translate("{{added, number}} added, {{known, number}} were here already.", {
               added: result.added,
               known: result.remapped - result.added,
             })
           : translate("{{added, number}} notes restored.", { added: result.added });
-      await showImportOutcome({ text, documentId: result.goToDocument, isLarge: result.isLarge });
+      const remarks = remarksOn(result);
+      const text = [added, ...remarks].join(" ");
+      const isToBeRead = remarks.length > 0;
+      await showImportOutcome({ text, isToBeRead, documentId: result.goToDocument, isLarge: result.isLarge });
     } catch (error) {
       if (!signal.aborted) await showImportFailedPopup(translate("Kessaro backup"), error, run);
     }
   };
   const title = translate("Import “{{name}}”", { name: file.name });
   showImportPopup(title, <BackupChoice isEmpty={isEmpty} onImport={start} />, { width: 480, onClose: run.onClose });
+}
+
+function remarksOn({ unreadable, plugins = [] }: BackupImportResult): string[] {
+  const names = plugins.join(", ");
+  return [
+    unreadable === 1 && translate("1 damaged note or card was left out."),
+    unreadable > 1 && translate("{{count, number}} damaged notes and cards were left out.", { count: unreadable }),
+    names && translate("Plugins of the backup are off until you allow them again: {{names}}.", { names }),
+  ].filter((remark) => typeof remark === "string" && remark !== "") as string[];
 }
 
 async function isNothingHere(): Promise<boolean> {

@@ -1,0 +1,69 @@
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import type { Backup } from "./backup_reader.ts";
+
+type Check = (value: any) => boolean;
+
+const isText: Check = (value) => typeof value === "string";
+const isRecord: Check = (value) => typeof value === "object" && value !== null && !Array.isArray(value);
+const listOf =
+  (isItem: Check): Check =>
+  (value) =>
+    Array.isArray(value) && value.every(isItem);
+const isRichText = listOf((item) => isText(item) || isRecord(item));
+
+/** What all code takes for granted. Each field that is there has to pass. */
+const checksByMember: Record<string, Record<string, Check>> = {
+  "zib.json": {
+    _id: isText,
+    parent: isText,
+    key: isRichText,
+    value: isRichText,
+    type_parents: isRecord,
+    applied_powerups: isRecord,
+    powerup_slots: isRecord,
+    alias_list: listOf(isRecord),
+  },
+  "cards.json": { _id: isText, zibId: isText, cardType: isText, h: listOf(isRecord) },
+};
+const neededFields: Record<string, string[]> = { "zib.json": ["_id"], "cards.json": ["_id", "zibId", "cardType"] };
+
+function isReadable(document: StoredDocument, member: string): boolean {
+  const checks = Object.entries(checksByMember[member] ?? {});
+  const passes = ([field, check]: [string, Check]) =>
+    (document[field] ?? undefined) === undefined || check(document[field]);
+  return checks.every(passes) && (neededFields[member] ?? []).every((field) => document[field]);
+}
+
+/** A backup without single records that nothing here could read: they would make all of it useless. */
+export class ReadableRecords implements Backup {
+  private readonly unreadable = new Map<string, number>();
+
+  constructor(private readonly backup: Backup) {}
+
+  /** Of the members that were read to their ends. */
+  get leftOut(): number {
+    return [...this.unreadable.values()].reduce((sum, count) => sum + count, 0);
+  }
+
+  has(name: string): boolean {
+    return this.backup.has(name);
+  }
+
+  async *documents(name: string): AsyncGenerator<StoredDocument[]> {
+    let leftOut = 0;
+    for await (const batch of this.backup.documents(name)) {
+      const readable = batch.filter((document) => isReadable(document, name));
+      leftOut += batch.length - readable.length;
+      yield readable;
+    }
+    this.unreadable.set(name, leftOut);
+  }
+
+  allDocuments(name: string): Promise<StoredDocument[]> {
+    return this.backup.allDocuments(name);
+  }
+
+  close(): Promise<unknown> {
+    return this.backup.close();
+  }
+}
