@@ -32,6 +32,7 @@ export function provideImportExport(): void {
         category: "Record Audio/Video",
         quickCode: "snd",
         when: "atCaret",
+        brings: "picture",
         icon: PlayFilledIcon,
         keywords: "audio file mp3 music pronunciation voice embed",
         description: "In this line",

@@ -101,6 +101,7 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
       rootId: article.articleVersion.rootZibId,
       scroller: scroller.current!,
       focusId: [{ type: FocusContext.PublishedKnowledgeBase, key: article.articleVersion._id }],
+      documentId: null,
       readOnly: true,
     });
     return () => outline.dispose();

@@ -65,6 +65,7 @@ export class TextEditing {
     const editor = mountLineEditor(element, {
       text,
       setText: (changed) => this.take(item._id, changed),
+      place: { holds: new Set() },
       plugins: [formulaEditing],
     });
     const listening = new AbortController();

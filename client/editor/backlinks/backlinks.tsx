@@ -6,6 +6,7 @@ import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { useIsInFocusOrHasChildInFocus } from "#client/ui/focus/use_focus.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronRightIcon } from "#client/ui/icons/icons.ts";
+import { heldByFoundLines } from "../line/text_place.ts";
 import { type MountOutlineOptions, mountOutline } from "../outline/mount_outline.ts";
 import { getZibNotes } from "../outline/notes/zib_notes.ts";
 import { BacklinkNotes, backlinkIds } from "./backlink_notes.ts";
@@ -71,6 +72,8 @@ function BacklinkLines({ zibId, focusId, scroller, readOnly, openZib, onEmptied 
     const mounted = mountOutline(element.current!, {
       notes: notes.port,
       rootId: notes.rootId,
+      documentId: zibId,
+      holds: heldByFoundLines,
       scroller: scroller.current!,
       focusId: focusIdOfLines(focusId),
       readOnly,

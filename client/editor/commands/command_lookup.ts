@@ -1,6 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { LineEditor } from "../line/line_editor.ts";
+import type { TextPlace } from "../line/text_place.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 import { findZib } from "../outline/notes/zib_notes.ts";
 import { EditorNodeType, type EditorTreeNode } from "../outline/tree/editor_tree_node.ts";
@@ -39,7 +40,14 @@ export class CommandLookup {
   }
 
   get isInTitle(): boolean {
-    return this.nodes[0] !== undefined && this.nodes[0] === this.outline?.tree.root;
+    const { nodes, outline } = this;
+    return nodes[0] !== undefined && nodes[0] === outline?.tree.root && !outline.isRootLine;
+  }
+
+  /** Where the text at the caret stands, or the first of the lines. */
+  get place(): TextPlace | undefined {
+    const [node] = this.nodes;
+    return this.line?.inputs.place ?? (node && this.outline?.placeOf(node));
   }
 
   /** The text of the first line on screen, for popups that belong to it. */
@@ -66,8 +74,9 @@ export class CommandLookup {
     return this.zibsOf(this.lines);
   }
 
+  /** The page that the user is on, wherever the caret is in it. */
   get document(): ZibObject | undefined {
-    return this.findZib(this.outline?.tree.rootId);
+    return this.findZib(this.outline?.documentId);
   }
 
   findZib(zibId: string | undefined): ZibObject | undefined {

@@ -1,5 +1,6 @@
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import type { ShortcutActionId } from "../keys/default_keys.ts";
+import type { Brought } from "../line/text_place.ts";
 import {
   all,
   always,
@@ -20,6 +21,7 @@ import {
   onOneEditableNote,
   onOneLine,
   onOneNote,
+  onOneRow,
   onRows,
   onSelectedLines,
   onSelectedText,
@@ -44,6 +46,8 @@ export interface CommandRow {
   subCategory?: string;
   quickCode: string;
   when: Condition;
+  /** What has to find room where the text stands. Without it, the command changes only what is there. */
+  brings?: Brought;
   /** Its default key stands in `default_keys.ts`. */
   keycode?: ShortcutActionId;
   description?: string;
@@ -132,10 +136,12 @@ const commands = {
   cardHint: command("Card Hint", InsertFlashcard, "hint", all(atCaret, cards), { keywords: "clue back multi-line" }),
   frontHint: command("Front Hint", InsertFlashcard, "fh", all(atCaret, cards), { keywords: "clue question" }),
   reference: command("Reference", References, "ref", atCaret, {
+    brings: "reference",
     keycode: "InsertZibReference",
     keywords: "link mention backlink bullet",
   }),
   portal: command("Portal", References, "p", atCaret, {
+    brings: "portal",
     keycode: "OpenAddAPortal",
     keywords: "embed transclude synced",
   }),
@@ -144,23 +150,27 @@ const commands = {
     keywords: "url web address hyperlink",
   }),
   selectionToReference: command("Turn Selection Into Reference", References, "sr", onSelectedText, {
+    brings: "reference",
     keycode: "ReferenceSelectedText",
     keywords: "link mention",
   }),
   selectionToTag: command("Selected Text as Tag", References, "sat", onSelectedText, {
+    brings: "tag",
     keycode: "TagSelectedText",
     keywords: "tag label",
   }),
   date: command("Date", DateTime, "d", atCaret, {
+    brings: "reference",
     keycode: "InsertDate",
     keywords: "day calendar today tomorrow daily",
   }),
   emoji: command("Emoji", ImageDrawing, "e", atCaret, { keycode: "InsertEmoji", keywords: "smiley symbol icon" }),
   image: command("Image", ImageDrawing, "img", atCaret, {
+    brings: "picture",
     keycode: "EmbedImage",
     keywords: "picture photo screenshot",
   }),
-  drawing: command("Drawing", ImageDrawing, "dr", atCaret, { keywords: "sketch pen handwriting" }),
+  drawing: command("Drawing", ImageDrawing, "dr", atCaret, { brings: "picture", keywords: "sketch pen handwriting" }),
   latex: command("Math", CodeMathQuote, "tex", atCaret, {
     keycode: "InsertLatex",
     keywords: "latex formula equation tex",
@@ -170,7 +180,11 @@ const commands = {
     keywords: "monospace snippet",
   }),
   audio: command("Audio", Recording, "au", atCaret, { keycode: "EmbedAudio", keywords: "sound recording voice" }),
-  video: command("Video", Recording, "vid", atCaret, { keycode: "EmbedVideo", keywords: "movie youtube clip" }),
+  video: command("Video", Recording, "vid", atCaret, {
+    brings: "picture",
+    keycode: "EmbedVideo",
+    keywords: "movie youtube clip",
+  }),
   voiceTyping: command("Voice Typing", Recording, "vt", atCaret, {
     keywords: "dictate dictation speak speech microphone",
     description: "Write by speaking",
@@ -440,7 +454,7 @@ const commands = {
   automaticTemplate: command("Apply Template Automatically", HierarchyAdvanced, "ata", all(onOneLine, templates), {
     keywords: "tag default",
   }),
-  tagWithParent: command("Parent as Tag", References, "twp", onLines, { keycode: "TagWithParent", keywords: "label" }),
+  tagWithParent: command("Parent as Tag", References, "twp", onRows, { keycode: "TagWithParent", keywords: "label" }),
   addProperties: command("Add All Properties", References, "aap", all(onNotes, tagged), {
     keycode: "AddAllSlots",
     keywords: "slots fields template",
@@ -513,11 +527,11 @@ const commands = {
     keycode: "HideZib",
     keywords: "hide",
   }),
-  mergeBullet: command("Merge Into Another Bullet", HierarchyMove, "mi", onOneLine, {
+  mergeBullet: command("Merge Into Another Bullet", HierarchyMove, "mi", onOneRow, {
     keycode: "MergeZib",
     keywords: "combine join alias duplicate",
   }),
-  mergeDuplicate: command("Merge Bullet With Duplicate Name", HierarchyMove, "mdn", onOneLine, {
+  mergeDuplicate: command("Merge Bullet With Duplicate Name", HierarchyMove, "mdn", onOneRow, {
     keycode: "MergeZibWithDuplicateName",
     keywords: "combine join",
   }),
@@ -532,15 +546,22 @@ const commands = {
   multipleChoice: command("Multiple-Choice Flashcard", InsertFlashcard, "mcq", all(onOneLine, cards), {
     keywords: "quiz options flashcards",
   }),
-  newTable: command("Table", Tables, "t", onOneLine, { keywords: "database rows columns properties" }),
-  existingTable: command("Table of an Existing Tag", Tables, "tt", onOneLine, { keywords: "database view" }),
-  simpleTable: command("Simple Table", Tables, "grid", onOneLine, { keywords: "grid cells" }),
-  divider: command("Divider", Tables, "hr", onOneLine, { keywords: "line separator rule" }),
-  twoColumns: command("Two Columns", Tables, "col2", onOneLine, { keywords: "layout" }),
-  threeColumns: command("Three Columns", Tables, "col3", onOneLine, { keywords: "layout" }),
+  newTable: command("Table", Tables, "t", onOneRow, { brings: "table", keywords: "database rows columns properties" }),
+  existingTable: command("Table of an Existing Tag", Tables, "tt", onOneRow, {
+    brings: "table",
+    keywords: "database view",
+  }),
+  simpleTable: command("Simple Table", Tables, "grid", onOneRow, { brings: "table", keywords: "grid cells" }),
+  divider: command("Divider", Tables, "hr", onOneRow, { brings: "divider", keywords: "line separator rule" }),
+  twoColumns: command("Two Columns", Tables, "col2", onOneRow, { brings: "divider", keywords: "layout" }),
+  threeColumns: command("Three Columns", Tables, "col3", onOneRow, { brings: "divider", keywords: "layout" }),
   cellToList: command("Turn Cell Into List", Tables, "ctl", inTableCell, { keywords: "bullets" }),
-  searchPortal: command("Search Portal", References, "sp", onOneLine, { keywords: "query filter view embed" }),
+  searchPortal: command("Search Portal", References, "sp", onOneRow, {
+    brings: "portal",
+    keywords: "query filter view embed",
+  }),
   childPortal: command("Portal as Child", References, "pac", onOneLine, {
+    brings: "portal",
     keycode: "AddChildPortal",
     keywords: "embed",
   }),
@@ -730,7 +751,7 @@ export type CommandId = keyof typeof commands;
 export const commandTable: Readonly<Record<CommandId, CommandRow>> = commands;
 
 type Place = string | { category: string; subCategory: string };
-type Details = Pick<CommandRow, "keycode" | "description" | "tooltip" | "keywords" | "isFrequent">;
+type Details = Pick<CommandRow, "brings" | "keycode" | "description" | "tooltip" | "keywords" | "isFrequent">;
 
 function command(name: string, place: Place, quickCode: string, when: Condition, details?: Details): CommandRow {
   return { name, ...(typeof place === "string" ? { category: place } : place), quickCode, when, ...details };

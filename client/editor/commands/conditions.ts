@@ -32,10 +32,11 @@ export const onText: Condition = (lookup) => atCaret(lookup) || onSelectedLines(
 export const onNotes: Condition = ({ isEditable, nodes }) => isEditable && nodes.length > 0;
 export const onOneNote: Condition = ({ nodes, hasSelectedLines }) => nodes.length === 1 && !hasSelectedLines;
 export const onOneEditableNote: Condition = (lookup) => onNotes(lookup) && onOneNote(lookup);
-/** Lines, portals and columns. */
-export const onRows: Condition = (lookup) => onNotes(lookup) && !lookup.isInTitle;
-export const onLines: Condition = (lookup) => onRows(lookup) && lookup.lines.length > 0;
+export const onLines: Condition = (lookup) => onNotes(lookup) && !lookup.isInTitle && lookup.lines.length > 0;
 export const onOneLine: Condition = (lookup) => onLines(lookup) && !lookup.hasSelectedLines;
+/** Lines, portals and columns that stand among others. That of a card in practice stands alone. */
+export const onRows: Condition = (lookup) => onNotes(lookup) && lookup.nodes[0].parentNode !== undefined;
+export const onOneRow: Condition = (lookup) => onRows(lookup) && !lookup.hasSelectedLines;
 export const onSelectedLines: Condition = (lookup) => onRows(lookup) && lookup.hasSelectedLines;
 
 /** The portals that hold backlinks are no notes: nothing can be put into them, or hidden in them. */

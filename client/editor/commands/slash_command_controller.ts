@@ -94,7 +94,9 @@ export function actionOfCommand(id: string): CommandAction | undefined {
 /** What the command does, if it can be used now. */
 export function usableAction(id: string, lookup: CommandLookup): CommandAction | undefined {
   const action = actionOfCommand(id);
-  const isUsable = action && rowOfCommand(id).when(lookup) && action.isOffered?.(lookup) !== false;
+  const { brings, when } = rowOfCommand(id);
+  const hasRoom = !brings || lookup.place?.holds.has(brings) === true;
+  const isUsable = action && hasRoom && when(lookup) && action.isOffered?.(lookup) !== false;
   return isUsable ? action : undefined;
 }
 

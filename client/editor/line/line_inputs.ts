@@ -3,6 +3,7 @@ import type { FieldType } from "#client/records/stored_codes.ts";
 import type { LinearItem } from "./items/items.ts";
 import type { LinearEditorSelection } from "./items/selection.ts";
 import type { LineEditor } from "./line_editor.ts";
+import type { TextPlace } from "./text_place.ts";
 import type { Decoration } from "./view/decorations.ts";
 
 /** What the owner of a line gives its editor. Only the text is needed: a search box has little more. */
@@ -18,6 +19,8 @@ export interface LineEditorInputs {
   readOnly?: boolean;
   /** The Zib whose text it is. A search box has none. */
   contextZibId?: string;
+  /** Where it stands, and what commands and pastes can bring there. A search box takes words alone. */
+  place?: TextPlace;
   /** The whole text is code: no signs mean anything in it. */
   isCode?(): boolean;
   /** The field is only the value of its Zib, or only its key: no delimiter can be typed into it. */

@@ -4,6 +4,7 @@ import { afterNextPaint, sleep } from "#client/runtime/sleep.ts";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
+import { type Brought, heldByFoundLines, heldByLines, type TextPlace } from "../line/text_place.ts";
 import { recoverFromFailedEdit } from "./editing/failed_edits.ts";
 import { LineEdits } from "./editing/line_edits.ts";
 import { LineMoves } from "./editing/line_moves.ts";
@@ -29,10 +30,17 @@ const TYPING_PAUSE_MS = 700;
 
 export interface ControllerOptions {
   notes: NotesPort;
+  /** The Zib whose outline it is. */
   rootId: string;
   /** The way to this outline in the application's focus. */
   focusId: FocusId;
   readOnly?: boolean;
+  /** The page around it, which commands for documents mean: the Zib itself, unless this names another. `null`: there is none. */
+  documentId?: string | null;
+  /** The Zib itself is a line to work on, with nothing beside it, rather than the title of a page. */
+  isRootLine?: boolean;
+  /** What its lines can hold: all, where this doesn't say otherwise. */
+  holds?: ReadonlySet<Brought>;
 }
 
 /** What shows the outline on screen. */
@@ -79,6 +87,9 @@ export class HierarchyEditorTreeController implements OutlineParts {
   });
   display: OutlineDisplay | undefined;
   readOnly: boolean;
+  readonly documentId: string | undefined;
+  readonly isRootLine: boolean;
+  private readonly holds: ReadonlySet<Brought>;
   /** Something was typed since the outline was opened. */
   docUpdated = false;
   private typedAt = Number.NEGATIVE_INFINITY;
@@ -87,9 +98,13 @@ export class HierarchyEditorTreeController implements OutlineParts {
   private isDisposed = false;
   private lists: Promise<void> | undefined;
 
-  constructor({ notes, rootId, focusId, readOnly = false }: ControllerOptions) {
+  constructor(options: ControllerOptions) {
+    const { notes, rootId, focusId, readOnly = false, documentId = rootId } = options;
     this.notes = notes;
     this.readOnly = readOnly;
+    this.documentId = documentId ?? undefined;
+    this.isRootLine = options.isRootLine === true;
+    this.holds = options.holds ?? heldByLines;
     this.tree = new OutlineTree(rootId, {
       rowsChanged: (splice) => this.display?.rowsChanged(splice),
       treeChanged: () => {
@@ -199,6 +214,30 @@ export class HierarchyEditorTreeController implements OutlineParts {
       tree.remove(tree.root.childrenNodes);
       grower.grow([tree.root]);
     });
+  }
+
+  placeOf(node: EditorTreeNode): TextPlace {
+    const { documentId, holds } = this;
+    const { zibId } = node;
+    const isFound = () => this.isFound(node);
+    return {
+      text: { noteId: () => zibId },
+      note: zibId,
+      document: documentId,
+      // Asked for when something is brought, not with each line that gets the caret.
+      get holds() {
+        return isFound() ? heldByFoundLines : holds;
+      },
+    };
+  }
+
+  /** By a search portal, perhaps in one of its groups. */
+  private isFound(node: EditorTreeNode): boolean {
+    for (let above = node.parentNode; above; above = above.parentNode) {
+      if (this.notes.look(above.zibId, above.zibId).isSearchPortal) return true;
+      if (above.nodeType !== EditorNodeType.PORTAL) return false;
+    }
+    return false;
   }
 
   get nodesAsList(): readonly EditorTreeNode[] {

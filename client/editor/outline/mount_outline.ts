@@ -1,6 +1,5 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import type { FocusId } from "#client/ui/focus/focus_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { copyZib } from "../clipboard/copied_note.ts";
 import { readPaste } from "../line/input/clipboard.ts";
@@ -11,13 +10,12 @@ import { renderLine } from "../line/view/draw_line.ts";
 import { clickBadge } from "./badges/badge_clicks.ts";
 import { HoveredPortal } from "./badges/hovered_portal.ts";
 import { MountedAdditions } from "./badges/mounted_additions.ts";
-import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
+import { type ControllerOptions, HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
 import { END_OF_LINE } from "./editing/outline_focus.ts";
 import { CaretMoves } from "./keyboard/caret_moves.ts";
 import { LiveLine } from "./keyboard/live_line.ts";
 import { handleSelectionKey } from "./keyboard/selection_keys.ts";
 import { whenTypingPauses } from "./keyboard/typing_pause.ts";
-import type { NotesPort } from "./notes/notes_port.ts";
 import { type OutlineOnScreen, outlinesOnScreen, setActiveHierarchyEditorTree } from "./outlines_on_screen.ts";
 import { cutLines } from "./pasting/cut_lines.ts";
 import { listenToDrops } from "./pasting/dropping.ts";
@@ -41,14 +39,9 @@ import { OutlineView, type PlaceInOutline } from "./view/outline_view.ts";
 import { recallOutline, rememberOutline, type SeenOutline } from "./view/seen_outlines.ts";
 import { StickyLines } from "./view/sticky_lines.ts";
 
-export interface MountOutlineOptions {
-  notes: NotesPort;
-  /** The Zib whose outline it is. */
-  rootId: string;
+export interface MountOutlineOptions extends ControllerOptions {
   /** The element that scrolls; the outline need not be the only thing in it. */
   scroller: HTMLElement;
-  focusId: FocusId;
-  readOnly?: boolean;
   /** Shows the title and makes it editable. */
   titleElement?: HTMLElement;
   /** Where somebody reads on. Without it the outline opens at its top. */
@@ -101,8 +94,8 @@ export class MountedOutline implements OutlineDisplay {
     readonly element: HTMLElement,
     private readonly options: MountOutlineOptions,
   ) {
-    const { notes, rootId, focusId, readOnly, scroller } = options;
-    this.controller = new HierarchyEditorTreeController({ notes, rootId, focusId, readOnly });
+    const { notes, readOnly, scroller } = options;
+    this.controller = new HierarchyEditorTreeController(options);
     element.classList.toggle("is-read-only", readOnly === true);
     const { texts, tree, focus } = this.controller;
     let width = element.clientWidth;

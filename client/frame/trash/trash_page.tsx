@@ -212,6 +212,7 @@ function Preview({ event, onRestored }: { event: TrashEvent; onRestored(): void 
         rootId: portal._id,
         scroller: scroller.current!,
         focusId,
+        documentId: null,
         readOnly: true,
       });
       end = () => {

@@ -32,6 +32,8 @@ export function CardEditor({ item, onDone }: { item: CardItem; onDone(): void })
       scroller: scroller.current!,
       focusId,
       titleElement: title.current!,
+      isRootLine: true,
+      documentId: (q.isTaggedAsDocument() ? q : q.ancestorThatIsADocument())?._id ?? null,
     });
     void opened.opened.then(() => {
       const { focus, tree } = opened.controller;

@@ -79,6 +79,7 @@ export class LiveLine {
         outline.onTyped();
       },
       contextZibId: node.zibId,
+      place: outline.placeOf(node),
       placeholder: options.placeholder(),
       readOnly: outline.readOnly,
       spellCheck: this.isCode ? false : undefined,

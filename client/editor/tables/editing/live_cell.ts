@@ -2,11 +2,12 @@ import { formulaEditing } from "#client/editor/formulas/formula_editing.ts";
 import { imageActions, pictureActions } from "#client/editor/images/image_actions.ts";
 import { type LineEditor, mountLineEditor } from "#client/editor/line/line_editor.ts";
 import type { LineEditorInputs, LinePaste } from "#client/editor/line/line_inputs.ts";
+import type { Brought, TextPlace } from "#client/editor/line/text_place.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { noteTyping } from "#client/editor/outline/editing/undo_focus.ts";
 import { commandKeys, outlineLinePlugins } from "#client/editor/outline/needs.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
-import type { FieldType } from "#client/records/stored_codes.ts";
+import { FieldType } from "#client/records/stored_codes.ts";
 import type { CellPlace } from "../cell_places.ts";
 
 export interface LiveCellOptions {
@@ -23,6 +24,14 @@ export interface LiveCellOptions {
   onLeave(direction: "up" | "down" | "back" | "forward"): boolean;
   onPaste(paste: LinePaste): boolean;
 }
+
+const heldByHeader: ReadonlySet<Brought> = new Set(["picture", "reference"]);
+/** Numbers and addresses are words, and their row can have a tag. */
+const heldByOthers: ReadonlySet<Brought> = new Set(["tag"]);
+const heldByType: { readonly [Type in FieldType]?: ReadonlySet<Brought> } = {
+  [FieldType.TITLE]: new Set(["picture", "reference", "tag"]),
+  [FieldType.TEXT]: new Set(["picture", "reference", "tag", "lines"]),
+};
 
 /** The one cell that is typed in. */
 export class LiveCell {
@@ -56,6 +65,25 @@ export class LiveCell {
     texts.release(this.zibId);
   }
 
+  /** In the header there are columns only, and no row. */
+  private get textPlace(): TextPlace {
+    const { field, place, type } = this.options;
+    const isHeader = field === "key" && this.zibId !== place.rowId;
+    return {
+      text: {
+        noteId: () => {
+          this.followNote();
+          return this.zibId;
+        },
+        half: field,
+      },
+      ...(field === "key" && !isHeader && { note: place.rowId }),
+      ...(!isHeader && { cell: place }),
+      document: this.outline.documentId,
+      holds: isHeader ? heldByHeader : (heldByType[type] ?? heldByOthers),
+    };
+  }
+
   private followNote(): void {
     const zibId = this.options.textId();
     if (zibId === this.zibId) return;
@@ -80,6 +108,7 @@ export class LiveCell {
         outline.onTyped();
       },
       contextZibId: this.zibId,
+      place: this.textPlace,
       readOnly: outline.readOnly,
       fieldType: options.type,
       valueOnlyMode: field === "value",

@@ -1,3 +1,4 @@
+import { heldByLinesInCells } from "#client/editor/line/text_place.ts";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
@@ -43,6 +44,8 @@ export class LiveList {
       scroller: view.scroller,
       focusId: [...controller.focus.pathToBlock, { type: FocusContext.TableCellList }],
       readOnly: controller.readOnly,
+      documentId: controller.documentId ?? null,
+      holds: heldByLinesInCells,
       isPart: true,
       onLeave: (direction, left) => options.onLeave(direction > 0 ? "down" : "up", left),
     });
