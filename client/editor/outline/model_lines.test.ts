@@ -15,11 +15,12 @@ import { provide } from "#libs/shared/service.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
 import { insertPortalAfterFocus, makeBelowLine, showBeside, wrapInPortal } from "./editing/portal_lines.ts";
+import { insertMultiChoiceCard, insertMultiLineCard } from "./editing/special_lines.ts";
 import type { LineLook } from "./notes/notes_port.ts";
 import { zibThatBlockDelete } from "./notes/removal_question.ts";
 import { getZibNotes, provideLineTexts } from "./notes/zib_notes.ts";
 import { provideOutline } from "./provide_outline.ts";
-import { EditorNodeType } from "./tree/editor_tree_node.ts";
+import { EditorNodeType, type EditorTreeNode } from "./tree/editor_tree_node.ts";
 
 let outline: HierarchyEditorTreeController;
 let zib: Awaited<ReturnType<typeof openOutline>>;
@@ -68,6 +69,19 @@ test("portals are made, filled and emptied", async () => {
   outline.removeSelectionFromDocument();
   expect(await shown()).toBe("a\n  a1\n((\n  |");
   expect(zib("b").parent).toBeNull();
+});
+
+test.each([
+  [(card: EditorTreeNode) => insertMultiLineCard(outline, card, false), ["Mercury", "", "a1"], []],
+  [(card: EditorTreeNode) => insertMultiChoiceCard(outline, card), ["Mercury", "", "", "a1"], ["Mercury"]],
+])("the answer of a card comes first among its new answer lines (%#)", async (insert, lines, right) => {
+  outline.texts.edit("a", ["Planets", { i: "s" }, " Mercury"]);
+  await insert(outline.tree.nodesOf("a")[0]);
+  const below = zib("a").refind()!.childrenZibLazy();
+  expect(below.map((line) => line.getKeyAsString())).toEqual(lines);
+  expect(below.filter((line) => line.getIsCardItem())).toHaveLength(lines.length - 1);
+  const isRight = (line: ZibObject) => line.getIsCorrectMultipleChoiceAnswerCardItem();
+  expect([zib("a").value, below.filter(isRight).map((line) => line.getKeyAsString())]).toEqual([undefined, right]);
 });
 
 test("what is made beside an item of a portal shows there too", async () => {

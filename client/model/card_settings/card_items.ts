@@ -73,17 +73,20 @@ defineZibMethods<CardItems>(
   },
 );
 
-/** A card has its answer in one place. Hints are no answer, so a value of hints alone stays. */
-async function makeValueAnItem(parent: ZibObject): Promise<void> {
-  const value = parent.value ?? [];
+/** Hints are no answer. */
+export function hasAnswer(value: RichText): boolean {
   const isHint = (item: RichText[number]) =>
     RichTextStore.isRichTextTextItem(item) &&
     !!(item[CARD_HINT_FRONT] || item[CARD_HINT_BACK] || item[MULTILINE_CARD_HINT]);
-  const answer = value.filter((item) => !isHint(item));
-  const isBlank = answer.every((item) => RichTextStore.textOfItem(item)?.trim() === "");
-  if (isBlank) return;
+  return value.some((item) => !isHint(item) && RichTextStore.textOfItem(item)?.trim() !== "");
+}
+
+/** A card has its answer in one place. A value of hints alone stays. */
+async function makeValueAnItem(parent: ZibObject): Promise<void> {
+  const value = parent.value ?? [];
+  if (!hasAnswer(value)) return;
   await writeGuarantee("setIsCardItem remove backside", async () => {
-    const item = await createChildZib(parent, { key: value }, 0);
+    const item = await createChildZib(parent, { key: RichTextStore.trim(value) }, 0);
     await item.addPowerupByCode(MultiLineCard);
     await openLines().rewrite(parent, ({ key }) => ({ key }));
   });

@@ -1,3 +1,5 @@
+import { hasAnswer } from "#client/model/card_settings/card_items.ts";
+import { trim } from "#client/model/rich_text/tidying.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
@@ -6,6 +8,7 @@ import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { linearEditorTextToRichText } from "../../line/items/conversion.ts";
 import { sliceItems } from "../../line/items/points.ts";
 import { lineTextOf } from "../../line/line_text.ts";
+import type { LineText } from "../../line/needs.ts";
 import type { HierarchyEditorTreeController as Outline } from "../controller.ts";
 import type { Place } from "../notes/notes_port.ts";
 import { findZib } from "../notes/zib_notes.ts";
@@ -26,16 +29,14 @@ export async function addChild(outline: Outline, node: EditorTreeNode, { split }
 
 /** A place for the first answer of a card. The question comes first while there is none. */
 export async function insertMultiLineCard(outline: Outline, node: EditorTreeNode, isListItem: boolean): Promise<void> {
-  await insertCardItems(outline, node, "insertMultiLineCard", [(answer) => answer.setIsListItem(isListItem)]);
+  await insertCardItems(outline, node, "insertMultiLineCard", 1, (answer) => answer.setIsListItem(isListItem));
 }
 
-/** Two options behind what stands there, of which the first is right. */
+/** Two options behind the answers there. Right is the one that the card had as its answer, else the first. */
 export async function insertMultiChoiceCard(outline: Outline, node: EditorTreeNode): Promise<void> {
-  const finishers: ItemFinisher[] = [
-    (right) => right.setIsMultipleChoiceCorrectAnswerCardItem(true, { skipDefaultCorrect: true }),
-    (wrong) => wrong.setIsMultipleChoiceCorrectAnswerCardItem(false),
-  ];
-  const options = await insertCardItems(outline, node, "insertMultiChoiceCard", finishers, { areLast: true });
+  const finish: ItemFinisher = (option, index) =>
+    option.setIsMultipleChoiceCorrectAnswerCardItem(index === 0, { skipDefaultCorrect: index === 0 });
+  const options = await insertCardItems(outline, node, "insertMultiChoiceCard", 2, finish, { areLast: true });
   // They are numbered now because of what their parent is.
   outline.display?.redraw(options, true);
 }
@@ -85,38 +86,55 @@ export function insertColumns(outline: Outline, node: EditorTreeNode, count: num
   });
 }
 
-type ItemFinisher = (item: ZibObject) => Promise<unknown>;
+/** Says what else the item is. */
+type ItemFinisher = (item: ZibObject, index: number) => Promise<unknown>;
 
-/** Below the line, as one step: one for each function, which says what else it is. */
+/**
+ * New answers below the line, as one step. What stood behind its arrow becomes the first of them: a card asks either for that
+ * or for the lines below.
+ */
 async function insertCardItems(
   outline: Outline,
   node: EditorTreeNode,
   name: string,
-  finishers: readonly ItemFinisher[],
+  count: number,
+  finish: ItemFinisher,
   { areLast = false } = {},
 ): Promise<EditorTreeNode[]> {
   const { focus, notes, texts, writes } = outline;
   let items: EditorTreeNode[] = [];
   await whenOpen(outline, node, () => {
     texts.endTyping();
-    const first = areLast ? node.childrenNodes.length : 0;
-    items = finishers.map((_, index) => showDraft(outline, node, first + index, true));
+    const { key, value = [] } = texts.textOf(node.zibId);
+    const former = hasAnswer(value)
+      ? [showDraft(outline, node, 0, { text: { key: trim(value) }, isCardItem: true })]
+      : [];
+    if (former.length > 0) texts.edit(node.zibId, key);
+    const writeText = texts.writeOfNow(node.zibId);
+    const isAnswer = ({ zibId, portalId }: EditorTreeNode) => notes.look(zibId, portalId).isCardItem === true;
+    const first = areLast ? node.childrenNodes.findLastIndex(isAnswer) + 1 : former.length;
+    const added = Array.from({ length: count }, (_, i) => showDraft(outline, node, first + i, { isCardItem: true }));
+    items = [...former, ...added];
     const places = items.map(placeOf);
     void writes.add(name, async () => {
-      for (const [i, { zibId }] of items.entries()) {
-        await notes.create(zibId, places[i]);
-        await finishers[i](findZib(outline, zibId)!);
-      }
+      for (const [i, { zibId }] of items.entries()) await notes.create(zibId, places[i]);
+      await writeText();
+      for (const [i, { zibId }] of items.entries()) await finish(findZib(outline, zibId)!, i);
     });
-    if (!texts.isEmpty(node.zibId)) focus.focusOn(items[0], 0);
+    if (!texts.isEmpty(node.zibId)) focus.focusOn(added[0], 0);
   });
   await writes.whenIdle();
   return items;
 }
 
 /** An empty line on screen, which the caller creates. */
-function showDraft({ notes, tree }: Outline, parent: EditorTreeNode, index: number, isCardItem = false) {
-  const node = tree.makeNode(notes.draft({ key: [] }, { isCardItem }), EditorNodeType.ZIB, parent);
+function showDraft(
+  { notes, tree }: Outline,
+  parent: EditorTreeNode,
+  index: number,
+  { text = { key: [] }, isCardItem }: { text?: LineText; isCardItem?: boolean } = {},
+) {
+  const node = tree.makeNode(notes.draft(text, { isCardItem }), EditorNodeType.ZIB, parent);
   tree.insert([node], parent, index);
   return node;
 }
