@@ -177,9 +177,9 @@ export interface NotesPort {
   shownChildren(zibId: string, portalId: string): readonly string[];
   /** Also what is collapsed or hidden, as far as it is in memory. */
   allChildren(zibId: string): { zibIds: readonly string[]; areAll: boolean };
-  /** Of a table whose rows stand below it, with the names of its columns first. From memory too. */
+  /** Of a table, with the names of its columns first. From memory too. */
   rowsOfTable(zibId: string): readonly TableRowText[] | undefined;
-  /** Brings everything below the Zibs into memory, shown or not. */
+  /** Brings everything below the Zibs into memory, shown or not, and the rows of tables among them. */
   loadAllBelow(zibIds: readonly string[]): Promise<void>;
   parentOf(zibId: string): string | undefined;
   /** From now on only these Zibs are shown below the root, with what they stand in; without any, everything again. */

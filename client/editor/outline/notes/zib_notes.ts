@@ -6,7 +6,7 @@ import { namedByKey } from "#client/model/properties/property_reading.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
 import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
-import { isSimpleTable, textsOfTable } from "#client/model/tables/table_data.ts";
+import { loadTableTexts, textsOfTable } from "#client/model/tables/table_data.ts";
 import { bringBackZib } from "#client/model/trash/bring_back.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
@@ -295,14 +295,16 @@ export class ZibNotes implements NotesPort {
 
   rowsOfTable(zibId: string): TableRowText[] | undefined {
     const table = this.find(zibId);
-    if (!table || !isSimpleTable(table)) return undefined;
+    if (!table) return undefined;
     const [names = [], ...rows] = textsOfTable(table);
     const head = names.some((name) => name.length > 0) ? [{ isHeader: true, cells: names }] : [];
     return [...head, ...rows.map((cells) => ({ cells }))];
   }
 
   async loadAllBelow(zibIds: readonly string[]): Promise<void> {
-    await inSlices(await this.collection.findManyAsync([...zibIds]), (zib) => zib.allDescendantsAsync());
+    await inSlices(await this.collection.findManyAsync([...zibIds]), (zib) =>
+      this.typeOf(zib._id) === EditorNodeType.TABLE ? loadTableTexts(zib) : zib.allDescendantsAsync(),
+    );
   }
 
   showOnly(rootId: string, zibIds: readonly string[] | undefined): void {

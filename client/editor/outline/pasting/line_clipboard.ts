@@ -224,6 +224,8 @@ export class LineClipboard {
     const children = zibIds.flatMap((id) => this.copiedUnseen(id, unread));
     const type = notes.typeOf(zibId);
     if (type === EditorNodeType.TABLE) {
+      // Its rows and columns may stand anywhere, and only those in sight need be in memory.
+      if (!this.isCopyingAgain) unread.push(zibId);
       const table = notes.rowsOfTable(zibId);
       return table ? [{ key: [], kind: { table }, children: [] }] : [];
     }
