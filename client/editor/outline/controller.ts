@@ -322,7 +322,8 @@ export class HierarchyEditorTreeController implements OutlineParts {
     const ids = nodes.map((node) => node.zibId);
     const question = await holdingKeys(async () => {
       await this.writes.whenIdle();
-      const ask = await notes.questionBeforeRemoval(ids, { portalId: nodes[0].portalId, rootId: tree.rootId });
+      const shownIn = { portalId: nodes[0].portalId, rootId: tree.rootId };
+      const ask = await notes.questionBeforeRemoval(ids, shownIn, reason);
       if (!ask) remove(false);
       return ask;
     });

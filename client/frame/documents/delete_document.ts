@@ -1,5 +1,5 @@
 import { removalDialogs } from "#client/model/needs.ts";
-import { LARGE_REMOVAL } from "#client/model/removal/removal.ts";
+import { confirmLargeRemoval, isLargeRemoval } from "#client/model/removal/removal.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -54,7 +54,8 @@ export async function deleteDocument(zib: ZibObject, alsoRemoved?: ReadonlySet<s
 /** A large one has a question of its own, which names how much goes. */
 async function isWanted(zib: ZibObject): Promise<boolean> {
   const numBelow = zib.numDescendants();
-  if (numBelow >= LARGE_REMOVAL) return removalDialogs().confirmLargeRemoval([zib], numBelow);
+  if (isLargeRemoval([zib], numBelow))
+    return confirmLargeRemoval([zib], RemoveReason.DeleteDocument, numBelow, { promptRecurseIntoPortals: true });
   return confirmUser(translate("Are you sure you want to delete this document?"), {
     acceptButtonLabel: translate("Delete"),
   });

@@ -7,7 +7,7 @@ import { provide } from "#libs/shared/service.ts";
 import { removalDialogs } from "../needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
-import { beforeZibsAreRemoved } from "./removal.ts";
+import { beforeZibsAreRemoved, removeZibs } from "./removal.ts";
 
 const to = (_id: string) => ({ i: RichTextElementKind.ZIB, _id });
 const portalTo = (id: string) => ({
@@ -76,6 +76,14 @@ test("from 100 Zibs on the user is asked, and nothing is gone before the answer"
   answers[1]!(true);
   await vi.waitFor(() => expect(zib("big")).toBeUndefined());
   restore();
+});
+
+test("a hundred Zibs side by side are as many as a hundred below one", async () => {
+  const zib = await openOutline(`doc\n${Array.from({ length: 100 }, (_, i) => `  n${i}`).join("\n")}`);
+  const lines = zib("doc").childrenZibLazy();
+  // Nobody answers the question here, so they stay.
+  expect([await removeZibs(lines, RemoveReason.TEST), zib("doc").numChildren()]).toEqual([false, 100]);
+  expect(await removeZibs(lines.slice(1), RemoveReason.TEST)).toBe(true);
 });
 
 test.each([

@@ -60,7 +60,7 @@ export function beforeZibsAreRemoved(cleanUp: CleanUp): () => void {
 }
 
 /** From so many on the user is asked first. */
-export const LARGE_REMOVAL = 100;
+const LARGE_REMOVAL = 100;
 const READ_AT_ONCE = 500;
 const { PDFHighlight, PDFPageNumber, TagTemplate } = BuiltInPowerupCode;
 const { DELETION_REASON, EMBEDDED_SEARCH_ID, FIELD_LOCATION, LAST_TIME_TEMPLATE_DESCENDANT_DELETED } = ZibFieldKeys;
@@ -90,8 +90,7 @@ export async function removeZibs(
   if (removed.length === 0) return false;
 
   const below = options.removeChildren === false ? 0 : removed.reduce((sum, zib) => sum + zib.numDescendants(), 0);
-  if (below >= LARGE_REMOVAL && !options.skipLargeDeletionConfirmation) {
-    logLargeRemoval(removed[0]!, reason, options, below);
+  if (isLargeRemoval(removed, below) && !options.skipLargeDeletionConfirmation) {
     // Not awaited: nothing may wait for a person inside a write.
     void askThenRemove(removed, reason, options, below);
     return false;
@@ -100,13 +99,20 @@ export async function removeZibs(
   return refused.length === 0;
 }
 
+/** `below`: how many go with those that were chosen. Of several, the chosen ones are part of the number. */
+export function isLargeRemoval(zibs: readonly ZibObject[], below: number): boolean {
+  return countOfRemoval(zibs, below) >= LARGE_REMOVAL;
+}
+
+const countOfRemoval = (zibs: readonly ZibObject[], below: number) => (zibs.length > 1 ? zibs.length : 0) + below;
+
 async function askThenRemove(
   zibs: readonly ZibObject[],
   reason: string,
   options: RemoveOptions,
   below: number,
 ): Promise<void> {
-  if (await removalDialogs().confirmLargeRemoval(zibs, below)) await runRemoval(zibs, reason, options);
+  if (await confirmLargeRemoval(zibs, reason, below, options)) await runRemoval(zibs, reason, options);
 }
 
 function runRemoval(zibs: readonly ZibObject[], reason: string, options: RemoveOptions): Promise<void> {
@@ -252,14 +258,34 @@ async function refuseToRemovePowerup(zib: ZibObject): Promise<void> {
   else toasts().error(translate("You cannot remove a power-up bullet."));
 }
 
-function logLargeRemoval(zib: ZibObject, reason: string, options: RemoveOptions, descendantCount: number): void {
+type LoggedOptions = RemoveOptions & { promptRecurseIntoPortals?: boolean };
+
+export function confirmLargeRemoval(
+  zibs: readonly ZibObject[],
+  reason: string,
+  below: number,
+  options?: LoggedOptions,
+): Promise<boolean> {
+  logLargeRemoval(zibs, reason, below, options);
+  return removalDialogs().confirmLargeRemoval(zibs, below);
+}
+
+/** For who asks in other words. */
+export function logLargeRemoval(
+  zibs: readonly ZibObject[],
+  reason: string,
+  below: number,
+  options: LoggedOptions = {},
+): void {
   addPersistedLog("zib_deletion", "large_deletion_confirmation_required", {
     reason: baseRemoveReason(reason),
-    descendantCount,
+    descendantCount: below,
     portalTargetCount: options.alsoRemoved?.size ?? 0,
+    totalCount: countOfRemoval(zibs, below) + (options.alsoRemoved?.size ?? 0),
     removeChildren: options.removeChildren !== false,
     allowRemovePowerup: !!options.allowRemovePowerup,
-    isPortal: zib.isPortal(),
-    isEmbeddedSearchPortal: !!zib[EMBEDDED_SEARCH_ID],
+    promptRecurseIntoPortals: !!options.promptRecurseIntoPortals,
+    isPortal: zibs.some((zib) => zib.isPortal()),
+    isEmbeddedSearchPortal: zibs.some((zib) => !!zib[EMBEDDED_SEARCH_ID]),
   });
 }

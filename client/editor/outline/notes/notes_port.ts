@@ -224,7 +224,11 @@ export interface NotesPort {
   writeText(zibId: string, text: LineText): Promise<void>;
   move(zibIds: readonly string[], from: { portalId: string }, to: Place): Promise<void>;
   /** Where more would go than is in sight. To be asked before the write, never in it. */
-  questionBeforeRemoval(zibIds: readonly string[], shownIn: ShownIn): Promise<RemovalQuestion | undefined>;
+  questionBeforeRemoval(
+    zibIds: readonly string[],
+    shownIn: ShownIn,
+    reason?: RemoveReason,
+  ): Promise<RemovalQuestion | undefined>;
   /** With everything below them, and without a question. A portal that is left empty goes too. */
   remove(zibIds: readonly string[], portalId: string, reason?: RemoveReason): Promise<void>;
   /** They stay at home. A portal that is left empty goes. */

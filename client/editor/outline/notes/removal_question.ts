@@ -1,7 +1,7 @@
-import { removalDialogs } from "#client/model/needs.ts";
-import { LARGE_REMOVAL } from "#client/model/removal/removal.ts";
+import { confirmLargeRemoval, isLargeRemoval, logLargeRemoval } from "#client/model/removal/removal.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { inSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -60,9 +60,11 @@ export async function zibThatBlockDelete(zibs: readonly ZibObject[], rootId: str
 export async function questionBeforeRemoval(
   zibs: readonly ZibObject[],
   { portalId, rootId }: ShownIn,
+  reason: RemoveReason,
 ): Promise<RemovalQuestion | undefined> {
   const below = zibs.reduce((sum, zib) => sum + zib.numDescendants(), 0);
-  const askByNumber = async () => ((await removalDialogs().confirmLargeRemoval(zibs, below)) ? "remove" : undefined);
+  const isLarge = isLargeRemoval(zibs, below);
+  const askByNumber = async () => ((await confirmLargeRemoval(zibs, reason, below)) ? "remove" : undefined);
   if (zibs.length + below > MOST_LOOKED_AT) return askByNumber;
   const impact = await zibThatBlockDelete(zibs, rootId);
   const isInPortal = (await getZibCollection(zibs[0].owner).findOneAsync(portalId))?.type === ZibType.PORTAL;
@@ -70,10 +72,11 @@ export async function questionBeforeRemoval(
   if (isInPortal || portalId !== rootId)
     impact.documents = [...new Set([...(await homesOf(zibs, rootId)), ...impact.documents])];
   const reasons = describe(impact);
-  if (reasons.length === 0) return below < LARGE_REMOVAL ? undefined : askByNumber;
+  if (reasons.length === 0) return isLarge ? askByNumber : undefined;
   return () =>
     new Promise((resolve) => {
       const count = zibs.length + below;
+      if (isLarge) logLargeRemoval(zibs, reason, below);
       const hide = { label: translate("Remove From Portal"), action: () => resolve("hide") };
       void confirmUser(reasons.join(" "), {
         title: count > 1 ? translate("Delete {{count, number}} lines?", { count }) : translate("Delete this line?"),

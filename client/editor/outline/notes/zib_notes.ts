@@ -562,13 +562,12 @@ export class ZibNotes implements NotesPort {
     await portal.moveZibs(zibIds, parent, position, { matchNewParentCardItemState: true });
   }
 
-  async questionBeforeRemoval(zibIds: readonly string[], shownIn: ShownIn) {
+  async questionBeforeRemoval(zibIds: readonly string[], shownIn: ShownIn, reason = reasonToRemove(zibIds)) {
     const zibs = await this.collection.findManyAsync([...zibIds]);
-    return zibs.length > 0 ? questionBeforeRemoval(zibs, shownIn) : undefined;
+    return zibs.length > 0 ? questionBeforeRemoval(zibs, shownIn, reason) : undefined;
   }
 
-  async remove(zibIds: readonly string[], portalId: string, reason?: RemoveReason): Promise<void> {
-    reason ??= zibIds.length > 1 ? RemoveReason.EDITOR_REMOVE_IN_RANGE : RemoveReason.EDITOR_REMOVE_SINGLE_LINE;
+  async remove(zibIds: readonly string[], portalId: string, reason = reasonToRemove(zibIds)): Promise<void> {
     const zibs = await this.collection.findManyAsync([...zibIds]);
     // Other documents may show nothing but these.
     const below = (await Promise.all(zibs.map((zib) => zib.allDescendantsAsync()))).flat();
@@ -742,3 +741,6 @@ export class ZibNotes implements NotesPort {
     if (kind) await pasted!.applyLineKind(zib, kind);
   }
 }
+
+const reasonToRemove = ({ length }: readonly string[]): RemoveReason =>
+  length > 1 ? RemoveReason.EDITOR_REMOVE_IN_RANGE : RemoveReason.EDITOR_REMOVE_SINGLE_LINE;

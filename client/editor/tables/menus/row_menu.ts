@@ -1,4 +1,4 @@
-import { removeZibs } from "#client/model/removal/removal.ts";
+import { confirmLargeRemoval, isLargeRemoval, removeZibs } from "#client/model/removal/removal.ts";
 import { forgetRemovedRows } from "#client/model/tables/row_writing.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -44,12 +44,15 @@ export function showRowMenu(block: TableBlock, rowIds: readonly string[], anchor
 
 export async function removeRows(block: TableBlock, rowIds: readonly string[]): Promise<void> {
   const zibs = rowIds.flatMap((id) => block.notes.find(id) ?? []);
-  // Rows may be whole documents: for large ones the user is asked first.
+  const reason = RemoveReason.EDITOR_REMOVE_IN_RANGE;
+  // Rows may be whole documents.
+  const below = zibs.reduce((sum, zib) => sum + zib.numDescendants(), 0);
+  if (isLargeRemoval(zibs, below) && !(await confirmLargeRemoval(zibs, reason, below))) return;
   await block.edits.write("removeTableRows", async (table) => {
     // The table would forget their places before they can be noted for undo.
     const release = holdRows(table);
     try {
-      await removeZibs(zibs, RemoveReason.EDITOR_REMOVE_IN_RANGE);
+      await removeZibs(zibs, reason, { skipLargeDeletionConfirmation: true });
       await forgetRemovedRows(table, rowIds);
     } finally {
       release();
