@@ -168,6 +168,12 @@ export class TableKeys {
     const step = { up: steps.ArrowUp, down: steps.ArrowDown, back: steps.ArrowLeft, forward: steps.ArrowRight }[
       direction
     ]!;
+    const next = block.notes.isSimple ? stepFrom(block.notes.grid, place, ...step) : undefined;
+    // A simple table is a text in rows: a letter would take the place of a selected cell.
+    if (next && step[0] !== 0 && isTyped(block.notes.typeOf(next))) {
+      block.type(next);
+      return true;
+    }
     return this.move(place, step, false);
   }
 }
