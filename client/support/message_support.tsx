@@ -36,6 +36,7 @@ export function MessageSupport({ onClose }: { onClose(): void }): ReactElement {
   const write = (kind: SupportReport["kind"], answer: string) =>
     setReport({
       kind,
+      topic: answer,
       attachments: kind === "problem" ? [{ label: translate("Debug info") }] : [],
       prepare: () =>
         supportMessageText({
@@ -60,7 +61,11 @@ export function MessageSupport({ onClose }: { onClose(): void }): ReactElement {
       );
     case "missing_notes":
       return (
-        <MissingNotesGuide onWrite={(text) => setReport({ kind: "question", attachments: [], prepare: () => text })} />
+        <MissingNotesGuide
+          onWrite={(text) =>
+            setReport({ kind: "question", topic: "Missing notes", attachments: [], prepare: () => text })
+          }
+        />
       );
     case "checks":
       return (
@@ -90,6 +95,7 @@ export function MessageSupport({ onClose }: { onClose(): void }): ReactElement {
               onClick={() =>
                 setReport({
                   kind: "question",
+                  topic: "Missing images",
                   attachments: [...attachments, { label: translate("Sync and upload details") }],
                   prepare: () =>
                     imageSyncingText({

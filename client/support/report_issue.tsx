@@ -9,7 +9,10 @@ import { supportMessageText } from "./support_message.ts";
 import { type Attachment, openSupportReport } from "./support_report.tsx";
 
 /** Asks about the PDF first, then shows what will be sent. */
-export async function reportIssue({ anchor, description, enclosed = [], pdfZib, prepare }: IssueReport) {
+export async function reportIssue(
+  { anchor, description, enclosed = [], pdfZib, prepare }: IssueReport,
+  topic = pdfZib?._id,
+) {
   const pdf = pdfZib && (await confirmSharePdfWithSupport(pdfZib));
   const attachments: Attachment[] = [
     { label: translate("Debug info") },
@@ -19,6 +22,7 @@ export async function reportIssue({ anchor, description, enclosed = [], pdfZib, 
   return openSupportReport({
     kind: "problem",
     anchor,
+    topic,
     description,
     attachments,
     prepare: async () => [pdf && formatSourcePdfLine(pdf), await prepare()].filter(Boolean).join("\n"),
@@ -36,7 +40,7 @@ interface ReportIssueButtonProps {
 export function ReportIssueButton({ errorMessage, kind, label, pdfZib }: ReportIssueButtonProps): ReactElement {
   const { isLoading, run } = useAsyncAction(async () => {
     const facts = [{ question: "Error", answer: errorMessage }];
-    await reportIssue({ pdfZib, prepare: () => supportMessageText({ responses: [], facts }) });
+    await reportIssue({ pdfZib, prepare: () => supportMessageText({ responses: [], facts }) }, errorMessage);
   });
   return (
     <Button kind={kind} isLoading={isLoading} onClick={() => void run()}>

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { imageSyncingText, missingNotesText } from "./support_message.ts";
+import { imageSyncingText, missingNotesText, wordsWrittenInto } from "./support_message.ts";
 
 test("a message to support says what was answered and what is known, and ends where the user writes", () => {
   const text = imageSyncingText({
@@ -55,4 +55,13 @@ Description of the issue:
   for (const line of ["Missing content type: Unknown", "Handwritten missing type: N/A", "Device: Desktop\n\n"]) {
     expect(unknown).toContain(line);
   }
+});
+
+test("of a message that was not sent, what the person wrote is kept, and not what was known then", () => {
+  const prepared = "Version: 1.2\nDescription of the issue:\n\n";
+  const words = (message: string) => wordsWrittenInto(prepared, message);
+  expect(words(`${prepared}It is slow.\nVersion: 9`)).toBe("It is slow.\nVersion: 9");
+  expect(words("Version: secret\nDescription of the issue:\n\nIt is slow.")).toBe("It is slow.");
+  expect(words("It is slow.")).toBe("It is slow.");
+  expect(words(prepared)).toBe("");
 });

@@ -18,6 +18,14 @@ export function supportMessageText({ responses, facts }: SupportMessage): string
   );
 }
 
+/** What somebody has added to a message that began as `prepared`: that part tells how things were then, and is made anew. */
+export function wordsWrittenInto(prepared: string, message: string): string {
+  if (message.startsWith(prepared)) return message.slice(prepared.length);
+  const lastLine = prepared.trimEnd().split("\n").at(-1)!;
+  const end = lastLine ? message.lastIndexOf(lastLine) : -1;
+  return end < 0 ? message : message.slice(end + lastLine.length).trimStart();
+}
+
 export const uploadTimes = {
   last_1_day: "Last 1 day",
   last_7_days: "Last 7 days",

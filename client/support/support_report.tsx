@@ -5,9 +5,11 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
+import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { supportSources } from "./needs.ts";
+import { wordsWrittenInto } from "./support_message.ts";
 
 export interface Attachment {
   label: string;
@@ -21,6 +23,8 @@ export interface SupportReport {
   kind: "question" | "problem";
   /** What it is about: a lesson, a chat. */
   anchor?: string;
+  /** Tells it from others of its kind: what is written about one is not begun in the next. */
+  topic?: string;
   description?: string;
   attachments: readonly Attachment[];
   /** The text with which the user begins. */
@@ -50,6 +54,9 @@ interface SupportReportFormProps {
 
 export function SupportReportForm({ report, onSent, onBack }: SupportReportFormProps): ReactElement {
   const prepared = useAsync(async () => report.prepare(), [report]);
+  const [words, keepWords] = useKeptDraft(
+    ["support", report.kind, report.anchor, report.topic].filter(Boolean).join("."),
+  );
   const [typed, setTyped] = useState<string>();
   const { isLoading, run } = useAsyncAction(async () => {
     try {
@@ -60,7 +67,7 @@ export function SupportReportForm({ report, onSent, onBack }: SupportReportFormP
         data: {
           kind: report.kind,
           anchor: report.anchor,
-          text: typed ?? prepared,
+          text,
           attachments: attachments.filter(({ url }) => url),
         },
         omitRequestBodyFromDebugLog: true,
@@ -71,9 +78,11 @@ export function SupportReportForm({ report, onSent, onBack }: SupportReportFormP
       return;
     }
     toast.success(translate("Your message was sent. The answer comes by email."));
+    keepWords("");
     onSent();
   });
   if (prepared === undefined) return <CenteredSpinner />;
+  const text = typed ?? prepared + words;
   return (
     <div className="flex flex-col gap-4">
       {report.description && <p className="text-ui zq-clr-content-secondary">{report.description}</p>}
@@ -81,9 +90,12 @@ export function SupportReportForm({ report, onSent, onBack }: SupportReportFormP
         label={translate("Message")}
         rows={12}
         autoFocus
-        value={typed ?? prepared}
+        value={text}
         onFocus={({ currentTarget }) => typed === undefined && currentTarget.setSelectionRange(1e9, 1e9)}
-        onChange={setTyped}
+        onChange={(next) => {
+          setTyped(next);
+          keepWords(wordsWrittenInto(prepared, next));
+        }}
       />
       {report.attachments.length > 0 && (
         <p className="text-sm zq-clr-content-secondary">

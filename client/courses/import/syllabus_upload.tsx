@@ -6,7 +6,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
-import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
+import { useKeptDraft, useKeptFields } from "#client/ui/hooks/use_kept_draft.ts";
 import { FileIcon, RenameIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -138,7 +138,9 @@ function SyllabusUploadForm(): ReactElement {
 }
 
 function NewCourseForm({ prefill, onCreated }: { prefill: SyllabusPrefill; onCreated(): void }): ReactElement {
-  const [name, setName] = useState(formatClassLabel({ className: prefill.courseName, courseCode: prefill.courseCode }));
+  const found = formatClassLabel({ className: prefill.courseName, courseCode: prefill.courseCode });
+  const { fields, set, forget } = useKeptFields(`course.${found}`, { name: found });
+  const { name } = fields;
   const [school, setSchool] = useState<Institution | null>(prefill.institution);
   const [option, setOption] = useState(() => firstOptionOf(prefill));
   const [isBusy, setBusy] = useState(false);
@@ -148,6 +150,7 @@ function NewCourseForm({ prefill, onCreated }: { prefill: SyllabusPrefill; onCre
     setBusy(true);
     try {
       const course = await createCourse(name.trim());
+      forget();
       onCreated();
       await closePopup();
       courseTools().openCourse(course);
@@ -162,7 +165,12 @@ function NewCourseForm({ prefill, onCreated }: { prefill: SyllabusPrefill; onCre
   };
   return (
     <form onSubmit={create} className="flex flex-col gap-4">
-      <TextField label={translate("Name of the course")} value={name} onChange={setName} autoFocus />
+      <TextField
+        label={translate("Name of the course")}
+        value={name}
+        onChange={(next) => set({ name: next })}
+        autoFocus
+      />
       <SchoolLookupField
         initialName={prefill.school?.name}
         value={school}

@@ -1,10 +1,11 @@
 import { type FormEvent, type ReactElement, useState } from "react";
-import { toDayText } from "#client/model/todos/calendar_days.ts";
+import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useKeptFields } from "#client/ui/hooks/use_kept_draft.ts";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { createCourseTask, createLecture } from "../record/course_writes.ts";
@@ -15,14 +16,16 @@ export function openNewCourseItem(course: ZibObject, kind: "lecture" | "task"): 
 }
 
 function NewCourseItem({ course, kind }: { course: ZibObject; kind: "lecture" | "task" }): ReactElement {
-  const [title, setTitle] = useState("");
-  const [day, setDay] = useState(new Date(currentTimeMs()));
+  const today = toDayText(new Date(currentTimeMs()));
+  const { fields, set, forget } = useKeptFields(`${kind}.${course._id}`, { title: "", day: today });
+  const { title, day } = fields;
   const [isBusy, setBusy] = useState(false);
   const make = async (event: FormEvent) => {
     event.preventDefault();
     if (!title.trim() || isBusy) return;
     setBusy(true);
-    await (kind === "lecture" ? createLecture : createCourseTask)(course, title.trim(), toDayText(day));
+    await (kind === "lecture" ? createLecture : createCourseTask)(course, title.trim(), day);
+    forget();
     await closePopup();
   };
   return (
@@ -30,10 +33,10 @@ function NewCourseItem({ course, kind }: { course: ZibObject; kind: "lecture" | 
       <TextField
         label={kind === "lecture" ? translate("Topic") : translate("What needs to be done")}
         value={title}
-        onChange={setTitle}
+        onChange={(next) => set({ title: next })}
         autoFocus
       />
-      <LazyDatePicker value={day} onChange={setDay} />
+      <LazyDatePicker value={parseDayText(day)} onChange={(next) => set({ day: toDayText(next) })} />
       <Button type="submit" kind="primary" isLoading={isBusy} disabled={!title.trim()} className="self-end">
         {translate("Add")}
       </Button>

@@ -5,6 +5,7 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useKeptFields } from "#client/ui/hooks/use_kept_draft.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useElementSize } from "#client/ui/hooks/use_resize_observer.ts";
 import { CloseIcon, PuzzlePieceIcon, RefreshIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
@@ -187,7 +188,8 @@ function CheckForUpdatesButton(): ReactElement {
 
 /** For whoever writes a plugin: it is installed from where it is served. */
 function BuildTab({ onInstalled }: { onInstalled(id: string): void }): ReactElement {
-  const [address, setAddress] = useState("http://localhost:8080");
+  const { fields, set, forget } = useKeptFields("pluginAddress", { address: "http://localhost:8080" });
+  const { address } = fields;
   const [errors, setErrors] = useState<readonly string[]>([]);
   const [isBusy, setBusy] = useState(false);
   const install = async (event: FormEvent) => {
@@ -198,6 +200,7 @@ function BuildTab({ onInstalled }: { onInstalled(id: string): void }): ReactElem
     setErrors(result.errors ?? []);
     if (result.errors) return;
     startPlugins();
+    forget();
     onInstalled(result.plugin.pluginId);
   };
   return (
@@ -206,7 +209,7 @@ function BuildTab({ onInstalled }: { onInstalled(id: string): void }): ReactElem
         label={translate("Address of the plugin")}
         hint={translate("Its server has to send the header “Access-Control-Allow-Origin: *”.")}
         value={address}
-        onChange={setAddress}
+        onChange={(next) => set({ address: next })}
         autoFocus
       />
       <Button type="submit" kind="primary" isLoading={isBusy} className="self-start">

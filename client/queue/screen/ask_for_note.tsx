@@ -1,17 +1,24 @@
-import { type ReactElement, useState } from "react";
+import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 
 interface NoteQuestion {
+  /** What it is about: words that were not sent wait there. */
+  draft: string;
   title: string;
   acceptButtonLabel: string;
 }
 
-/** What the user wants to change when there is time. */
-export const askForNote = (): Promise<string | undefined> =>
-  askForText({ title: translate("What needs improvement?"), acceptButtonLabel: translate("Edit Later") });
+/** What the user wants to change in the card when there is time. */
+export const askForNote = (cardId: string): Promise<string | undefined> =>
+  askForText({
+    draft: `editLater.${cardId}`,
+    title: translate("What needs improvement?"),
+    acceptButtonLabel: translate("Edit Later"),
+  });
 
 /** Resolves to nothing when the dialog is closed without a text. */
 export function askForText(question: NoteQuestion): Promise<string | undefined> {
@@ -30,15 +37,17 @@ export function askForText(question: NoteQuestion): Promise<string | undefined> 
 
 function NoteForm({
   acceptButtonLabel,
+  draft,
   onAccept,
   title,
 }: NoteQuestion & { onAccept(note: string): void }): ReactElement {
-  const [note, setNote] = useState("");
+  const [note, setNote] = useKeptDraft(draft);
   return (
     <form
       className="flex flex-col gap-4"
       onSubmit={(event) => {
         event.preventDefault();
+        setNote("");
         onAccept(note);
       }}
     >

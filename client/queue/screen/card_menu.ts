@@ -60,7 +60,7 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
   const skip = action(translate("Skip"), SkipForwardOutlineIcon, "QueueSkip", () => practice.skip());
   if (practice.props.embedded?.readOnly) return [[skip]];
   const editLaterWithNote = async () => {
-    const note = await askForNote();
+    const note = await askForNote(item.cardId);
     if (note) await tagAsEditLater(item, queue, note);
   };
   const viewAncestors = async () => {
@@ -80,6 +80,7 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
   };
   const report = async () => {
     const question = {
+      draft: `reportedCard.${item.cardId}`,
       title: translate("Report an issue with this card"),
       acceptButtonLabel: translate("Report the issue"),
     };

@@ -33,3 +33,19 @@ export function useKeptDraft(name: string): [string, (text: string) => void] {
   };
   return [text, change];
 }
+
+/**
+ * The same for a form: what was changed of the fields with which it opens. It is kept until they stand as at first, or until whoever has
+ * sent the form forgets it. Fields that change together are set together.
+ */
+export function useKeptFields<Fields extends object>(name: string, given: Fields) {
+  const [text, setText] = useKeptDraft(name);
+  const fields: Fields = text ? { ...given, ...JSON.parse(text) } : given;
+  const set = (next: Partial<Fields>) => {
+    const changed = Object.entries({ ...fields, ...next }).filter(
+      ([key, value]) => value !== given[key as keyof Fields],
+    );
+    setText(changed.length > 0 ? JSON.stringify(Object.fromEntries(changed)) : "");
+  };
+  return { fields, set, forget: () => setText("") };
+}
