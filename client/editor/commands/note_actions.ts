@@ -200,7 +200,6 @@ async function markForLater(lookup: CommandLookup): Promise<void> {
     answer = askForText({
       anchor: textElement.getBoundingClientRect(),
       label: translate("What needs improvement?"),
-      keepsWords: true,
     });
   });
   if (!answer) return;

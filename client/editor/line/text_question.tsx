@@ -1,8 +1,12 @@
-import { type ReactElement, useRef, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
+import { sleep } from "#client/runtime/sleep.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 
@@ -18,15 +22,18 @@ interface TextQuestion {
   acceptButtonLabel?: string;
   /** Selected, so that the first key replaces it. */
   before?: string;
-  /** Words that somebody has thought about: they also count when the pointer leaves them, and only Escape gives them up. */
-  keepsWords?: boolean;
+  /** Where the answer does more than one would want of a press beside the field: there the words only wait under this name, for the next time. */
+  draft?: string;
   /** What is wrong with an answer that cannot be taken. */
   problemOf?(text: string): string | undefined;
 }
 
 let root: Root | undefined;
 
-/** Asks for a few words beside the line that they belong to. Nothing when the user gives up. */
+/**
+ * Asks for a few words beside the line that they belong to. They also count when somebody goes on elsewhere; only Escape gives them up,
+ * and then there is no answer.
+ */
 export function askForText(question: TextQuestion): Promise<string | undefined> {
   root ??= createRoot(document.createElement("div"));
   return new Promise((resolve) => {
@@ -40,20 +47,30 @@ export function askForText(question: TextQuestion): Promise<string | undefined> 
 }
 
 function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void }): ReactElement {
-  const { anchor, label, icon, placeholder, before = "", keepsWords, problemOf, onAnswer } = props;
+  const { anchor, label, icon, placeholder, before = "", problemOf, onAnswer } = props;
   const { description, acceptButtonLabel } = props;
-  const [text, setText] = useState(before);
+  const [draft] = useState(() => (props.draft ? keptDraft("draft", props.draft) : undefined));
+  const [text, setText] = useState(() => draft?.get() || before);
   const [problem, setProblem] = useState<string>();
   const isGivenUp = useRef(false);
   const accept = () => {
     const found = problemOf?.(text.trim());
-    if (found) setProblem(found);
-    else onAnswer(text.trim());
+    if (found) return setProblem(found);
+    draft?.set("");
+    onAnswer(text.trim());
   };
+  const leave = () => {
+    if (isGivenUp.current) draft?.set("");
+    if (isGivenUp.current || draft || text === before) return onAnswer();
+    // Words that cannot be taken stay for a look at what is wrong with them. Who leaves them once more has seen it.
+    if (problem) onAnswer();
+    else accept();
+  };
+  useLeavingPage(() => !draft && text !== before && !problemOf?.(text.trim()), leave);
   return (
     <Popup
       anchor={{ getBoundingClientRect: () => anchor }}
-      onClose={() => onAnswer(keepsWords && !isGivenUp.current && text !== before ? text.trim() : undefined)}
+      onClose={leave}
       aria-label={label}
       className="w-[360px] p-2"
       onKeyDown={(event) => {
@@ -76,6 +93,7 @@ function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void
         value={text}
         onChange={(typed) => {
           setText(typed);
+          draft?.set(typed);
           setProblem(undefined);
         }}
         onFocus={(event) => event.target.select()}
@@ -90,4 +108,26 @@ function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void
       )}
     </Popup>
   );
+}
+
+/** The field belongs to what is on screen: another page ends it as a press beside it does, and so does the end of the window. */
+function useLeavingPage(hasWords: () => boolean, leave: () => void): void {
+  const latest = useLatestRef({ hasWords, leave });
+  useEffect(() => {
+    const page = location.pathname;
+    const leaveWithPage = () => location.pathname !== page && latest.current.leave();
+    navigation.addEventListener("currententrychange", leaveWithPage);
+    const forgetWork = unwrittenWork.add({
+      has: () => latest.current.hasWords(),
+      async write() {
+        latest.current.leave();
+        // Whoever has asked begins to write it.
+        await sleep(0);
+      },
+    });
+    return () => {
+      navigation.removeEventListener("currententrychange", leaveWithPage);
+      forgetWork();
+    };
+  }, [latest]);
 }

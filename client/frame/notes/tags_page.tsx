@@ -123,6 +123,7 @@ function NewTagButton(): ReactElement {
   const ask = async (anchor: DOMRect) => {
     const name = await askForText({
       anchor,
+      draft: "newTag",
       label: translate("Name Your Tag"),
       description: translate("Tags can be used for tables, templates, and more!"),
       placeholder: translate('Ex. "Diseases", "Classes", etc.'),

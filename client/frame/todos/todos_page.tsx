@@ -138,8 +138,10 @@ function NewTodoButton(): ReactElement {
       await askForText({ anchor, label: translate("What needs to be done?"), icon: SquareCheckIcon })
     )?.trim();
     if (!title) return;
-    const parent = await getTodaysDocument();
-    await writeGuarantee("newTodo", async () => addTaskFromTodoQuickEntry(await createTodoZib(title, { parent })));
+    await writeGuarantee("newTodo", async () => {
+      const parent = await getTodaysDocument();
+      await addTaskFromTodoQuickEntry(await createTodoZib(title, { parent }));
+    });
   };
   return (
     <Button

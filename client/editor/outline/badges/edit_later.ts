@@ -26,7 +26,6 @@ export async function changeMessage(
     anchor: badge.getBoundingClientRect(),
     label: translate("What needs improvement?"),
     before: badge.textContent,
-    keepsWords: true,
   });
   if (message === undefined) return;
   const { EditLater } = BuiltInPowerupCode;

@@ -1,6 +1,7 @@
+import { openLines } from "#client/model/lines/needs.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import { RichTextElementKind, type ZibElement } from "#client/records/rich_text.ts";
+import { RichTextElementKind, type RichTextItem, type ZibElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { PaneAddRightIcon, PlusIcon, RenameIcon } from "#client/ui/icons/icons.ts";
@@ -40,7 +41,7 @@ export function openReferenceMenu(event: MouseEvent, outline: HierarchyEditorTre
           {
             label: translate("Show Another Name Here"),
             artwork: RenameIcon,
-            action: () => void renameHere(outline, reference, anchor),
+            action: () => void renameHere(outline, node.zibId, reference, anchor),
           },
         ] as const)),
   ]);
@@ -49,21 +50,30 @@ export function openReferenceMenu(event: MouseEvent, outline: HierarchyEditorTre
 /** The note gets the name as an alias. Its own name brings the reference back to that. */
 async function renameHere(
   outline: HierarchyEditorTreeController,
+  zibId: string,
   reference: Reference,
   anchor: DOMRect,
 ): Promise<void> {
+  const items = outline.focus.editor?.core.text ?? [];
+  const place = items.findIndex(({ elementId }) => elementId === reference.elementId);
+  const numSameBefore = items.slice(0, place).filter((item) => isSameNote(item, reference)).length;
   const label = translate("Name in this place");
   const name = await askForText({ anchor, label, before: richTextToString([reference]) });
-  const line = outline.focus.editor;
-  line?.focus();
+  outline.focus.editor?.focus();
   if (name === undefined) return;
-  const zib = await getZibCollection(outline.notes.knowledgeBaseId).findOneAsync(reference._id);
+  const zibs = getZibCollection(outline.notes.knowledgeBaseId);
+  const [line, zib] = await Promise.all([zibs.findOneAsync(zibId), zibs.findOneAsync(reference._id)]);
   const alias = await writeGuarantee("nameReference", async () => zib?.getOrCreateAliasWithText([name]));
-  const { aliasId: _, ...plain } = reference;
-  const path = line?.core.text.findIndex(({ elementId }) => elementId === reference.elementId) ?? -1;
+  const { aliasId: _, elementId: __, ...plain } = reference;
   const renamed = { ...plain, ...(alias && { aliasId: alias.aliasId }) };
-  if (line && path >= 0) line.core.setText(line.core.text.with(path, renamed));
+  // The caret may be in another line by now.
+  let isNext = numSameBefore;
+  const rename = (item: RichTextItem) => (isSameNote(item, reference) && isNext-- === 0 ? renamed : item);
+  if (line) await openLines().rewrite(line, ({ key, value }) => ({ key: key.map(rename), value: value?.map(rename) }));
 }
+
+const isSameNote = (item: RichTextItem | LinearItem, { _id }: Reference) =>
+  typeof item === "object" && item.i === RichTextElementKind.ZIB && item._id === _id;
 
 function referenceIn({ focus }: HierarchyEditorTreeController, elementId: string | undefined): Reference | undefined {
   const isMeant = (item: LinearItem): item is Reference =>

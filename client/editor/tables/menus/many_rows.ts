@@ -36,7 +36,8 @@ export function setValueOfRows(block: TableBlock, anchor: HTMLElement): void {
 
 async function askForValue(block: TableBlock, places: CellPlace[], label: string, anchor: HTMLElement): Promise<void> {
   if (isTyped(block.notes.typeOf(places[0]!))) {
-    const text = await askForText({ anchor: anchor.getBoundingClientRect(), label, before: "" });
+    const draft = `valueOfRows.${places[0]!.columnId}`;
+    const text = await askForText({ anchor: anchor.getBoundingClientRect(), label, draft });
     if (text !== undefined) await writeAll(block, places, text);
     return;
   }

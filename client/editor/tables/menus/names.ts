@@ -43,7 +43,7 @@ export async function renameTable(block: TableBlock): Promise<void> {
 }
 
 function askForName(block: TableBlock, label: string, before: string, columnId?: string): Promise<string | undefined> {
-  return askForText({ anchor: headOf(block, columnId), label, before, keepsWords: true });
+  return askForText({ anchor: headOf(block, columnId), label, before });
 }
 
 /** Where questions about a column stand, or about the table. */
