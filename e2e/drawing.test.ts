@@ -176,6 +176,37 @@ test("a stroke that is moved leaves its old place at once", async () => {
   await expect.poll(() => hasInkAt(page, 300)).toBe(true);
 });
 
+test("words can be read through a marker that lies over them", async () => {
+  await openNewDrawing();
+  await page.evaluate(() => {
+    const { store } = (globalThis as any).drawingCanvas;
+    const place = { createdAt: 1, x: 100, y: 90, width: 300, height: 40, rotation: 0, opacity: 1 };
+    const pen = { color: 10, thickness: 6, dashing: "solid", penType: "ink", strokeType: "DEFAULT_HIGHLIGHTER" };
+    const p = Array.from({ length: 60 }, (_, i) => [i * 5, 20, 0.5]);
+    store.addItems([
+      { ...place, _id: "words", type: "text", text: ["MMMMMMMM"], fontSize: 24, zIndex: 1 },
+      { ...place, _id: "marker", type: "squiggle", ...pen, p, zIndex: 2 },
+    ]);
+  });
+  const words = page.locator(`[data-drawing-item-id="words"]`);
+  const colours = async () =>
+    page.evaluate(
+      async (shot) => {
+        const picture = await createImageBitmap(new Blob([new Uint8Array(shot)]));
+        const context = new OffscreenCanvas(picture.width, picture.height).getContext("2d")!;
+        context.drawImage(picture, 0, 0);
+        const { data } = context.getImageData(0, 0, picture.width, picture.height);
+        const pixels = Array.from({ length: data.length / 4 }, (_, i) => data.subarray(4 * i, 4 * i + 3));
+        return {
+          hasWords: pixels.some((pixel) => Math.max(...pixel) < 60),
+          hasMarker: pixels.some(([red = 0, , blue = 0]) => red - blue > 100),
+        };
+      },
+      [...(await words.screenshot())],
+    );
+  await expect.poll(colours).toEqual({ hasWords: true, hasMarker: true });
+});
+
 test("a page that became small with its window becomes large with it", async () => {
   await openNewDrawing();
   const widthOfPage = async () => (await page.locator(".drawing-page").first().boundingBox())!.width;

@@ -1,10 +1,17 @@
 import { EventHub } from "#client/runtime/event_hub.ts";
 import type { FrameScheduler, FrameTask } from "../canvas/frame_scheduler.ts";
 import type { DrawingZoomModule } from "../canvas/zoom_module.ts";
-import { compareZOrder, type DrawingItem, isSquiggleItem } from "../items/drawing_item.ts";
+import {
+  compareZOrder,
+  type DrawingItem,
+  isSeeThrough,
+  isSquiggleItem,
+  type SquiggleItem,
+} from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import type { Box } from "../items/points.ts";
 import type { DrawingCanvasStore, DrawingStoreChange } from "../store/canvas_store.ts";
+import { markerBlending } from "./draw_stroke.ts";
 import { ItemView } from "./item_view.ts";
 import { StrokeTiles } from "./stroke_tiles.ts";
 import { workspaceTransform } from "./workspace_transform.ts";
@@ -19,9 +26,19 @@ export interface ItemLayersOptions {
 
 const NO_CHANGE = { addedItemIds: new Set<string>(), updatedItemIds: new Set(), removedItemIds: new Set() };
 
+/**
+ * Ink and markers are strokes. Those of a run have one layer each, the markers in front: since what lies below them is seen
+ * through, nobody sees whether ink was written before or after.
+ */
+type Kind = "ink" | "markers" | "others";
+
+const kindOf = (item: DrawingItem): Kind =>
+  isSquiggleItem(item) ? (isSeeThrough(item.strokeType) ? "markers" : "ink") : "others";
+
 /** Strokes that lie one above the other without another item between them, or such other items. */
 interface Layer {
   element: HTMLElement;
+  kind: Kind;
   first: DrawingItem;
   /** Above these, the next layer begins. */
   last: DrawingItem;
@@ -54,7 +71,7 @@ export class ItemLayers {
   private offIds: ReadonlySet<string> = new Set();
 
   constructor(private readonly options: ItemLayersOptions) {
-    this.element.className = "pointer-events-none absolute inset-0 isolate";
+    this.element.className = "pointer-events-none absolute inset-0";
     this.stopListening = options.store.subscribe((change) => this.follow(change));
     this.layOut();
   }
@@ -79,7 +96,10 @@ export class ItemLayers {
 
   /** In another theme all ink has other colours. */
   redrawAll(): void {
-    for (const { tiles } of this.layers) tiles?.redrawAll();
+    for (const layer of this.layers) {
+      layer.tiles?.redrawAll();
+      this.blend(layer);
+    }
     for (const view of this.views.values()) view.redraw(this.options.isDark());
   }
 
@@ -154,19 +174,18 @@ export class ItemLayers {
   private show(change: DrawingStoreChange | undefined, boxes: readonly Box[]): void {
     const { store } = this.options;
     const { addedItemIds, updatedItemIds, removedItemIds } = change ?? NO_CHANGE;
-    const top = this.layers.at(-1);
     const added = [...addedItemIds].map((id) => store.getItem(id)!);
     const [stroke] = added;
     const isNewStrokeInFront =
       added.length === 1 &&
       updatedItemIds.size + removedItemIds.size === 0 &&
       isSquiggleItem(stroke!) &&
-      top?.tiles !== undefined &&
       store.getItemsSortedByZIndex().at(-1) === stroke;
-    if (isNewStrokeInFront) {
-      top.last = stroke;
-      top.length++;
-      top.tiles!.drawInFront(stroke, drawnBox(stroke));
+    const layer = isNewStrokeInFront ? this.frontLayerFor(stroke) : undefined;
+    if (isNewStrokeInFront && layer) {
+      layer.last = stroke;
+      layer.length++;
+      layer.tiles!.drawInFront(stroke, drawnBox(stroke));
       return;
     }
     const lengths = new Map(this.layers.map((layer) => [layer, layer.length]));
@@ -179,6 +198,12 @@ export class ItemLayers {
     }
   }
 
+  /** Nothing where another item lies in front of all such strokes. */
+  private frontLayerFor(stroke: SquiggleItem): Layer | undefined {
+    const front = this.layers.slice(this.layers.findLastIndex(({ kind }) => kind === "others") + 1);
+    return front.find(({ kind }) => kind === kindOf(stroke));
+  }
+
   private layOut(): void {
     const runs: DrawingItem[][] = [];
     for (const item of this.options.store.getItemsSortedByZIndex()) {
@@ -187,14 +212,18 @@ export class ItemLayers {
       else runs.push([item]);
     }
     const old = new Map(this.layers.map((layer) => [layer.key, layer]));
-    this.layers = runs.map((run, i) => {
-      const isOfStrokes = isSquiggleItem(run[0]!);
-      // By what lies below: the strokes themselves come and go all the time.
-      const key = `${isOfStrokes ? "strokes" : "others"} above ${runs[i - 1]?.at(isOfStrokes ? -1 : 0)?._id}`;
-      const layer = old.get(key) ?? this.makeLayer(run, key, isOfStrokes);
-      old.delete(key);
-      const items = isOfStrokes ? [] : run;
-      return Object.assign(layer, { first: run[0], last: run.at(-1), length: run.length, items });
+    this.layers = runs.flatMap((run, i) => {
+      const kinds: readonly Kind[] = isSquiggleItem(run[0]!) ? ["ink", "markers"] : ["others"];
+      return kinds.flatMap((kind) => {
+        const items = run.filter((item) => kindOf(item) === kind);
+        if (items.length === 0) return [];
+        // By what lies below: the strokes themselves come and go all the time.
+        const key = `${kind} above ${runs[i - 1]?.at(kind === "others" ? 0 : -1)?._id}`;
+        const layer = old.get(key) ?? this.makeLayer(items, key, kind);
+        old.delete(key);
+        const shown = kind === "others" ? items : [];
+        return Object.assign(layer, { first: items[0], last: items.at(-1), length: items.length, items: shown });
+      });
     });
     for (const { tiles, element } of old.values()) {
       tiles?.dispose();
@@ -207,24 +236,34 @@ export class ItemLayers {
     this.place();
   }
 
-  private makeLayer(run: readonly DrawingItem[], key: string, isOfStrokes: boolean): Layer {
+  private makeLayer(run: readonly DrawingItem[], key: string, kind: Kind): Layer {
     const layer: Layer = {
       element: document.createElement("div"),
+      kind,
       first: run[0]!,
       last: run.at(-1)!,
       key,
       items: [],
       length: run.length,
     };
-    if (!isOfStrokes) {
+    if (kind === "others") {
       layer.element.className = "absolute left-0 top-0 origin-top-left";
       return layer;
     }
     const holds = (item: DrawingItem) =>
-      !this.liftedIds.has(item._id) && compareZOrder(layer.first, item) <= 0 && compareZOrder(item, layer.last) <= 0;
+      kindOf(item) === kind &&
+      !this.liftedIds.has(item._id) &&
+      compareZOrder(layer.first, item) <= 0 &&
+      compareZOrder(item, layer.last) <= 0;
     layer.tiles = new StrokeTiles({ ...this.options, holds, isOff: this.isOff });
     layer.element = layer.tiles.element;
+    this.blend(layer);
     return layer;
+  }
+
+  /** With all that lies below them, the pages of a PDF too: within a tile, markers meet only each other. */
+  private blend({ kind, element }: Layer): void {
+    if (kind === "markers") element.style.mixBlendMode = markerBlending(this.options.isDark());
   }
 
   private showViews(layer: Layer, wanted: ReadonlySet<string>): void {

@@ -1,26 +1,55 @@
 import type { DrawingZoomModule } from "../canvas/zoom_module.ts";
-import type { SquiggleItem } from "../items/drawing_item.ts";
+import { isSeeThrough, type SquiggleItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { boxAround, type DCWorkspaceFrameRect } from "../items/points.ts";
-import { drawStroke } from "./draw_stroke.ts";
+import { drawStroke, markerBlending } from "./draw_stroke.ts";
 import { workspaceTransform } from "./workspace_transform.ts";
 
 const MOST_PIXELS = 16_000_000;
 
+interface LiftedStrokesOptions {
+  strokes: readonly SquiggleItem[];
+  frame: DCWorkspaceFrameRect;
+  zoomModule: DrawingZoomModule;
+  isDark: boolean;
+  isOff(stroke: SquiggleItem): boolean;
+}
+
 /**
- * Strokes that are being moved, sized or turned: one picture of them that follows the hand, whatever their number. The
- * tiles below are drawn only when they have been put down.
+ * Strokes that are being moved, sized or turned: a picture of the ink and one of the markers that follow the hand, whatever the
+ * number of strokes. The tiles below are drawn only when they have been put down.
  */
 export class LiftedStrokes {
   readonly element = document.createElement("div");
+  private readonly pictures: readonly LiftedPicture[];
+
+  constructor({ strokes, ...options }: LiftedStrokesOptions) {
+    const markers = strokes.filter(({ strokeType }) => isSeeThrough(strokeType));
+    const ink = strokes.filter(({ strokeType }) => !isSeeThrough(strokeType));
+    this.pictures = [ink, markers].flatMap((some) =>
+      some.length > 0 ? new LiftedPicture({ ...options, strokes: some }) : [],
+    );
+    if (markers.length > 0) this.pictures.at(-1)!.element.style.mixBlendMode = markerBlending(options.isDark);
+    this.element.append(...this.pictures.map(({ element }) => element));
+  }
+
+  /** Lies in the new frame as it lay in that from which it was lifted. */
+  follow(frame: DCWorkspaceFrameRect): void {
+    for (const picture of this.pictures) picture.follow(frame);
+  }
+
+  dispose(): void {
+    for (const picture of this.pictures) picture.dispose();
+    this.element.remove();
+  }
+}
+
+class LiftedPicture {
+  readonly element = document.createElement("div");
   private readonly picture = document.createElement("canvas");
 
-  constructor(
-    strokes: readonly SquiggleItem[],
-    private readonly frame: DCWorkspaceFrameRect,
-    private readonly zoomModule: DrawingZoomModule,
-    { isDark, isOff }: { isDark: boolean; isOff(stroke: SquiggleItem): boolean },
-  ) {
+  constructor(private readonly options: LiftedStrokesOptions) {
+    const { strokes, frame, zoomModule, isDark, isOff } = options;
     this.element.className = "pointer-events-none absolute left-0 top-0 origin-top-left";
     const box = boxAround(strokes.map(drawnBox))!;
     const wanted = zoomModule.zoomLevel * (devicePixelRatio || 1);
@@ -38,18 +67,15 @@ export class LiftedStrokes {
   }
 
   private place(): void {
-    this.element.style.transform = workspaceTransform(this.zoomModule);
+    this.element.style.transform = workspaceTransform(this.options.zoomModule);
   }
 
-  /** Lies in the new frame as it lay in that from which it was lifted. */
   follow(frame: DCWorkspaceFrameRect): void {
     this.place();
-    const [from, to] = [this.frame.getCenterPoint(), frame.getCenterPoint()];
-    const [across, down] = [
-      frame.width / Math.max(this.frame.width, 1e-6),
-      frame.height / Math.max(this.frame.height, 1e-6),
-    ];
-    this.picture.style.transform = `translate(${to.x - from.x}px,${to.y - from.y}px) rotate(${frame.rotation}rad) scale(${across},${down}) rotate(${-this.frame.rotation}rad)`;
+    const { frame: before } = this.options;
+    const [from, to] = [before.getCenterPoint(), frame.getCenterPoint()];
+    const [across, down] = [frame.width / Math.max(before.width, 1e-6), frame.height / Math.max(before.height, 1e-6)];
+    this.picture.style.transform = `translate(${to.x - from.x}px,${to.y - from.y}px) rotate(${frame.rotation}rad) scale(${across},${down}) rotate(${-before.rotation}rad)`;
   }
 
   dispose(): void {

@@ -329,7 +329,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
       .map((item) => DCWorkspaceFrameRect.fromDrawingItem(item).getUnrotatedBoundingBox());
     const strokes = items.filter(isSquiggleItem);
     const look = { isDark: isDark(), isOff: layers.isOff };
-    const lifted = strokes.length > 0 ? new LiftedStrokes(strokes, frame, zoomModule, look) : undefined;
+    const lifted = strokes.length > 0 ? new LiftedStrokes({ strokes, frame, zoomModule, ...look }) : undefined;
     if (lifted) {
       layers.element.after(lifted.element);
       layers.liftStrokes(strokes);
