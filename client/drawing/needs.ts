@@ -8,6 +8,8 @@ export interface PdfPages {
   getPagesInfo(): readonly DrawingPageInfo[];
   /** Reactive. The tools wait while it lasts. */
   isLoading(): boolean;
+  /** Reactive. The colours of a PDF are its own, and ink has to be seen on them. */
+  isDark(): boolean;
   /** One page for print and export, as an address that holds its picture. Numbers begin at 1. */
   pictureOfPage(pageNumber: number, scale: number): Promise<string | undefined>;
   /** What is marked on a page, where the canvas has it, as markup for an SVG. */

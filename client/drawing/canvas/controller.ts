@@ -90,14 +90,13 @@ export class DrawingCanvasController implements PageCanvas {
   readonly connectors: Connectors;
   readonly documentEmbeds: DocumentEmbeds;
   readonly textEditing: TextEditing;
-  /** What lies below, on a canvas over a PDF. */
-  pdf?: PdfPages;
   /** A filter of the eraser has kept an item on the canvas. */
   readonly eraserBlocks = new EventHub("DrawingCanvasController.eraserBlocks");
   readonly modeChanges = new EventHub("DrawingCanvasController.modeChanges");
   /** For whoever opens the canvas to set. */
   whenLoaded: Promise<void> = Promise.resolve();
 
+  private readonly pdfBelow = new ReactiveVar<PdfPages | undefined>(undefined, Object.is, "pdfBelow");
   private readonly mode: ReactiveVar<ToolName>;
   private readonly modes: Partial<Record<ToolName, DrawingCanvasMode>>;
   private readonly layers: ItemLayers;
@@ -154,7 +153,6 @@ export class DrawingCanvasController implements PageCanvas {
     for (const layer of [this.underlay, this.overlay]) layer.className = "absolute left-0 top-0 origin-top-left";
     element.classList.add("drawing-canvas");
     element.classList.toggle("is-endless", bounds.type === "infinite");
-    element.classList.toggle("is-on-picture", !!options.isOnPicture);
     element.append(this.pagesView.element, this.underlay, this.layers.element, this.inkOverlay.element, this.overlay);
 
     this.selectionView = new SelectionView(zoomModule);
@@ -256,10 +254,7 @@ export class DrawingCanvasController implements PageCanvas {
     addEventListener("blur", saveNow);
     this.resizeObserver = new ResizeObserver(() => this.measure());
     this.resizeObserver.observe(element);
-    const theme = Tracker.autorun(() => {
-      isDarkMode();
-      if (this.isPlaced) this.layers.redrawAll();
-    }, "drawingTheme");
+    const theme = Tracker.autorun(() => this.showTheme(), "drawingTheme");
     this.stopListening = [
       zoomModule.moves.addListener(() => this.updateTransforms()),
       zoomModule.rests.addListener(() => {
@@ -299,9 +294,31 @@ export class DrawingCanvasController implements PageCanvas {
     return this.pointerInput.isAnyPointerDown() || this.zoomModule.getScrollOrZoomInteractionActive();
   }
 
-  /** Reactive. A picture keeps its colours in the dark theme, and so does the ink on it. */
+  /** What lies below, on a canvas over a PDF. */
+  get pdf(): PdfPages | undefined {
+    return this.pdfBelow.getNonReactive();
+  }
+
+  set pdf(pdf: PdfPages) {
+    this.pdfBelow.set(pdf);
+  }
+
+  /** Reactive. A picture keeps its colours in the dark theme, and a PDF has its own: ink goes by the ground on which it lies. */
   isDark(): boolean {
-    return !this.options.isOnPicture && isDarkMode();
+    const { viewOf, isOnPicture } = this.options;
+    if (viewOf) return viewOf.isDark();
+    return !isOnPicture && (this.pdfBelow.get()?.isDark() ?? isDarkMode());
+  }
+
+  private showTheme(): void {
+    const isDark = this.isDark();
+    // The ground around the pages and the tools stay those of the window.
+    const hasOwnTheme = isDark !== isDarkMode();
+    for (const { classList } of [this.pagesView.element, this.layers.element]) {
+      classList.toggle("dark", hasOwnTheme && isDark);
+      classList.toggle("light", hasOwnTheme && !isDark);
+    }
+    if (this.isPlaced) this.layers.redrawAll();
   }
 
   /** Reactive. */

@@ -15,7 +15,7 @@ const MOST_PIXELS_A_SIDE = 32_767;
 const MOST_PIXELS = 171_000_000;
 const PIXELS_A_UNIT = 2;
 
-/** Saves a part of the canvas where the user wants it, as it looks in the theme of now. */
+/** Saves a part of the canvas where the user wants it, as it looks in the theme of now. The pages of a PDF are white in a file. */
 export async function exportCanvas(
   controller: DrawingCanvasController,
   part: ExportedPart,
@@ -28,7 +28,7 @@ export async function exportCanvas(
     // What is still on its way would be missing in the file.
     await controller.whenLoaded;
     const box = boxOf(controller, part);
-    const isDark = Tracker.nonreactive(() => controller.isDark());
+    const isDark = !controller.pdf && Tracker.nonreactive(() => controller.isDark());
     const [svg] = await picturesOfCanvas(controller, [box], { isDark, style: await fontsInUse() });
     const blob = format === "svg" ? new Blob([svg!], { type: "image/svg+xml" }) : await toPng(svg!, box, isDark);
     await saveExportBlob(blob, `${name}.${format}`);

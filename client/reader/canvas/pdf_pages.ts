@@ -9,7 +9,7 @@ import type { OpenedPdf, ReadingTools } from "./opened_pdf.ts";
 import { PdfLinks } from "./pdf_links.ts";
 import { PdfLoaderSubModule } from "./pdf_loader.ts";
 import { PdfRendererModule } from "./pdf_renderer.ts";
-import { pdfThemeStateOf } from "./pdf_theme_choice.ts";
+import { isDarkPdf, pdfThemeStateOf } from "./pdf_theme_choice.ts";
 
 async function readPdf(url: string, knowledgeBaseId: string): Promise<Blob> {
   if (nameOfStoredFile(url) !== undefined) return readStoredFile(url, knowledgeBaseId);
@@ -58,6 +58,7 @@ export function openPdfPages(canvas: PageCanvas, pdfZibId: string): PdfPages | u
   return {
     getPagesInfo: () => renderer.getRenderedPDFPagesInfo(),
     isLoading: () => loader.state.isLoading,
+    isDark: () => isDarkPdf(pdfZib),
     pictureOfPage: (pageNumber, scale) => renderer.getPictureOfPage(pageNumber, scale),
     async marksOnPage(pageNumber) {
       const marks = await tools.marksOnPage(pageNumber);

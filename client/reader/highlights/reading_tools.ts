@@ -16,8 +16,7 @@ import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { GuidedReadingPageReveal } from "../canvas/guided_page_reveal.ts";
 import type { OpenedPdf, PageMark, ReadingTools } from "../canvas/opened_pdf.ts";
-import { pdfThemeStateOf } from "../canvas/pdf_theme_choice.ts";
-import { getPdfThemeName } from "../engine/pdf_theme.ts";
+import { isDarkPdf } from "../canvas/pdf_theme_choice.ts";
 import { autoHighlightPDFs } from "../reader_settings.ts";
 import { type PdfViewer, registerViewer } from "../sources/open_viewers.ts";
 import { PdfFind } from "../text/pdf_find.ts";
@@ -95,7 +94,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
       readURL = url;
     }, "fileOfText");
     this.theme = Tracker.autorun(() => {
-      const isDark = getPdfThemeName(pdfThemeStateOf(pdf.pdfZib)) === "Kessaro dark";
+      const isDark = isDarkPdf(pdf.pdfZib);
       canvas.underlay.classList.toggle("dark", isDark);
       canvas.underlay.classList.toggle("is-dark-pdf", isDark);
       canvas.underlay.classList.toggle("light", !isDark);
