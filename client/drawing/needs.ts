@@ -2,6 +2,14 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 import type { DrawingPageInfo } from "./items/pages.ts";
 
+/** What is drawn on the pages of a PDF, on nothing. */
+export interface DrawnSheets {
+  /** A PDF with one page for each of the canvas, then another one for each page that has markers: words are read through them. */
+  file: Uint8Array;
+  /** Counted from 0. */
+  pagesWithMarkers: readonly number[];
+}
+
 /** What the reader does for a canvas that lies over a PDF. */
 export interface PdfPages {
   /** The sizes of the pages, before any of them is drawn. */
@@ -14,8 +22,8 @@ export interface PdfPages {
   pictureOfPage(pageNumber: number, scale: number): Promise<string | undefined>;
   /** What is marked on a page, where the canvas has it, as markup for an SVG. */
   marksOnPage(pageNumber: number): Promise<string>;
-  /** The file itself with the drawings over its pages. They come as a PDF with one page for each of the canvas, on nothing. */
-  exportWithDrawings(drawings: Uint8Array): Promise<Uint8Array>;
+  /** The file itself with the drawings over its pages. */
+  exportWithDrawings(drawings: DrawnSheets): Promise<Uint8Array>;
   /** After scrolling or zooming has come to rest. */
   drawSharply(): void;
   /** Undo has brought other pages. */

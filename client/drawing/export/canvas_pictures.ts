@@ -3,9 +3,10 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { toDataUrl } from "#client/runtime/data_url.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
-import type { DrawingItem } from "../items/drawing_item.ts";
+import { type DrawingItem, isSeeThrough, isSquiggleItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { mindMapNodes } from "../items/mind_map.ts";
+import type { DrawingPageInfo } from "../items/pages.ts";
 import { type Box, doBoxesMeet } from "../items/points.ts";
 import { loadFormulas } from "../render/svg_formulas.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
@@ -17,8 +18,8 @@ export interface PictureOptions {
   isDark: boolean;
   /** Markup for all of it, such as fonts. */
   style?: string;
-  /** Without the pages of the PDF: they are put behind the pictures. */
-  onPdf?: boolean;
+  /** Without the pages of the PDF: they are put behind the pictures. Markers are told apart, to be seen through there. */
+  onPdf?: "ink" | "markers";
 }
 
 /**
@@ -28,10 +29,12 @@ export interface PictureOptions {
 export async function picturesOfCanvas(
   controller: DrawingCanvasController,
   boxes: readonly Box[],
-  { isDark, style = "", onPdf = false }: PictureOptions,
+  { isDark, style = "", onPdf }: PictureOptions,
 ): Promise<string[]> {
   const { store, options } = controller;
-  const all = store.getItemsSortedByZIndex().filter(({ occlusionCard }) => !occlusionCard);
+  const all = store
+    .getItemsSortedByZIndex()
+    .filter((item) => !item.occlusionCard && (!onPdf || isMarker(item) === (onPdf === "markers")));
   const isSeen = (item: DrawingItem) => boxes.some((box) => doBoxesMeet(drawnBox(item), box));
   const seen = all.filter(isSeen);
   const [addresses, titles, pages] = await Promise.all([
@@ -40,9 +43,11 @@ export async function picturesOfCanvas(
     onPdf ? new Map<number, PictureOfPage>() : pagesOfPdf(controller, boxes),
     loadFormulas(seen),
   ]);
+  const isOnNothing = ({ pdfPageNumber }: DrawingPageInfo) =>
+    onPdf === "markers" || (onPdf === "ink" && pdfPageNumber !== undefined);
   const papers = store
     .getPagesInfo()
-    .map((page) => (onPdf && page.pdfPageNumber !== undefined ? { ...page, background: "transparent" } : page));
+    .map((page) => (isOnNothing(page) ? { ...page, background: "transparent" } : page));
   const nodes = mindMapNodes(all);
   return boxes.map((box) => {
     const paper = paperToSvg(papers, box, { isDark, pictureOf: (number) => pages.get(number) });
@@ -59,6 +64,8 @@ export async function picturesOfCanvas(
     );
   });
 }
+
+export const isMarker = (item: DrawingItem): boolean => isSquiggleItem(item) && isSeeThrough(item.strokeType);
 
 /** The images among the items as addresses that hold them, by the address that the item has. */
 export async function imageData(items: readonly DrawingItem[], knowledgeBaseId: string): Promise<Map<string, string>> {

@@ -6,8 +6,8 @@ import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { drawnBox } from "../items/item_box.ts";
-import type { Box } from "../items/points.ts";
-import { picturesOfCanvas } from "./canvas_pictures.ts";
+import { type Box, doBoxesMeet } from "../items/points.ts";
+import { isMarker, picturesOfCanvas } from "./canvas_pictures.ts";
 import { boxOfContent, nameOf } from "./export_canvas.ts";
 
 /** A hundred units are an inch. */
@@ -17,7 +17,7 @@ const MARGIN_ON_PAPER_MM = 10;
 /** Each page on a sheet of its own size, with words that can be selected: dark ink on white whatever the theme. */
 export async function exportPagesAsPdf(controller: DrawingCanvasController): Promise<void> {
   const { pdf: below } = controller;
-  const printSheets = async (sheets: HTMLElement, boxes: readonly Box[]) => {
+  const printSheets = async (sheets: HTMLElement, boxes: readonly Box[], pagesWithMarkers: readonly number[]) => {
     const [first] = boxes;
     const setup = { ...setupOf(first!), hideBackgroundHighlights: false };
     const style = document.createElement("style");
@@ -36,7 +36,7 @@ export async function exportPagesAsPdf(controller: DrawingCanvasController): Pro
     await printElement(sheets, { setup, title: nameOf(controller) }, async () => {
       pdf = await ipcPrintToPdf();
     });
-    const whole = below ? await below.exportWithDrawings(pdf!) : pdf;
+    const whole = below ? await below.exportWithDrawings({ file: pdf!, pagesWithMarkers }) : pdf;
     await saveExportBlob(
       new Blob([whole as Uint8Array<ArrayBuffer>], { type: "application/pdf" }),
       `${nameOf(controller)}.pdf`,
@@ -73,8 +73,8 @@ const setupOf = ({ width, height }: Box) => ({
 
 async function withSheets(
   controller: DrawingCanvasController,
-  print: (sheets: HTMLElement, boxes: readonly Box[]) => Promise<void>,
-  { onPdf = false } = {},
+  print: (sheets: HTMLElement, boxes: readonly Box[], pagesWithMarkers: readonly number[]) => Promise<void>,
+  { onPdf }: { onPdf?: boolean } = {},
 ): Promise<void> {
   const sheets = document.createElement("div");
   const notice = controller.pdf && toast.info(translate("Preparing the pages…"), { autoClose: false });
@@ -84,14 +84,21 @@ async function withSheets(
     const content = boxOfContent(controller.store.getItemsArray().map(drawnBox));
     const boxes: readonly Box[] = pages.length > 0 ? pages : content ? [content] : [];
     if (boxes.length === 0) return;
-    for (const svg of await picturesOfCanvas(controller, boxes, { isDark: false, onPdf })) {
+    const markers = onPdf ? controller.store.getItemsArray().filter(isMarker).map(drawnBox) : [];
+    const marked = boxes.flatMap((box, i) => (markers.some((marker) => doBoxesMeet(marker, box)) ? i : []));
+    const boxesOfMarkers = marked.map((i) => boxes[i]!);
+    const pictures = await picturesOfCanvas(controller, boxes, { isDark: false, onPdf: onPdf ? "ink" : undefined });
+    if (marked.length > 0) {
+      pictures.push(...(await picturesOfCanvas(controller, boxesOfMarkers, { isDark: false, onPdf: "markers" })));
+    }
+    for (const svg of pictures) {
       const sheet = sheets.appendChild(document.createElement("div"));
       sheet.className = "canvas-sheet";
       sheet.innerHTML = svg;
     }
     await Promise.all([...sheets.querySelectorAll("image")].map(whenLoaded));
     if (notice) toast.dismiss(notice);
-    await print(sheets, boxes);
+    await print(sheets, [...boxes, ...boxesOfMarkers], marked);
   } catch (error) {
     console.error("The canvas could not be printed", error);
     toast.error(translate("The drawing could not be printed."));

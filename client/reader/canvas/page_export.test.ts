@@ -1,4 +1,4 @@
-import { degrees, PDFDocument } from "@cantoo/pdf-lib";
+import { degrees, PDFArray, PDFDict, PDFDocument, PDFName, PDFString } from "@cantoo/pdf-lib";
 import { expect, test } from "vitest";
 import { exportPdfWithDrawings, getPlaceOnTurnedPage, getRotatedDrawPlacement } from "./page_export.ts";
 
@@ -14,11 +14,12 @@ async function pdfOf(sizes: readonly [number, number][], angle = 0): Promise<Uin
 
 test("pages of the file and of the user come out in the order of the canvas", async () => {
   const pages = [{ pdfPageNumber: 2, width: 300, height: 200 }, { width: 100, height: 100 }, { pdfPageNumber: 1 }];
-  const drawings = await pdfOf([
+  const sheets = await pdfOf([
     [300, 200],
     [100, 100],
     [400, 500],
   ]);
+  const drawings = { file: sheets, pagesWithMarkers: [] };
   const file = await pdfOf([
     [400, 500],
     [300, 200],
@@ -40,6 +41,39 @@ test("pages of the file and of the user come out in the order of the canvas", as
   // One that cannot be taken apart is drawn.
   expect(await sizesOf(new Uint8Array(20))).toHaveLength(3);
   expect(asked).toEqual([2, 1]);
+});
+
+test("what leads to a page still does after others were put before it, and nothing is left of one that was removed", async () => {
+  const source = await PDFDocument.create();
+  source.setTitle("Cells");
+  const [first, , last] = ["First", "Secret", "Last"].map((title) => {
+    const page = source.addPage([300, 400]);
+    page.node.set(PDFName.of("Title"), PDFString.of(title));
+    return page;
+  });
+  const { catalog, context } = source;
+  catalog.set(PDFName.of("Dests"), context.obj({ end: [last!.ref, "Fit"], start: [first!.ref, "Fit"] }));
+  const file = new Blob([(await source.save({ useObjectStreams: false })) as Uint8Array<ArrayBuffer>]);
+  expect(await file.text()).toContain("Secret");
+
+  const pages = [{}, { pdfPageNumber: 3 }, { pdfPageNumber: 1 }];
+  const sheets = await pdfOf([1, 2, 3, 4].map(() => [300, 400]));
+  const output = await PDFDocument.load(
+    await exportPdfWithDrawings({
+      file,
+      pages,
+      drawings: { file: sheets, pagesWithMarkers: [1] },
+      renderPage: async () => undefined,
+      marksOnPage: async () => [],
+    }),
+  );
+  expect(output.getTitle()).toBe("Cells");
+  const places = output.catalog.lookup(PDFName.of("Dests"), PDFDict);
+  const pageOf = (name: string) => places.lookup(PDFName.of(name), PDFArray).get(0);
+  expect(output.getPages().map(({ ref }) => ref)).toEqual([expect.anything(), pageOf("end"), pageOf("start")]);
+  const titles = output.context.enumerateIndirectObjects().map(([, object]) => `${object}`);
+  expect(titles.join()).toContain("(Last)");
+  expect(titles.join()).not.toContain("(Secret)");
 });
 
 test("what is drawn on a turned page stands upright on it", () => {

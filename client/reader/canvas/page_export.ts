@@ -1,14 +1,22 @@
 import {
   BlendMode,
   degrees,
+  PDFArray,
+  PDFDict,
   PDFDocument,
   type PDFEmbeddedPage,
-  type PDFPage,
+  PDFName,
+  type PDFObject,
+  PDFPage,
+  PDFPageLeaf,
+  PDFRef,
+  PDFStream,
   type Rotation,
   rgb,
 } from "@cantoo/pdf-lib";
 import type { DrawingPageInfo } from "#client/drawing/items/pages.ts";
 import type { Box } from "#client/drawing/items/points.ts";
+import type { DrawnSheets } from "#client/drawing/needs.ts";
 import type { PageMark } from "./opened_pdf.ts";
 
 const MOST_PIXELS_A_SIDE = 4096;
@@ -16,44 +24,85 @@ const MOST_PIXELS_A_SIDE = 4096;
 interface PageExportOptions {
   file: Blob;
   pages: readonly DrawingPageInfo[];
-  /** A PDF with one page for each of them: what is drawn there, on nothing. */
-  drawings: Uint8Array;
+  drawings: DrawnSheets;
   /** For a file that can be read but not taken apart. */
   renderPage(pageNumber: number, scale: number): Promise<Blob | undefined>;
   marksOnPage(pageNumber: number): Promise<readonly PageMark[]>;
 }
 
-/** A PDF with all that was marked and drawn on it. Its own pages stay what they are, with their words and links. */
+/**
+ * A PDF with all that was marked and drawn on it. Its own pages stay what they are: their words, links and whatever leads to
+ * them, such as the contents.
+ */
 export async function exportPdfWithDrawings(options: PageExportOptions) {
   const { file, pages, drawings, renderPage, marksOnPage } = options;
-  const output = await PDFDocument.create();
-  const source = await PDFDocument.load(await file.arrayBuffer()).catch(() => undefined);
-  const isInSource = ({ pdfPageNumber }: DrawingPageInfo) =>
-    pdfPageNumber !== undefined && source !== undefined && pdfPageNumber <= source.getPageCount();
-  const fromSource = pages.filter(isInSource);
-  // All at once: what they share, such as fonts, is copied with each call.
-  const copies = source
-    ? await output.copyPages(
-        source,
-        fromSource.map(({ pdfPageNumber }) => pdfPageNumber! - 1),
-      )
-    : [];
+  const source = await PDFDocument.load(await file.arrayBuffer(), { updateMetadata: false }).catch(() => undefined);
+  const output = source ?? (await PDFDocument.create());
+  const pagesOfFile = source?.getPages() ?? [];
+  const sheetCount = pages.length + drawings.pagesWithMarkers.length;
   const sheets = await output.embedPdf(
-    drawings,
-    pages.map((_, i) => i),
+    drawings.file,
+    Array.from({ length: sheetCount }, (_, i) => i),
   );
-  for (const [i, info] of pages.entries()) {
-    const copy = isInSource(info) ? copies.shift() : undefined;
-    const { width = 612, height = 792, pdfPageNumber } = info;
-    const page = output.addPage(copy ?? [width, height]);
-    if (!copy && pdfPageNumber !== undefined) {
+  const written: PDFPage[] = [];
+  for (const [i, { width = 612, height = 792, pdfPageNumber }] of pages.entries()) {
+    const own = pdfPageNumber === undefined ? undefined : pagesOfFile[pdfPageNumber - 1];
+    const page = own ?? PDFPage.create(output);
+    written.push(page);
+    if (!own) page.setSize(width, height);
+    if (!own && pdfPageNumber !== undefined) {
       const picture = await renderPage(pdfPageNumber, scaleOfPicture({ width, height }));
       if (picture) page.drawImage(await output.embedPng(await picture.arrayBuffer()), { x: 0, y: 0, width, height });
     }
     for (const mark of pdfPageNumber === undefined ? [] : await marksOnPage(pdfPageNumber)) drawMark(page, mark);
     drawOver(page, sheets[i]!);
+    const markers = drawings.pagesWithMarkers.indexOf(i);
+    if (markers >= 0) await drawMarkers(output, page, sheets[pages.length + markers]!);
   }
-  return output.save();
+  if (written.length !== pagesOfFile.length || written.some((page, i) => page !== pagesOfFile[i])) {
+    // What was drawn counts as used only when it is in the file.
+    await output.flush();
+    setPages(output, written);
+  }
+  return output.save({ addDefaultPage: false });
+}
+
+/** The pages themselves are kept: links, named places and the contents go on leading to them. */
+function setPages(pdf: PDFDocument, pages: readonly PDFPage[]): void {
+  const { catalog, context } = pdf;
+  const root = catalog.get(PDFName.of("Pages")) as PDFRef;
+  const kept = new Set(pages);
+  const removed = pdf.getPages().filter((page) => !kept.has(page));
+  for (const { node } of pages) {
+    // What a page has from the branch of the tree in which it stood.
+    for (const name of PDFPageLeaf.InheritableEntries.map((entry) => PDFName.of(entry))) {
+      const value = node.getInheritableAttribute(name);
+      if (value) node.set(name, value);
+    }
+  }
+  for (const { node } of pages) node.setParent(root);
+  catalog.Pages().set(PDFName.of("Kids"), context.obj(pages.map(({ ref }) => ref)));
+  catalog.Pages().set(PDFName.of("Count"), context.obj(pages.length));
+  if (removed.length === 0) return;
+  for (const { ref } of removed) context.delete(ref);
+  forgetUnused(context);
+}
+
+/** Whoever has taken a page out does not pass on what stood on it. */
+function forgetUnused(context: PDFDocument["context"]): void {
+  const used = new Set<PDFObject>();
+  const { Root, Info, Encrypt } = context.trailerInfo;
+  const waiting: (PDFObject | undefined)[] = [Root, Info, Encrypt];
+  while (waiting.length > 0) {
+    const object = waiting.pop();
+    if (!object || used.has(object)) continue;
+    used.add(object);
+    if (object instanceof PDFRef) waiting.push(context.lookup(object));
+    else if (object instanceof PDFStream) waiting.push(object.dict);
+    else if (object instanceof PDFDict) waiting.push(...object.values());
+    else if (object instanceof PDFArray) waiting.push(...object.asArray());
+  }
+  for (const [ref] of context.enumerateIndirectObjects()) if (!used.has(ref)) context.delete(ref);
 }
 
 /** Twice as fine as the page is measured, within what a canvas can hold. */
@@ -86,8 +135,17 @@ export function getPlaceOnTurnedPage(page: Box, angle: number, { x, y, width, he
 
 const quarterOf = (angle: number) => (((Math.round(angle / 90) * 90) % 360) + 360) % 360;
 
-function drawOver(page: PDFPage, sheet: PDFEmbeddedPage): void {
-  page.drawPage(sheet, getRotatedDrawPlacement(page.getCropBox(), page.getRotation().angle, degrees));
+function drawOver(page: PDFPage, sheet: PDFEmbeddedPage, blendMode?: BlendMode): void {
+  const place = getRotatedDrawPlacement(page.getCropBox(), page.getRotation().angle, degrees);
+  page.drawPage(sheet, { ...place, blendMode });
+}
+
+/** The words below them can be read. */
+async function drawMarkers({ context }: PDFDocument, page: PDFPage, sheet: PDFEmbeddedPage): Promise<void> {
+  await sheet.embed();
+  // As one picture: else each stroke in it says itself how it meets the page, and that is as a cover.
+  context.lookup(sheet.ref, PDFStream).dict.set(PDFName.of("Group"), context.obj({ S: "Transparency", I: true }));
+  drawOver(page, sheet, BlendMode.Multiply);
 }
 
 /** How something is drawn upright on a page that viewers turn by the angle. */
