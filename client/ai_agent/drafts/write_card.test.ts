@@ -68,6 +68,19 @@ test("lines and tables come into a document once, and what was deleted comes aga
   expect(getZibCollection(knowledgeBaseId).findOne(table.newZibId!)?.parent).toBe(document._id);
 });
 
+test("a new question keeps the answer of its card, and a text of several lines takes no line's place", async () => {
+  const { writeCard } = await openNotes();
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const zib = await createZib(knowledgeBaseId, { key: ["Capital of France"], value: ["Paris"] });
+  const save = (markdownText: string) =>
+    writeCard({ kind: "replace_zib", zibId: zib._id, markdownText, images: [], knowledgeBaseId, state: "pending" });
+  await save("Where is the Louvre?");
+  expect([zib.key, zib.value]).toEqual([["Where is the Louvre?"], ["Paris"]]);
+  await save("Largest city of France >> Paris, too");
+  expect([zib.key, zib.value]).toEqual([["Largest city of France"], ["Paris, too"]]);
+  await expect(save("- One\n- Two")).rejects.toThrow("The text must be one line.");
+});
+
 test("a table with types has its options and cards, and one choice in a cell that takes one", async () => {
   const { getZibCollection, writeCard } = await openNotes();
   const columns = [

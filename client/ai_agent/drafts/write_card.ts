@@ -2,7 +2,7 @@ import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { findNamedNotes, settleLineText } from "#client/editor/clipboard/line_writing.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { flushAllTextCaches, replaceZibText } from "#client/editor/line/zib_text_cache.ts";
-import { findSharedNote, sharedName } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote, sharedLine, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
@@ -70,14 +70,16 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
     case "replace_zib": {
       const zib = await find(card.zibId, "Zib not found.");
       if (zib.isPowerup()) throw new Error("This line belongs to Kessaro and cannot be changed.");
-      const [line] = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
+      const lines = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
+      const [line] = lines;
       if (!line) throw new Error("No pending Zib edit found to save.");
+      if (!isOneLine(lines)) throw new Error("The text must be one line.");
       await writeGuarantee("agent.replaceText", async () => {
         const { key, value } = await settleLineText(line, zib.owner);
-        await replaceZibText(zib._id, () => ({ key, value }));
+        await replaceZibText(zib._id, (present) => ({ key, value: value ?? present.value }));
       });
       return {
-        result: { ok: true, zib_id: zib._id, zib_text: sharedName(zib), updated: true },
+        result: { ok: true, zib_id: zib._id, zib_text: sharedLine(zib), updated: true },
         madeZibIds: [zib._id],
       };
     }
@@ -177,6 +179,10 @@ export async function takeTagBack({ knowledgeBaseId, madeZibIds = [], tagZibId =
     for (const zib of zibs) await zib.removeTypeParent(tag);
   });
 }
+
+/** Only such a text can take the place of a line. */
+export const isOneLine = (lines: readonly CopiedLine[]): boolean =>
+  lines.length === 1 && lines[0]!.children.length === 0;
 
 /** What the lines name is looked up before the write begins. */
 export async function readyLines(

@@ -1,7 +1,8 @@
 import { z } from "zod";
-import { findSharedNote, sharedName } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote, sharedLine, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import { findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { addressesIn } from "../controller/url_sources.ts";
+import { isOneLine, readyLines } from "../drafts/write_card.ts";
 import { namedRowsOfTable, rowsOfTable, tableArguments } from "./table_arguments.ts";
 import { type AIAgentRuntimeContext, type AIAgentToolHandler, makeToolErrorResult } from "./tool_handler.ts";
 
@@ -50,9 +51,13 @@ export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       const zib = await findSharedNote(id);
       if (!zib) return makeToolErrorResult("Zib not found.");
       if (zib.isPowerup()) return makeToolErrorResult("This line belongs to Kessaro and cannot be changed.");
+      const images = knownImages(text, context);
+      if (!isOneLine(await readyLines(text, images, zib.owner))) {
+        return makeToolErrorResult("The text must be one line.");
+      }
       return {
-        result: { ok: true, zib_id: id, zib_name: sharedName(zib), note: WAITS_FOR_USER },
-        proposal: { kind: "replace_zib", zibId: id, markdownText: text, images: knownImages(text, context) },
+        result: { ok: true, zib_id: id, zib_name: sharedLine(zib), note: WAITS_FOR_USER },
+        proposal: { kind: "replace_zib", zibId: id, markdownText: text, images },
       };
     },
   },

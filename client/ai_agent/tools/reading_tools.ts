@@ -5,8 +5,8 @@ import {
   idTag,
   isShared,
   readSharedOutline,
+  sharedLine,
   sharedName,
-  sharedText,
 } from "#client/editor/note_views/shared_notes.ts";
 import { today } from "#client/model/daily/daily_documents.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
@@ -133,7 +133,7 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
             doc_id: document._id,
             document: sharedName(document),
             descendant_count: document.numDescendants(),
-            matches: matches.map((zib) => `${sharedName(zib)}${backOf(zib)} ${idTag(zib._id)}`),
+            matches: matches.map((zib) => `${sharedLine(zib)} ${idTag(zib._id)}`),
           })),
           ...openPdfMatch,
         },
@@ -270,8 +270,6 @@ async function documentOf(zib: ZibObject): Promise<ZibObject> {
   const { documentId } = await zib.getDocumentZoomInformationAsync();
   return (await notes().findOneAsync(documentId)) ?? zib;
 }
-
-const backOf = (zib: ZibObject) => (zib.value?.length ? ` >> ${sharedText(zib, zib.value)}` : "");
 
 const namesOf = (document: ZibObject) => ({
   document_id: document._id,

@@ -2,6 +2,7 @@ import { type ReactElement, useEffect, useState } from "react";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import type { AgentCard, WrittenProposal } from "../drafts/agent_card.ts";
 import { NoteLink, useNoteName } from "./note_link.tsx";
@@ -13,12 +14,7 @@ export function Proposal({ card }: { card: AgentCard & WrittenProposal }): React
     case "append_to_document":
       return <DraftText card={card} />;
     case "replace_zib":
-      return (
-        <>
-          <PresentText zibId={card.zibId} className="mb-1 zq-clr-content-tertiary line-through" />
-          <DraftText card={card} />
-        </>
-      );
+      return <NewText card={card} />;
     case "delete":
       return <WhatGoes zibId={card.zibId} />;
     case "tag":
@@ -56,9 +52,21 @@ export function Proposal({ card }: { card: AgentCard & WrittenProposal }): React
   }
 }
 
-function PresentText({ zibId, className }: { zibId: string; className?: string }): ReactElement {
-  const { name, zib } = useNoteName(zibId);
-  return <p className={className}>{zib ? name : translate("This bullet is gone.")}</p>;
+/** A draft without an answer of its own leaves the present one. */
+function NewText({ card }: { card: Draft & { kind: "replace_zib" } }): ReactElement {
+  const { zib } = useNoteName(card.zibId);
+  return (
+    <>
+      {zib ? (
+        <p className="mb-1 flex flex-wrap gap-x-2 zq-clr-content-tertiary line-through">
+          <BothSides line={zib} />
+        </p>
+      ) : (
+        <p className="mb-1">{translate("This bullet is gone.")}</p>
+      )}
+      <DraftText card={card} presentValue={zib?.value} />
+    </>
+  );
 }
 
 /** There is no second question, so this one says how much goes. */
@@ -78,7 +86,7 @@ function WhatGoes({ zibId }: { zibId: string }): ReactElement {
 
 type Draft = Extract<AgentCard, { markdownText: string }>;
 
-function DraftText({ card }: { card: Draft }): ReactElement {
+function DraftText({ card, presentValue }: { card: Draft; presentValue?: RichText | null }): ReactElement {
   const [lines, setLines] = useState<readonly CopiedLine[]>([]);
   const { markdownText, images, knowledgeBaseId } = card;
   useEffect(() => {
@@ -90,27 +98,23 @@ function DraftText({ card }: { card: Draft }): ReactElement {
       isCurrent = false;
     };
   }, [markdownText, images, knowledgeBaseId]);
-  return <Lines lines={lines} place="" />;
+  const shown = presentValue ? lines.map((line) => ({ ...line, value: line.value ?? presentValue })) : lines;
+  return <Lines lines={shown} place="" />;
 }
 
 function Lines({ lines, place }: { lines: readonly CopiedLine[]; place: string }): ReactElement | null {
   if (lines.length === 0) return null;
   return (
     <ul className={place === "" ? "max-h-96 overflow-y-auto" : "ms-2 border-s ps-3"}>
-      {lines.map(({ key, value, children }, i) => {
+      {lines.map((line, i) => {
+        const { children } = line;
         const id = `${place}.${i}`;
         return (
           <li key={id} className="py-0.5">
             <div className="flex items-baseline gap-2">
               <span aria-hidden className="size-[7px] shrink-0 rounded-full border-[1.5px] zq-clr-border-accent" />
               <div className="flex min-w-0 flex-wrap gap-x-2">
-                <RichTextViewer richText={key} />
-                {value && value.length > 0 && (
-                  <>
-                    <span className="zq-clr-content-tertiary">→</span>
-                    <RichTextViewer richText={value} />
-                  </>
-                )}
+                <BothSides line={line} />
               </div>
             </div>
             <Lines lines={children} place={id} />
@@ -118,6 +122,20 @@ function Lines({ lines, place }: { lines: readonly CopiedLine[]; place: string }
         );
       })}
     </ul>
+  );
+}
+
+function BothSides({ line }: { line: { key?: RichText | null; value?: RichText | null } }): ReactElement {
+  return (
+    <>
+      <RichTextViewer richText={line.key ?? []} />
+      {line.value && line.value.length > 0 && (
+        <>
+          <span className="zq-clr-content-tertiary">→</span>
+          <RichTextViewer richText={line.value} />
+        </>
+      )}
+    </>
   );
 }
 

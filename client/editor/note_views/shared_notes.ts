@@ -35,6 +35,10 @@ export const sharedText = ({ owner }: ZibObject, text: RichText | null | undefin
 /** What a note or a line is called. */
 export const sharedName = (zib: ZibObject): string => sharedText(zib, zib.key);
 
+/** The same, with the back of a card, in the way in which models write cards. */
+export const sharedLine = (zib: ZibObject): string =>
+  sharedName(zib) + (zib.value?.length ? ` >> ${sharedText(zib, zib.value)}` : "");
+
 /** As `readSharedOutline` writes it behind each line. */
 export const idTag = (zibId: string): string => `<ZibId>${zibId}</ZibId>`;
 
