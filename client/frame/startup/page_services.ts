@@ -31,7 +31,7 @@ import { learningScreens } from "../needs.ts";
 import { focusIdOfPane } from "../panes/pane_focus.ts";
 import { mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
-import { reloadPage } from "../routes/reload.ts";
+import { reloadPage, reloadTriggeredFlag } from "../routes/reload.ts";
 import { openDocumentIds, openNewTab, panes } from "../tabs/window_tabs.ts";
 import { tellOfRefusedChanges } from "../trouble/refused_changes.ts";
 
@@ -46,7 +46,9 @@ export function providePageServices(): void {
   const home = ipcGetPathSync("home");
   provide(desktopFolders, { home: () => home, separator: Env.os.isWindows ? "\\" : "/" });
   provide(surroundings, { reloadPage, showErrorToast: (text) => void toast.error(text) });
-  provide(troubledPage, { showDatabaseErrorPage: () => mount(StorageTrouble, {}) });
+  // After an import or an update all windows load anew: nothing is wrong, and nobody could read it either.
+  const showTrouble = () => reloadTriggeredFlag.triggered || mount(StorageTrouble, {});
+  provide(troubledPage, { showDatabaseErrorPage: () => void showTrouble() });
   provide(debugReport, { text: async () => (await loadDebugReport()).debugInfo() });
   provide(supportSources, {
     uploadDebugInfo: async () => (await import("../debug_report/copy_debug_info.ts")).getDebugInfoUploadedURL(),
