@@ -62,6 +62,12 @@ export function listsOfNames(words: readonly string[]): ListOfNames[] {
   });
 }
 
+/** Rows that say just these words: names, and any others. */
+export function listsOfWholeTexts(words: readonly string[]): string[] {
+  const chosen = chooseWords(words);
+  return [titlesBelow([], words.slice(0, MAX_WORDS))[1]!, and(...chosen.map(exactly))];
+}
+
 /** None for one word, however often it was typed: the engine refuses a query without words. */
 export function listsWithOneWordLess(allWords: readonly string[]): string[] {
   const words = chooseWords(allWords);

@@ -35,6 +35,26 @@ test("finds notes by the beginnings of their words and of those above them", asy
   expect(await app.find("photo", { parentContextId: biology._id })).toEqual(["Photosynthesis in leaves"]);
 });
 
+test("notes of exactly these names are found at once, the best one of each, also by an alias", async () => {
+  const asked = [
+    "krebs cycle",
+    "äpfel & birnen",
+    "tca",
+    "nobody",
+    "…",
+    ...Array.from({ length: 200 }, (_, i) => `no ${i}`),
+  ];
+  await make("Krebs cycle of today");
+  await make("krebs cycle", await make("Some line"));
+  const cycle = await make("Krebs Cycle", undefined, { type: ZibType.CONCEPT });
+  const fruit = await make("Äpfel & Birnen");
+  await cycle.addAlias(["TCA"]);
+  await app.waitForSearchToFlush(app.knowledgeBaseId);
+  const found: [string, string][] = [];
+  await app.findNotesNamed(new Set(asked), app.knowledgeBaseId, (...hit) => found.push(hit));
+  expect(Object.fromEntries(found)).toEqual({ "krebs cycle": cycle._id, "äpfel & birnen": fruit._id, tca: cycle._id });
+});
+
 test.each(["ha ha ha ha ha", "哈哈哈哈哈哈"])("finds %s, which is one word many times", async (text) => {
   await make(text);
   expect(await app.find(text)).toContain(text);

@@ -19,7 +19,7 @@ import type { ZibSearchInfo } from "./search_info.ts";
 import { noteOfRow } from "./search_tables.ts";
 import { normalizeSearchQuery, queryWords } from "./search_words.ts";
 import { type SplitQueryText, splitQueryText } from "./split_query.ts";
-import { SearchInfoReader, type StoredRow, shownText } from "./stored_rows.ts";
+import { SearchFlag, SearchInfoReader, type StoredRow, shownText } from "./stored_rows.ts";
 
 export type SearchQueryText = string | RichText | RichTextItem;
 
@@ -89,6 +89,32 @@ export async function searchRows(query: SearchQueryText, options: SearchOptions 
   await prepareCache(knowledgeBaseId);
   const [engine, graph] = await Promise.all([getSearchEngine(knowledgeBaseId), getTinyGraphAsync(knowledgeBaseId)]);
   return new SearchRun(split, options, engine, graph).hits();
+}
+
+/** As many as one statement may ask for. */
+const NAMES_AT_ONCE = 100;
+
+/**
+ * Which notes have these names or aliases, for texts that name thousands: with the names in small letters as keys. `found`
+ * gets them as they come.
+ */
+export async function findNotesNamed(
+  names: ReadonlySet<string>,
+  knowledgeBaseId: KnowledgeBaseId,
+  found: (name: string, zibId: string) => void,
+): Promise<void> {
+  const engine = await getSearchEngine(knowledgeBaseId);
+  const all = [...names];
+  for (let i = 0; i < all.length; i += NAMES_AT_ONCE) {
+    const rows = await engine.rowsWithTexts(all.slice(i, i + NAMES_AT_ONCE));
+    const met = new Set<string>();
+    for (const row of rows.sort((one, other) => one.bucket! - other.bucket! || one.x - other.x)) {
+      const name = shownText(row.key).trim().toLowerCase();
+      if (!names.has(name) || met.has(name) || row.flags & (SearchFlag.IN_TEMPLATE | SearchFlag.NOT_VISIBLE)) continue;
+      met.add(name);
+      found(name, row.zib);
+    }
+  }
 }
 
 function noteChineseText({ text, phrases }: SplitQueryText, owner: KnowledgeBaseId): void {

@@ -6,9 +6,24 @@ import type { SqlClient } from "#client/storage/local_store/sql_client.ts";
 import { openSQLiteDatabaseLock } from "#client/storage/locks/storage_locks.ts";
 import { getOrCreateSQLiteDatabase } from "#client/storage/sqlite/databases.ts";
 import type { IQuery, SqlRow, SqlValue } from "#libs/shared/sqlite_wire.ts";
-import { candidateLists, listsOfNames, listsWithOneWordLess, withinList, wordsHandedDown } from "./candidate_lists.ts";
+import {
+  candidateLists,
+  listsOfNames,
+  listsOfWholeTexts,
+  listsWithOneWordLess,
+  withinList,
+  wordsHandedDown,
+} from "./candidate_lists.ts";
 import { ROW_BITS, rowOfWords, searchMigrations } from "./search_tables.ts";
-import { rowColumns, rowOfValues, SearchInfoReader, type StoredRow } from "./stored_rows.ts";
+import { indexWords } from "./search_words.ts";
+import {
+  REFERENCE_END,
+  REFERENCE_START,
+  rowColumns,
+  rowOfValues,
+  SearchInfoReader,
+  type StoredRow,
+} from "./stored_rows.ts";
 
 export interface Candidates {
   /** Rows that answer the query. */
@@ -31,6 +46,8 @@ export interface Scope {
 const FEW = 40;
 /** Numbers alone are cheap: this many are looked at where the index cannot tell the meant notes from others. */
 const MANY = 5000;
+/** Of those that say all words of a text, the shortest come first. */
+const MOST_WITH_WORDS = 100;
 const bestWords = (limit = "?") =>
   `SELECT * FROM (SELECT rowid AS id FROM search_text WHERE search_text MATCH ? ORDER BY rowid LIMIT ${limit})`;
 // All rows come as one text: making an object of each takes the server longer than finding them.
@@ -112,6 +129,21 @@ export class SearchEngine {
         )
       : await this.readRows(`SELECT rowid & ${ROW_BITS} FROM search_text ORDER BY rowid LIMIT ?`, [limit]);
     return { hits, isCut: hits.length >= limit };
+  }
+
+  /** The best rows that have one of the texts and nothing else, as far as their length tells. */
+  async rowsWithTexts(texts: readonly string[]): Promise<StoredRow[]> {
+    const asked = texts.map((text) => ({ length: [...text].length, words: [...indexWords(text)] }));
+    const lists = asked.flatMap(({ length, words }) =>
+      words.length > 0 ? listsOfWholeTexts(words).map((list) => ({ length, list })) : [],
+    );
+    const best = `SELECT x FROM (${bestWords()}) JOIN search_row ON x = id & ${ROW_BITS}
+      WHERE length(trim(replace(replace(key, '${REFERENCE_START}', ''), '${REFERENCE_END}', ''))) = ?`;
+    if (lists.length === 0) return [];
+    return this.readRows(
+      lists.map(() => best).join(" UNION "),
+      lists.flatMap(({ list, length }) => [list, MOST_WITH_WORDS, length]),
+    );
   }
 
   /** Names that begin with the words come before everything else. Where there are enough, the rest of the index is left unread. */

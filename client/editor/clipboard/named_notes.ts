@@ -1,12 +1,14 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
-import { singletonKey } from "#client/model/zib/derived_fields.ts";
+import { duplicateKeyStringFor, singletonKey } from "#client/model/zib/derived_fields.ts";
 import { createZib } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey, findZibsBySingletonKey, findZibWithKey } from "#client/model/zib/zib_by_key.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { findZibsByField, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { searchRows } from "#client/search/search.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { findNotesNamed } from "#client/search/search.ts";
+import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import type { ImportOptions } from "./import_options.ts";
 import type { NamedTag } from "./line_kind.ts";
 
@@ -17,20 +19,29 @@ export interface Naming extends Pick<ImportOptions, "ReferenceTextToZibDict" | "
   contextZib?: ZibObject;
 }
 
-/** What the names of the latest paste stand for. */
-let foundByName = new Map<string, ZibObject>();
+/** What the names of the latest paste stand for. With nothing for those that no note has. */
+let foundIdsByName = new Map<string, string | undefined>();
+/** More questions at once would only wait for each other. */
+const NAMES_AT_ONCE = 200;
 
 /** Looks the notes up that a paste names, wherever they stand. To be called before the write, which must not wait for it. */
 export async function findNamedNotes(names: readonly string[], knowledgeBaseId: string): Promise<void> {
-  const found = new Map<string, ZibObject>();
-  const collection = getZibCollection(knowledgeBaseId);
-  for (const name of new Set(names.map(compared))) {
-    const hits = await searchRows(name, { knowledgeBaseId, numResults: 10, prepareCache: async () => {} });
-    const hit = hits.find((each) => each.type === "zib" && compared(each.text) === name);
-    const zib = hit?.type === "zib" ? await collection.findOneAsync(hit.zibId) : undefined;
-    if (zib) found.set(name, zib);
+  const found: typeof foundIdsByName = new Map();
+  // Who has waited long enough goes on with those that are there by then.
+  foundIdsByName = found;
+  await findNotesNamed(new Set(names.map(compared)), knowledgeBaseId, (name, zibId) => found.set(name, zibId));
+  // The search has not heard yet of those that were written a moment ago.
+  await flushAllBackgroundJobs("findNamedNotes");
+  const others = [...new Set(names)].filter((name) => !found.has(compared(name)));
+  for (let i = 0; i < others.length; i += NAMES_AT_ONCE) {
+    await Promise.all(
+      others.slice(i, i + NAMES_AT_ONCE).map(async (name) => {
+        const key = duplicateKeyStringFor([name], undefined);
+        const [zib] = key ? await findZibsByField(knowledgeBaseId, ZibFieldKeys.DUPLICATE_KEY_STRING, key) : [];
+        if (zib || !found.has(compared(name))) found.set(compared(name), zib?._id);
+      }),
+    );
   }
-  foundByName = found;
 }
 
 const compared = (name: string) => name.trim().toLowerCase();
@@ -42,15 +53,19 @@ export async function getOrCreateZibByText(
   naming: Naming,
 ): Promise<ZibObject> {
   const { knowledgeBaseId, TagWithStub } = naming;
-  const known = listedZib(name, naming) ?? foundByName.get(compared(name));
+  const known = listedZib(name, naming)?._id ?? foundIdsByName.get(compared(name));
+  const isNew = !known && foundIdsByName.has(compared(name));
   // It may have been found for another knowledge base, or removed since.
-  const zib = known && (await getZibCollection(knowledgeBaseId).findOneAsync(known._id));
+  const zib = known && (await getZibCollection(knowledgeBaseId).findOneAsync(known));
   if (zib) return zib;
   const key = await keyOfNew();
-  const isStub = TagWithStub && !(await findZibWithKey(key, undefined, knowledgeBaseId));
-  const named = await asyncGetOrCreateZibWithKey(key, undefined, knowledgeBaseId);
+  const isStub = TagWithStub && (isNew || !(await findZibWithKey(key, undefined, knowledgeBaseId)));
+  // To look for each of thousands once more would take half a minute.
+  const named = isNew
+    ? await createZib(knowledgeBaseId, { key })
+    : await asyncGetOrCreateZibWithKey(key, undefined, knowledgeBaseId);
   if (isStub) await named.addTypeParent(await asyncGetOrCreateZibWithKey(["Stub"], undefined, knowledgeBaseId));
-  foundByName.set(compared(name), named);
+  foundIdsByName.set(compared(name), named._id);
   return named;
 }
 

@@ -131,3 +131,14 @@ test("an edit that does not end is told of once, and keeps nothing that is writt
   await vi.advanceTimersByTimeAsync(1000);
   expect(stored()).toEqual(["first!", undefined, "last"]);
 });
+
+test.each([
+  ["never ends", () => new Promise(() => {})],
+  ["fails", () => Promise.reject(new Error("no index"))],
+])("an edit for which something is looked up is written although that %s", async (_, lookUp) => {
+  const { outline } = await open("one");
+  const write = vi.fn(async () => {});
+  void outline.writes.add("paste", write, lookUp);
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect([write.mock.calls.length, outline.writes.isIdle]).toEqual([1, true]);
+});

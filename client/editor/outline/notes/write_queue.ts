@@ -1,5 +1,5 @@
 import { failures } from "#client/runtime/needs.ts";
-import { whenIdleAfterPaint } from "#client/runtime/sleep.ts";
+import { sleep, whenIdleAfterPaint } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { notices } from "../../line/needs.ts";
 import { flushAllTextCaches } from "../../line/zib_text_cache.ts";
@@ -49,12 +49,13 @@ export class WriteQueue {
   ) {}
 
   /**
-   * Nothing waits for a person in the body. What may take long without writing comes before. Resolves to nothing when the
+   * Nothing waits for a person in the body. What may take long without writing comes before; the edit goes on without it after a
+   * while. Resolves to nothing when the
    * write fails; the failure is reported.
    */
   add<T>(name: string, body: () => Promise<T>, before?: () => Promise<unknown>): Promise<T | undefined> {
     const painted = Promise.all([this.last, whenIdleAfterPaint()]);
-    return this.addBehind(before ? painted.then(before) : painted, name, body);
+    return this.addBehind(before ? painted.then(() => this.prepare(name, before)) : painted, name, body);
   }
 
   /** For an edit that is on screen only when it is written: there is no paint to wait for. */
@@ -70,6 +71,12 @@ export class WriteQueue {
   /** Edits from now on wait until the notes that they build on are in memory. */
   waitFor(loading: Promise<unknown>): void {
     this.last = Promise.allSettled([this.last, loading]);
+  }
+
+  /** What is looked up for an edit makes it better, but neither it nor those behind it may be lost for that. */
+  private async prepare(name: string, lookUp: () => Promise<unknown>): Promise<void> {
+    const found = lookUp().catch((error) => failures().report(error, `looking up for ${name}`));
+    await this.watch(() => Promise.race([found, sleep(LONG_WRITE_MS)]));
   }
 
   private async addBehind<T>(
