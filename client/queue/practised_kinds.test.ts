@@ -245,7 +245,6 @@ test("the cells of a table are asked in its rows, and a row that is taken out co
 test("a voice reads what a line stands below, and lines and options one by one", async () => {
   const { addLines, createChildZib, open, write } = await openPractice();
   const { spokenTexts } = await import("./card/spoken_card.ts");
-  const { cardFace } = await import("./card/card_text.ts");
   const planets = await write("Planets");
   await addLines(await createChildZib(planets, { key: ["outer ones"] }), ["Uranus", "Neptune"]);
   const iron = await write("Iron", undefined, { type: ZibType.CONCEPT });
@@ -253,7 +252,7 @@ test("a voice reads what a line stands below, and lines and options one by one",
   const { next } = open();
   const heard: string[] = [];
   for (let card = await next(); card; card = await next()) {
-    const say = () => spokenTexts(card!, cardFace(card!.item.q, card!.item.cardType)).join(", ");
+    const say = () => spokenTexts(card!).join(", ");
     const question = say();
     card.handleRevealAnswer();
     heard.push(`${question}? ${say()}`);
@@ -448,6 +447,8 @@ test("backwards, a descriptor asks for what it describes, and does not show it",
   const card = await open().next();
   const { lines, places } = partitionQueueHierarchyTreeStack(card.item);
   expect([places.map((zib) => zib.key), lines, hiddenAncestorOf(card.item)]).toEqual([[["Chemistry"]], [iron], iron]);
+  const { spokenTexts } = await import("./card/spoken_card.ts");
+  expect([false, true].map((isAnswer) => spokenTexts(card, isAnswer))).toEqual([["symbol - Fe"], ["Iron"]]);
   card.checkTypedAnswer(["iron"]);
   expect(card.proposedGrade).toBe(GOOD);
 });

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { powerupSlotStoreKey } from "#client/model/powerups/registry.ts";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -6,7 +7,7 @@ import { DeckStatus } from "#client/records/deck_status.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import type { ZibDocument } from "#client/records/zib_fields.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
 const { DisableCards, EditLater, MultiLineCard } = BuiltInPowerupCode;
@@ -40,6 +41,10 @@ async function cardsOf(zib: { getCards(options: object): Promise<any[]> }): Prom
 }
 
 const cloze = (cId: string): RichText[number] => ({ i: "m", text: cId, cId });
+const covers = (...ids: string[]) => ({ items: ids.map((cId) => ({ _id: cId, occlusionCard: { cId } })) });
+const beside = (item: object) => ({
+  [ZibFieldKeys.POWERUP_SLOTS]: { [powerupSlotStoreKey("im", "i")]: { v: { v: [item] } } },
+});
 
 test.each([
   ["a line", { key: ["a"] }, ""],
@@ -50,6 +55,15 @@ test.each([
   ["the back alone", { key: ["a"], value: ["b"], enableBackSR: true, disable_forward_card: true }, "b"],
   ["clozes", { key: ["a ", cloze("c1"), cloze("c2"), " b ", cloze("c1")] }, "c1 c2"],
   ["a cloze that is switched off", { key: [cloze("c1"), cloze("c2")], disabled_cloze_ids: ["c2"] }, "c1"],
+  ["an image beside the text", beside({ i: "i", url: "a.png", drawingData: covers("c1", "c2") }), "c1 c2"],
+  [
+    "a drawing that is asked in order, and by one part",
+    {
+      key: [{ i: "r", imgId: "whole", practiceInOrder: true, drawing: covers("c1", "c2") }],
+      disabled_cloze_ids: ["c2"],
+    },
+    "c1 whole",
+  ],
   ["everything switched off", { key: ["a"], value: ["b"], forget: true }, ""],
 ] as [string, Partial<ZibDocument>, string][])("the cards of %s", async (_, fields, expected) => {
   const zib = await cards.createZib("userA", fields);

@@ -1,4 +1,4 @@
-import { coverClozeIds } from "#client/model/payloads/cover_clozes.ts";
+import { clozeIdsOfZib } from "#client/model/payloads/cover_clozes.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -38,8 +38,7 @@ export function cardTypesInZibForActiveNextTime(zib: ZibObject): CardType[] {
 /** The types that the note's content gives, whether or not the user has switched them off. */
 export function cardTypesInZibThatShouldExist(zib: ZibObject): CardType[] {
   if (!canHaveCards(zib)) return [];
-  const inText = RichTextStore.clozeIdentifiersInText([...(zib.key ?? []), ...(zib.value ?? [])]);
-  const clozes = [...new Set([...inText, ...coverClozeIds(zib)])];
+  const clozes = clozeIdsOfZib(zib);
   return hasFrontAndBack(zib) ? [FORWARD_CARD_TYPE, BACKWARD_CARD_TYPE, ...clozes] : clozes;
 }
 

@@ -7,6 +7,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { compareZOrder, readItem } from "../items/drawing_item.ts";
+import { coversIn } from "../occlusion/line_covers.ts";
 import { loadFormulas } from "../render/svg_formulas.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
 import "./drawing.css";
@@ -52,11 +53,14 @@ export class InlineDrawing {
     this.host.style.aspectRatio = `${width} / ${height}`;
     this.host.style.width = `${element.width ?? width}px`;
     const drawn = readLinkedDrawing(CURRENT_KNOWLEDGE_BASE, element).then(async (stored) => {
-      const items = stored.flatMap((item) => readItem(item) ?? []).sort(compareZOrder);
+      const ink = stored.filter(({ occlusionCard }) => !occlusionCard);
+      const items = ink.flatMap((item) => readItem(item) ?? []).sort(compareZOrder);
       await loadFormulas(items);
       // A later one is on its way.
       if (this.isGone || this.drawn !== drawn) return;
-      this.host.innerHTML = itemsToSvg(items, { x: 0, y: 0, width, height }, { isDark });
+      const part = { x: 0, y: 0, width, height };
+      this.host.innerHTML = itemsToSvg(items, part, { isDark });
+      this.host.append(...coversIn(element, part));
     });
     this.drawn = drawn;
   }

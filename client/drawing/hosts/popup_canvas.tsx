@@ -1,24 +1,26 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useState } from "react";
 import "#client/model/payloads/drawing_items.ts";
-import {
-  drawingOf,
-  ownLinkedDrawings,
-  readLinkedDrawing,
-  saveLinkedDrawing,
-} from "#client/model/payloads/linked_drawings.ts";
+import { drawingOf, ownLinkedDrawings, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import { pictureAt, placeOfPicture } from "#client/model/payloads/pictures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
 import type { DrawingElement } from "#client/records/rich_text.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PopupHostId, type PopupOptions, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { DrawingCanvasController } from "../canvas/controller.ts";
 import { readItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
+import { areasOfImage } from "../occlusion/areas.ts";
+import { CardChoices, toggleByKey } from "../occlusion/card_choices.tsx";
+import { CoverControls } from "../occlusion/cover_controls.tsx";
+import { PictureCards } from "../occlusion/picture_cards.ts";
 import { CanvasFrame, type OpenedCanvas } from "./canvas_frame.tsx";
 
 const DEFAULT_SIZE = 800;
+const CHOICES_HEIGHT = 52;
 
 interface PopupCanvasProps {
   zib: ZibObject;
@@ -60,32 +62,56 @@ export function openDrawingPopup(zib: ZibObject, drawing: DrawingElement, onClos
 }
 
 function PopupEditorDrawingCanvas({ zib, drawing, bounds }: PopupCanvasProps): ReactElement {
+  const usesCards = editingSettings.enableFlashcardFeatures.useHook();
+  const [cards] = useState(() => new PictureCards(zib, drawing.imgId, areasOfImage(drawing)));
+  const [controller, setController] = useState<DrawingCanvasController>();
+  const isCovering = useReactive(
+    () => cards.hasCovers || controller?.getCurrentMode().startsWith("occlusion"),
+    [cards, controller],
+    "isCoveringDrawing",
+  );
   const open = (element: HTMLElement): OpenedCanvas => {
     const controller = new DrawingCanvasController(element, {
       knowledgeBaseId: zib.owner,
       documentId: zib._id,
       bounds,
       pagesInfo: [{ background: "blank", width: bounds.width, height: bounds.height }],
-      write: (record) => saveLinkedDrawing(zib, drawing.imgId, record as never),
+      hasOcclusion: usesCards,
+      write: (record) => cards.write(record as never),
     });
+    setController(controller);
+    controller.store.subscribe(() => cards.noteDrawn(controller.store.getItemsArray()));
     void readLinkedDrawing(zib.owner, drawing).then((items) => {
       controller.store.applyFromStorage(() => controller.store.addItems(items.flatMap((item) => readItem(item) ?? [])));
     });
     return { controller };
   };
+  const hasChoices = usesCards && isCovering;
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: its switch does the same
     <div
+      className="flex flex-col"
+      onKeyDown={(event) => usesCards && toggleByKey(event, zib)}
       style={{
         width: `min(${bounds.width + 82}px, 94vw)`,
-        height: `min(${Math.max(520, bounds.height + 32)}px, 90vh)`,
+        height: `min(${Math.max(520, bounds.height + 32) + (hasChoices ? CHOICES_HEIGHT : 0)}px, 90vh)`,
       }}
     >
       <CanvasFrame
         open={open}
         focusId={[{ type: FocusContext.Drawing, key: "drawing_popup_editor", blockUndoRedo: true }]}
-        className="size-full"
+        className="min-h-0 flex-1"
         takesFocus
+        renderControls={(opened) => <CoverControls controller={opened} zib={zib} />}
       />
+      {hasChoices && (
+        <footer
+          className="flex shrink-0 items-center gap-2 border-t px-4 text-ui zq-clr-background-elevated"
+          style={{ height: CHOICES_HEIGHT }}
+        >
+          <CardChoices zib={zib} cards={cards} hasHint />
+        </footer>
+      )}
     </div>
   );
 }

@@ -1,8 +1,11 @@
 import { cropOf } from "#client/editor/images/image_element.ts";
 import type { CoveredPictureProps, PictureCover } from "#client/editor/images/needs.ts";
+import { drawingOf } from "#client/model/payloads/linked_drawings.ts";
+import type { Picture } from "#client/model/payloads/pictures.ts";
 import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import type { DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
-import type { ImageElement } from "#client/records/rich_text.ts";
+import type { ImageElement, StoredDrawing } from "#client/records/rich_text.ts";
 import { getSVGPathForSquiggle } from "../ink/squiggle_path.ts";
 import { type DrawingItem, isSquiggleItem, readItem, type ViewableOcclusionAreaItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
@@ -12,32 +15,35 @@ type FixedBounds = Extract<DrawingBounds, { type: "fixed" }>;
 const UNKNOWN_SIZE = 800;
 
 /** What the places of the areas are measured in. It need not be the size of the image. */
-export function boundsOfImage({ drawingData, drawing, width, height }: ImageElement): FixedBounds {
-  const stored = drawingData?.bounds ?? drawing?.bounds;
-  if (stored?.type === "fixed") return stored;
-  return { type: "fixed", width: width ?? UNKNOWN_SIZE, height: height ?? UNKNOWN_SIZE };
+export function boundsOfImage(image: Picture): FixedBounds {
+  const { width = UNKNOWN_SIZE, height = UNKNOWN_SIZE } = image;
+  const stored = canvasesOf(image).find(({ bounds }) => bounds)?.bounds;
+  return stored?.type === "fixed" ? stored : { type: "fixed", width, height };
 }
 
 /** What a line shows of an image, in the same measure. */
-export function seenPartOf(image: ImageElement): Box {
-  const { height, width, x, y } = cropOf(image) ?? { x: 0, y: 0, ...boundsOfImage(image) };
+export function seenPartOf(image: Picture): Box {
+  const crop = isRichTextImageItem(image) ? cropOf(image) : undefined;
+  const { height, width, x, y } = crop ?? { x: 0, y: 0, ...boundsOfImage(image) };
   return { x, y, width, height };
 }
 
-/** The covered parts of an image, in each of the forms in which they were ever stored. */
-export function areasOfImage(image: ImageElement): DrawingItem[] {
-  const { drawingData, drawing, blocks } = image;
-  const stored: readonly StoredDrawingItem[] = drawingData?.items?.length
-    ? drawingData.items
-    : drawing?.items?.length
-      ? drawing.items
-      : (blocks ?? []).map((block, i) => areaOfBlock(block, i, boundsOfImage(image)));
+/** The covered parts of an image or drawing, in each of the forms in which they were ever stored. */
+export function areasOfImage(image: Picture): DrawingItem[] {
+  const blocks = isRichTextImageItem(image) ? (image.blocks ?? []) : [];
+  const stored: readonly StoredDrawingItem[] =
+    canvasesOf(image).find(({ items }) => items?.length)?.items ??
+    blocks.map((block, i) => areaOfBlock(block, i, boundsOfImage(image)));
   return stored.flatMap((item) => (!item.deletedAt && item.occlusionCard ? (readItem(item) ?? []) : []));
 }
 
+/** What lies on the image and stands in its text. Those that have an older form too have been written anew since. */
+const canvasesOf = (image: Picture): StoredDrawing[] =>
+  [drawingOf(image), isRichTextImageItem(image) ? image.drawing : undefined].filter((canvas) => !!canvas);
+
 /** What the area around the asked one says of its cards. It counts more than what the note says. */
-function settingsAround(image: ImageElement, asked?: DrawingItem): ViewableOcclusionAreaItem | undefined {
-  const stored = (image.drawingData ?? image.drawing)?.items ?? [];
+function settingsAround(image: Picture, asked?: DrawingItem): ViewableOcclusionAreaItem | undefined {
+  const stored = canvasesOf(image).find(({ items }) => items?.length)?.items ?? [];
   const around = stored.flatMap((item) =>
     item.type === "viewable_occlusion_area" && !item.deletedAt ? (readItem(item) ?? []) : [],
   );
@@ -95,7 +101,8 @@ export interface PractisedCover {
 }
 
 export interface Practice {
-  clozeId: string;
+  /** Nothing where the card asks for all areas at once. */
+  clozeId: string | undefined;
   /** The clozes of a picture that is asked area by area. */
   order?: readonly string[];
   isRevealed: boolean;
@@ -105,10 +112,10 @@ export interface Practice {
 /** What a card shows of the areas; those that it leaves out are open. */
 export function coversFor(areas: readonly DrawingItem[], practice: Practice): PractisedCover[] {
   const { clozeId, order, isRevealed, hidesOthers } = practice;
-  const current = order?.indexOf(clozeId) ?? -1;
+  const current = order?.indexOf(clozeId ?? "") ?? -1;
   return areas.flatMap((area): PractisedCover[] => {
     const { cId, label, frontLabel } = area.occlusionCard!;
-    if (cId === clozeId) {
+    if (clozeId === undefined || cId === clozeId) {
       const text = isRevealed ? label : frontLabel;
       return [{ area, look: isRevealed ? "shown" : "asked", label: textOfLabel(text) }];
     }
@@ -119,12 +126,18 @@ export function coversFor(areas: readonly DrawingItem[], practice: Practice): Pr
 }
 
 /** What a card asks of the image, by the settings that count for the asked area. */
-export function practiceOfImage({ image, clozeId, isRevealed, hidesOthers }: CoveredPictureProps) {
+export function practiceOfImage({ image, clozeId, isRevealed, hidesOthers, isInOrder }: CoveredPictureProps) {
   const areas = areasOfImage(image);
   const asked = areas.find(({ occlusionCard }) => occlusionCard!.cId === clozeId);
   const around = settingsAround(image, asked);
-  const order = image.practiceInOrder ? clozeOrderForImageElement(image) : undefined;
-  const practice: Practice = { clozeId, order, isRevealed, hidesOthers: around?.hideAllTestOne ?? hidesOthers };
+  const order = isInOrder ? clozeOrderForImageElement(image) : undefined;
+  const practice: Practice = {
+    // The card that asks for the areas in turn has the name of the image. It is shown so where nobody practises it.
+    clozeId: clozeId === image.imgId ? undefined : clozeId,
+    order,
+    isRevealed,
+    hidesOthers: around?.hideAllTestOne ?? hidesOthers,
+  };
   return { areas, practice, zoomsToAsked: around?.autoZoomInQueue };
 }
 

@@ -3,7 +3,8 @@ import { cropOf, viewBoxOfImage } from "#client/editor/images/image_element.ts";
 import type { CoveredPictureProps } from "#client/editor/images/needs.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { bringImageFile } from "#client/model/files/stored_images.ts";
-import type { ImageElement } from "#client/records/rich_text.ts";
+import type { Picture } from "#client/model/payloads/pictures.ts";
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { type Box, boxAround, doBoxesMeet } from "../items/points.ts";
@@ -28,31 +29,35 @@ export function CoveredPicture(card: CoveredPictureProps): ReactElement {
   const isCropped = areas.some((area) => area.occlusionCard?.cId === clozeId && doBoxesMeet(area, seen));
   const part = isCropped ? seen : { x: 0, y: 0, ...boundsOfImage(image) };
   const { width, height } = part;
+  const photo = isRichTextImageItem(image) ? image : undefined;
   return (
     <PractisedPicture
       width={width}
       height={height}
-      lineWidth={image.percent ? `${image.percent}%` : width}
+      lineWidth={photo?.percent ? `${photo.percent}%` : width}
       asked={placeOfAsked(areas, clozeId, part)}
       zoomsToAsked={zoomsToAsked}
+      className={photo ? "" : "is-drawing"}
     >
-      <img
-        src={addressOfFile(image.url)}
-        alt={image.title ?? ""}
-        referrerPolicy="no-referrer"
-        draggable={false}
-        style={{ objectViewBox: isCropped ? viewBoxOfImage(image) : "" } as CSSProperties}
-        onError={({ currentTarget }) => void bringImageFile(currentTarget, image.url)}
-      />
+      {photo && (
+        <img
+          src={addressOfFile(photo.url)}
+          alt={photo.title ?? ""}
+          referrerPolicy="no-referrer"
+          draggable={false}
+          style={{ objectViewBox: isCropped ? viewBoxOfImage(photo) : "" } as CSSProperties}
+          onError={({ currentTarget }) => void bringImageFile(currentTarget, photo.url)}
+        />
+      )}
       <ImageInk image={image} part={part} />
-      <span className={`absolute inset-0 ${cropOf(image) ? "overflow-clip" : ""}`}>
+      <span className={`absolute inset-0 ${photo && cropOf(photo) ? "overflow-clip" : ""}`}>
         <PictureCovers areas={areas} part={part} practice={practice} />
       </span>
     </PractisedPicture>
   );
 }
 
-function ImageInk({ image, part }: { image: ImageElement; part: Box }): ReactElement {
+function ImageInk({ image, part }: { image: Picture; part: Box }): ReactElement {
   const place = useRef<HTMLSpanElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the part is one of the image
   useEffect(() => showImageInk(place.current!, image, part), [image]);

@@ -1,10 +1,11 @@
 import "#client/model/payloads/drawing_items.ts";
 import { drawingOf, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
+import { isRichTextDrawingItem } from "#client/model/rich_text/elements.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import type { ImageElement } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { imageData } from "../export/canvas_pictures.ts";
 import { compareZOrder, readItem } from "../items/drawing_item.ts";
 import type { Box } from "../items/points.ts";
@@ -14,11 +15,13 @@ import { boundsOfImage } from "./areas.ts";
 import "./occlusion.css";
 
 /** Shows in a place over a part of an image what is drawn there besides covers, and follows what is drawn later. Answers what ends it. */
-export function showImageInk(place: HTMLElement, image: ImageElement, part: Box): () => void {
+export function showImageInk(place: HTMLElement, image: Picture, part: Box): () => void {
   let latest: Promise<void> | undefined;
   const watch = Tracker.autorun(() => {
     getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(drawingOf(image).itemZibIds);
-    const drawn = inkOfPicture(image, CURRENT_KNOWLEDGE_BASE, { part }).then((ink) => {
+    // Images keep their own colours in the dark, and so does what is drawn on them.
+    const isDark = isRichTextDrawingItem(image) && isDarkMode();
+    const drawn = inkOfPicture(image, CURRENT_KNOWLEDGE_BASE, { part, isDark }).then((ink) => {
       if (latest === drawn) place.innerHTML = ink;
     });
     latest = drawn;
@@ -32,6 +35,7 @@ export function showImageInk(place: HTMLElement, image: ImageElement, part: Box)
 interface InkOptions {
   /** Of the picture. All of it when not given. */
   part?: Box;
+  isDark?: boolean;
   holdsImages?: boolean;
 }
 
@@ -39,16 +43,15 @@ interface InkOptions {
 export async function inkOfPicture(
   picture: Picture,
   knowledgeBaseId: string,
-  { holdsImages, part }: InkOptions,
+  { holdsImages, isDark = false, part }: InkOptions,
 ): Promise<string> {
   const stored = await readLinkedDrawing(knowledgeBaseId, picture);
   const ink = stored.filter(({ occlusionCard, type }) => !occlusionCard && type !== "viewable_occlusion_area");
   const items = ink.flatMap((item) => readItem(item) ?? []).sort(compareZOrder);
   if (items.length === 0) return "";
-  const { width, height } = boundsOfImage({ ...picture, drawingData: drawingOf(picture) } as ImageElement);
+  const { width, height } = boundsOfImage(picture);
   await loadFormulas(items);
   const images = holdsImages ? await imageData(items, knowledgeBaseId) : undefined;
   const addressOf = images && ((url: string) => images.get(url) ?? "");
-  // Images keep their own colours in the dark.
-  return itemsToSvg(items, part ?? { x: 0, y: 0, width, height }, { isDark: false, addressOf });
+  return itemsToSvg(items, part ?? { x: 0, y: 0, width, height }, { isDark, addressOf });
 }

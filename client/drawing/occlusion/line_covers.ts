@@ -1,4 +1,6 @@
+import type { Picture } from "#client/model/payloads/pictures.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
+import type { Box } from "../items/points.ts";
 import { areasOfImage, pathOfTape, placeInPart, seenPartOf } from "./areas.ts";
 import { showImageInk } from "./image_ink.ts";
 import "../hosts/drawing.css";
@@ -18,8 +20,15 @@ export function drawLineCovers(host: HTMLElement, image: ImageElement, gone: Abo
   if (endOfInk.has(host)) endOfInk.get(host)!();
   else gone.addEventListener("abort", () => endOfInk.get(host)!());
   endOfInk.set(host, showImageInk(ink, image, part));
-  for (const area of areasOfImage(image)) {
-    const cover = layer.appendChild(document.createElement("div"));
+  layer.append(...coversIn(image, part));
+  host.querySelector(":scope > .line-covers")?.remove();
+  host.append(layer);
+}
+
+/** To be laid over a picture that shows this part. */
+export function coversIn(image: Picture, part: Box): HTMLElement[] {
+  return areasOfImage(image).map((area) => {
+    const cover = document.createElement("div");
     const tape = pathOfTape(area);
     cover.className = tape ? "line-tape" : "drawing-cover absolute";
     if (tape) {
@@ -27,7 +36,6 @@ export function drawLineCovers(host: HTMLElement, image: ImageElement, gone: Abo
     }
     Object.assign(cover.style, placeInPart(area, part));
     cover.style.rotate = `${area.rotation}rad`;
-  }
-  host.querySelector(":scope > .line-covers")?.remove();
-  host.append(layer);
+    return cover;
+  });
 }

@@ -2,37 +2,32 @@ import { type ReactElement, useState } from "react";
 import "#client/model/payloads/drawing_items.ts";
 import { SMALLEST_PERCENT } from "#client/editor/images/image_actions.ts";
 import { cropOf } from "#client/editor/images/image_element.ts";
-import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
-import { ownLinkedDrawings, readLinkedDrawing, saveLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
+import { ownLinkedDrawings, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import { changePicture, ownPicture, pictureAt, placeOfImage, placeOfPicture } from "#client/model/payloads/pictures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { Select } from "#client/ui/controls/select.tsx";
-import { Switch } from "#client/ui/controls/switch.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CardsIcon } from "#client/ui/icons/icons.ts";
 import { dismissPopup } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DrawingCanvasController } from "../canvas/controller.ts";
 import { CanvasFrame, type OpenedCanvas } from "../hosts/canvas_frame.tsx";
-import { type DrawingItem, readItem } from "../items/drawing_item.ts";
+import { readItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
 import type { Box } from "../items/points.ts";
 import { areasOfImage, boundsOfImage, measuredDrawing, seenPartOf } from "./areas.ts";
+import { CardChoices, toggleByKey } from "./card_choices.tsx";
 import { CoverControls, ZoomButtons } from "./cover_controls.tsx";
 import { CoverWordsButton } from "./cover_words.tsx";
 import { PictureCropMode } from "./crop_tool.ts";
+import { PictureCards } from "./picture_cards.ts";
 import "./occlusion.css";
 import { openCanvasPopup } from "../hosts/popup_canvas.tsx";
 
-type Order = "random" | "sequence";
 const LARGEST_SIDE = 1600;
 
 export type FirstTool = "occlusion_box" | "pen" | "crop";
@@ -59,8 +54,6 @@ export async function openImagePopup(
   await ownPicture(zib, place);
   await changePicture(zib, place, (now) => ({ drawingData: measuredDrawing(now as ImageElement, size) }));
   const stored = pictureAt(zib, place) as ImageElement;
-  // The covers of a copy are new ones.
-  if (stored.practiceInOrder) await setOrder(zib, stored.imgId!, "sequence");
   openCanvasPopup(<OcclusionEditor zib={zib} image={stored} tool={tool} bounds={boundsOfImage(stored)} />, {
     "aria-label": titles()[tool],
   });
@@ -76,7 +69,7 @@ interface OcclusionEditorProps {
 function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): ReactElement {
   const imgId = image.imgId!;
   const usesCards = editingSettings.enableFlashcardFeatures.useHook();
-  const [clozeIds] = useState(() => new ReactiveVar(clozeIdsOf(areasOfImage(image)), Object.is, "coverClozeIds"));
+  const [cards] = useState(() => new PictureCards(zib, imgId, areasOfImage(image)));
   const open = (element: HTMLElement): OpenedCanvas => {
     const controller = new DrawingCanvasController(element, {
       knowledgeBaseId: zib.owner,
@@ -85,10 +78,7 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
       pagesInfo: [{ background: "transparent", width: bounds.width, height: bounds.height }],
       hasOcclusion: usesCards,
       isOnPicture: true,
-      write: async (record) => {
-        await saveLinkedDrawing(zib, imgId, record as never);
-        if (orderOf(zib, imgId) === "sequence") await setOrder(zib, imgId, "sequence");
-      },
+      write: (record) => cards.write(record as never),
     });
     const picture = new Image(bounds.width, bounds.height);
     picture.src = addressOfFile(image.url, zib.owner);
@@ -105,7 +95,7 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
     controller.addMode("crop", cropMode);
     controller.setMode(tool);
     const { store } = controller;
-    store.subscribe(() => clozeIds.set(clozeIdsOf(store.getItemsArray())));
+    store.subscribe(() => cards.noteDrawn(store.getItemsArray()));
     void readLinkedDrawing(zib.owner, image).then((items) =>
       store.applyFromStorage(() => store.addItems(items.flatMap((item) => readItem(item) ?? []))),
     );
@@ -115,14 +105,7 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
     // biome-ignore lint/a11y/noStaticElementInteractions: its switch does the same
     <div
       className="flex flex-col"
-      onKeyDown={(event) => {
-        const isWriting = (event.target as Element).closest("input, textarea, [contenteditable]");
-        if (!usesCards || event.defaultPrevented || isWriting) return;
-        if (!matchesShortcutAction(event.nativeEvent, "ImageOcclusionToggleForceRevealOtherClozes")) return;
-        event.preventDefault();
-        event.stopPropagation();
-        void zib.toggleHideAllTestOne();
-      }}
+      onKeyDown={(event) => usesCards && toggleByKey(event, zib)}
       style={{
         width: `min(${Math.max(640, bounds.width + 130)}px, 94vw)`,
         height: `min(${Math.max(580, bounds.height + 132)}px, 90vh)`,
@@ -150,7 +133,7 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
         )}
       />
       <footer className="flex h-[52px] shrink-0 items-center justify-end gap-2 border-t px-4 text-ui zq-clr-background-elevated">
-        {usesCards && <CardChoices zib={zib} imgId={imgId} tool={tool} clozeIds={clozeIds} />}
+        {usesCards && <CardChoices zib={zib} cards={cards} hasHint={tool === "occlusion_box"} />}
         <Button kind="primary" className="ml-4" onClick={() => void dismissPopup()}>
           {translate("Done")}
         </Button>
@@ -186,85 +169,10 @@ async function cropPicture(zib: ZibObject, imgId: string, crop?: Box): Promise<v
   });
 }
 
-/** One card for each cloze: two covers may share one. */
-const clozeIdsOf = (items: readonly DrawingItem[]): readonly string[] => [
-  ...new Set(items.flatMap(({ occlusionCard }) => occlusionCard?.cId ?? [])),
-];
-
-interface CardChoicesProps {
-  zib: ZibObject;
-  imgId: string;
-  tool: FirstTool;
-  clozeIds: ReactiveVar<readonly string[]>;
-}
-
-function CardChoices({ zib, imgId, tool, clozeIds }: CardChoicesProps): ReactElement {
-  const { hidesAll, order, count } = useReactive(
-    () => {
-      const now = zib.reactOnUpdates() ?? zib;
-      const order = orderOf(now, imgId);
-      const all = clozeIds.get();
-      const count =
-        order === "sequence" ? Math.min(1, all.length) : all.filter((id) => now.isClozeIdEnabled(id)).length;
-      return { hidesAll: !!now[ZibFieldKeys.HIDE_ALL_TEST_ONE], order, count };
-    },
-    [zib, imgId, clozeIds],
-    "CardChoices",
-  );
-  return (
-    <>
-      <span className="flex flex-1 items-center gap-2 zq-clr-content-secondary">
-        <CardsIcon size={16} />
-        {count === 0 && tool === "occlusion_box"
-          ? translate("Click and drag to create cards")
-          : count === 1
-            ? translate("1 card")
-            : translate("{{count, number}} cards", { count })}
-      </span>
-      {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is in it */}
-      <label className="mr-6 flex items-center gap-2">
-        {translate("Cover all, ask one")}
-        <Switch
-          checked={hidesAll}
-          onChange={() => void zib.toggleHideAllTestOne()}
-          aria-label={translate("Cover all, ask one")}
-        />
-      </label>
-      {translate("Order")}
-      <Select<Order>
-        aria-label={translate("Order")}
-        value={order}
-        onChange={(next) => void setOrder(zib, imgId, next)}
-        options={[
-          { value: "random", label: translate("Random") },
-          { value: "sequence", label: translate("In order") },
-        ]}
-      />
-    </>
-  );
-}
-
 const imageOf = (zib: ZibObject, imgId: string) => {
   const place = placeOfPicture(zib, imgId);
   return place && (pictureAt(zib, place) as ImageElement | undefined);
 };
-
-const orderOf = (zib: ZibObject, imgId: string): Order =>
-  imageOf(zib, imgId)?.practiceInOrder ? "sequence" : "random";
-
-/** In order, the picture is one card that asks for each part in turn, and the parts have none of their own. */
-async function setOrder(zib: ZibObject, imgId: string, order: Order): Promise<void> {
-  const place = placeOfPicture(zib, imgId);
-  const image = imageOf(zib, imgId);
-  if (!place || !image) return;
-  const isInOrder = order === "sequence";
-  if (!!image.practiceInOrder !== isInOrder) {
-    await changePicture(zib, place, () => ({ practiceInOrder: isInOrder, testInSequenceOrder: order }));
-  }
-  for (const clozeId of new Set(areasOfImage(image).map(({ occlusionCard }) => occlusionCard!.cId))) {
-    if (zib.isClozeIdEnabled(clozeId) === isInOrder) await zib.setClozeIdEnabled(clozeId, !isInOrder);
-  }
-}
 
 /** The picture's own proportions: a guess would squash it, and its covers would lie on other words. */
 async function sizeOfImage(image: ImageElement): Promise<{ width: number; height: number } | undefined> {

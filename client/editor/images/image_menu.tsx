@@ -59,6 +59,41 @@ export function openImageMenu(image: LineImage, anchor: PopupAnchor): void {
 export const creditOf = (image: ImageElement): MenuEntry[] =>
   URL.canParse(image.attributionUrl ?? "") ? ["divider", { heading: <ImageAttribution image={image} /> }] : [];
 
+interface DrawingOnOptions {
+  numSameBefore?: number;
+  coverKey?: string;
+  drawKey?: string;
+}
+
+/** What opens the canvas over an image, wherever that stands. */
+export function drawingOn(zibId: string, image: ImageElement, options: DrawingOnOptions = {}): MenuEntry[] {
+  const { coverKey, drawKey, numSameBefore } = options;
+  const { coverImage, cropImage, drawOnImage } = pictureEditors();
+  const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
+  const covering = {
+    label: translate("Make Image Occlusion Flashcards"),
+    artwork: ImageOcclusionOutlineIcon,
+    shortcut: coverKey,
+    action: () => coverImage!(zibId, image, numSameBefore),
+  };
+  const drawing = {
+    label: translate("Draw on Image"),
+    artwork: DrawingPenIcon,
+    shortcut: drawKey,
+    action: () => drawOnImage!(zibId, image, numSameBefore),
+  };
+  const cropping = {
+    label: translate("Crop Image"),
+    artwork: CropIcon,
+    action: () => cropImage!(zibId, image, numSameBefore),
+  };
+  return [
+    ...(coverImage && usesCards ? [covering] : []),
+    ...(drawOnImage ? [drawing] : []),
+    ...(cropImage ? [cropping] : []),
+  ];
+}
+
 function changesOf(image: LineImage): MenuEntry[] {
   const { element, line } = image;
   const zibId = line.inputs.contextZibId;
@@ -71,25 +106,7 @@ function changesOf(image: LineImage): MenuEntry[] {
     image.select();
     document.execCommand("cut");
   };
-  const { coverImage, cropImage, drawOnImage } = pictureEditors();
-  const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
-  const covering = {
-    label: translate("Make Image Occlusion Flashcards"),
-    artwork: ImageOcclusionOutlineIcon,
-    shortcut: translate("Ctrl click"),
-    action: () => coverImage!(zibId!, element, image.numSameBefore),
-  };
-  const drawing = {
-    label: translate("Draw on Image"),
-    artwork: DrawingPenIcon,
-    shortcut: translate("Ctrl Shift click"),
-    action: () => drawOnImage!(zibId!, element, image.numSameBefore),
-  };
-  const cropping = {
-    label: translate("Crop Image"),
-    artwork: CropIcon,
-    action: () => cropImage!(zibId!, element, image.numSameBefore),
-  };
+  const [coverKey, drawKey] = [translate("Ctrl click"), translate("Ctrl Shift click")];
   const toSide = {
     label: translate("Turn Into a Right Side Image"),
     artwork: ImageTwoIcon,
@@ -98,9 +115,7 @@ function changesOf(image: LineImage): MenuEntry[] {
   // Cells and cards have no place for it.
   const hasSide = line.element.matches(".outline-row > .outline-text");
   return [
-    ...(zibId && coverImage && usesCards ? [covering] : []),
-    ...(zibId && drawOnImage ? [drawing] : []),
-    ...(zibId && cropImage ? [cropping] : []),
+    ...(zibId ? drawingOn(zibId, element, { numSameBefore: image.numSameBefore, coverKey, drawKey }) : []),
     ...(zibId && mayAskAi(imageReading(), zibId) ? [conversion] : []),
     ...(zibId && hasSide ? [toSide] : []),
     "divider",

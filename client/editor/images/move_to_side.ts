@@ -1,6 +1,5 @@
 import { type LineText, openLines } from "#client/model/lines/needs.ts";
 import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
-import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -9,7 +8,6 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
-import { toast } from "#client/ui/popups/toast.ts";
 import type { LineImage } from "./image_actions.ts";
 
 const findZib = (zibId: string) => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
@@ -17,10 +15,6 @@ const findZib = (zibId: string) => getZibCollection(CURRENT_KNOWLEDGE_BASE).find
 /** An image of a text becomes the one beside it. */
 export async function moveToSide(zibId: string, { element, numSameBefore }: LineImage): Promise<void> {
   const { elementId: _, percent: __, ...image } = element as ImageElement & { elementId: string };
-  if (clozeIdentifiersInText([image]).length > 0) {
-    toast.info(translate("There are flashcards on this image. They need it in the text."));
-    return;
-  }
   if (!(await mayReplaceSideImage(zibId))) return;
   await writeGuarantee("moveImageToSide", async () => {
     const zib = await findZib(zibId);

@@ -4,17 +4,19 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { DrawingElement, ImageElement } from "#client/records/rich_text.ts";
 import { service } from "#libs/shared/service.ts";
 
-/** An image of which a card asks for a part. */
+/** An image or drawing of which a card asks for a part. */
 export interface CoveredPictureProps {
-  image: ImageElement;
+  image: Picture;
   clozeId: string;
   isRevealed: boolean;
   /** What other cards ask for is covered too. */
   hidesOthers: boolean;
+  /** One card asks for all parts, one after the other: those before this one are open, those behind it are covered. */
+  isInOrder?: boolean;
 }
 
 /** A handwritten document of which a card asks for a part. */
-export interface CoveredDrawingProps extends Omit<CoveredPictureProps, "image"> {
+export interface CoveredDrawingProps extends Omit<CoveredPictureProps, "image" | "isInOrder"> {
   zib: ZibObject;
 }
 

@@ -5,7 +5,7 @@ import {
   pictureEditors,
 } from "#client/editor/images/needs.ts";
 import { coverClozeIds } from "#client/model/payloads/cover_clozes.ts";
-import type { Picture } from "#client/model/payloads/pictures.ts";
+import { type Picture, sideImageWithCloze } from "#client/model/payloads/pictures.ts";
 import {
   isRichTextDrawingItem,
   isRichTextImageItem,
@@ -69,7 +69,7 @@ async function facesOf(cardType: CardType, zib: ZibObject): Promise<CardFaces> {
     const question = `${shown.pop()}:: ${await answerOf(zib)}${hintHTML(zib, RichTextMark.CARD_HINT_BACK)}`;
     return { front: buildAncestorListHtml([...shown, question]), back: [...names, key][asked]! };
   }
-  const text = zib.getText();
+  const text = [...zib.getText(), ...sideImageWithCloze(zib, cardType)];
   const practice = { clozeId: cardType, hidesOthers: !!zib.hide_all_test_one };
   const asked = withFormulas(withCloze(text, cardType, hiddenItem), cardType);
   const sideOf = async (side: RichText, isRevealed: boolean) =>
@@ -162,13 +162,13 @@ type Practice = Omit<CoveredPictureProps, "image">;
 async function pictureHTML(picture: Picture, owner: string, practice?: Practice): Promise<string> {
   const { coversOf, inkOf } = pictureEditors();
   const ink = (await inkOf?.(picture, owner)) ?? "";
+  const covers = (practice && (await coversOf?.({ ...practice, image: picture }))) ?? [];
   if (isRichTextDrawingItem(picture)) {
-    return (
-      ink && `<img src="data:image/svg+xml;charset=utf-8,${encodeURIComponent(ink)}" alt="" style="background:white">`
-    );
+    if (!ink) return "";
+    const sheet = `<img src="data:image/svg+xml;charset=utf-8,${encodeURIComponent(ink)}" alt="" style="background:white">`;
+    return covers.length > 0 ? coveredHTML(sheet, covers) : sheet;
   }
   const image = RichTextStore.toHTML([picture]);
-  const covers = (practice && (await coversOf?.({ ...practice, image: picture }))) ?? [];
   if (!ink && covers.length === 0) return image;
   const layer = ink.replace("<svg", '<svg style="position:absolute;width:100%;height:100%"');
   return coveredHTML(image + layer, covers);

@@ -1,7 +1,9 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { clozeIdentifiersInText } from "../rich_text/clozes.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { imageSlotOfImagePowerup } from "./pictures.ts";
 
 const { HandwrittenDocument, UploadedFile } = BuiltInPowerupCode;
 
@@ -11,4 +13,10 @@ export function coverClozeIds(zib: ZibObject): string[] {
   dependOnFields(zib, ZibFieldKeys.DRAWING);
   const items = Object.values(zib[ZibFieldKeys.DRAWING] ?? {}).flatMap((entry) => entry?.i ?? []);
   return [...new Set(items.flatMap((item) => (item.deletedAt ? [] : (item.occlusionCard?.cId ?? []))))];
+}
+
+/** All that the note's cards may ask for besides its sides: words, and covered parts of what stands in its text, beside it or on it. Reactive. */
+export function clozeIdsOfZib(zib: ZibObject): string[] {
+  const texts = [...(zib.key ?? []), ...(zib.value ?? []), ...(imageSlotOfImagePowerup(zib) ?? [])];
+  return [...new Set([...clozeIdentifiersInText(texts), ...coverClozeIds(zib)])];
 }

@@ -137,12 +137,15 @@ test("a picture is changed where it stands by then", async () => {
 
 test("a covered picture that was copied within its line gets covers of its own", async () => {
   const covered = { ...image("a"), drawingData: { items: [{ ...stroke("box"), occlusionCard: { cId: "one" } }] } };
-  const line = (await openOutline("a", { a: { key: [covered, " ", covered] } as object }))("a");
+  const fields = { key: [covered, " ", covered], disabled_cloze_ids: ["one"] };
+  const line = (await openOutline("a", { a: fields as object }))("a");
   const place = placeOfImage(line, covered as ImageElement, 1)!;
   expect(place).toEqual({ field: "key", index: 2 });
   await ownPicture(line, place);
   const [first, , second] = line.key as (typeof covered)[];
   expect(first).toEqual(covered);
   expect(second!.imgId).not.toBe("a");
-  expect(second!.drawingData.items[0]!.occlusionCard.cId).not.toBe("one");
+  const copiedId = second!.drawingData.items[0]!.occlusionCard.cId;
+  expect(copiedId).not.toBe("one");
+  expect(line.disabled_cloze_ids).toEqual([copiedId, "one"]);
 });

@@ -19,13 +19,17 @@ export interface PicturePlace {
 
 const { Image } = BuiltInPowerupCode;
 const ImageSlot = PowerupSlotCodes.Image.Image;
-const { POWERUP_SLOTS } = ZibFieldKeys;
+const { DISABLED_CLOZE_IDS, POWERUP_SLOTS } = ZibFieldKeys;
 
 /** The image beside the text. Reactive for a Zib of a collection. */
-export function imageSlotOfImagePowerup(zib: ZibObject | ZibDocument): RichText | undefined {
+export function imageSlotOfImagePowerup(zib: Pick<ZibDocument, typeof POWERUP_SLOTS>): RichText | undefined {
   if (zib instanceof ZibObject) dependOnFields(zib, POWERUP_SLOTS);
   return zib[POWERUP_SLOTS]?.[powerupSlotStoreKey(Image, ImageSlot)]?.v?.v ?? undefined;
 }
+
+/** The image beside the text, where the card of this cloze asks for a part of it. */
+export const sideImageWithCloze = (zib: Pick<ZibDocument, typeof POWERUP_SLOTS>, clozeId: string): RichText =>
+  imageSlotOfImagePowerup(zib)?.filter((item) => RichTextStore.clozeIdentifiersInText([item]).includes(clozeId)) ?? [];
 
 /** The image that covers something under this cloze. */
 export function placeOfOcclusion(zib: ZibObject, clozeId: string): PicturePlace | undefined {
@@ -46,12 +50,12 @@ export function placeOfImage(zib: ZibObject, { imgId, url }: ImageElement, numBe
   return placesWhere(zib, isIt)[numBefore] ?? (imgId ? placeOfPicture(zib, imgId) : undefined);
 }
 
-/** A picture that was copied within its line is still the same as the first one: it gets covers and cards of its own. */
+/** A picture that was copied within its line is still the same as the first one: it gets covers and cards of its own, on or off as those are. */
 export async function ownPicture(zib: ZibObject, place: PicturePlace): Promise<void> {
   const { imgId } = pictureAt(zib, place) ?? {};
   if (!imgId || picturesOf(zib).filter((each) => each.imgId === imgId).length < 2) return;
+  const newIds = new Map<string, string>();
   await changePicture(zib, place, (picture) => {
-    const newIds = new Map<string, string>();
     const newIdOf = (id: string) => newIds.get(id) ?? newIds.set(id, generateId()).get(id)!;
     const { drawingData, clozeOrder } = picture as ImageElement;
     const items = drawingData?.items?.map((item) =>
@@ -65,6 +69,9 @@ export async function ownPicture(zib: ZibObject, place: PicturePlace): Promise<v
       ...(clozeOrder && { clozeOrder: clozeOrder.map(newIdOf) }),
     };
   });
+  const off = zib[DISABLED_CLOZE_IDS] ?? [];
+  const newOff = off.flatMap((id) => newIds.get(id) ?? []);
+  if (newOff.length > 0) await zib.update({ [DISABLED_CLOZE_IDS]: [...newOff, ...off] });
 }
 
 const textsOf = (zib: ZibObject) => ({

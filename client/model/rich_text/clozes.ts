@@ -1,11 +1,13 @@
+import type { DrawingItem } from "#client/records/drawing_item.ts";
 import {
+  type DrawingElement,
   type ImageElement,
   type RichText,
   RichTextElementKind,
   type RichTextItem,
   RichTextMark,
 } from "#client/records/rich_text.ts";
-import { isRichTextImageItem, textOfItem } from "./elements.ts";
+import { isRichTextDrawingItem, isRichTextImageItem, textOfItem } from "./elements.ts";
 
 /** The ids of the clozes in the text, each once, in the order in which they begin. */
 export function clozeIdentifiersInText(richText: RichText | null | undefined): string[] {
@@ -17,28 +19,30 @@ function clozeIdsOfItem(item: RichTextItem): string[] {
   const clozeId = RichTextMark.CLOZE in item ? item[RichTextMark.CLOZE] : undefined;
   const own = clozeId ? [clozeId] : [];
   if (item.i === RichTextElementKind.LATEX) return [...own, ...(item.latexClozes ?? [])];
-  if (!isRichTextImageItem(item)) return own;
+  if (!isRichTextImageItem(item) && !isRichTextDrawingItem(item)) return own;
   // In order, the whole picture is a card too.
   const whole = item.practiceInOrder && item.imgId ? [item.imgId] : [];
   return [...own, ...clozeOrderForImageElement(item), ...whole];
 }
 
-/** The clozes of an image's areas, in the stored order; those that it does not name follow as they stand. */
-export function clozeOrderForImageElement(image: ImageElement): string[] {
+/** The clozes of the areas of an image or drawing, in the stored order; those that it does not name follow as they stand. */
+export function clozeOrderForImageElement(image: ImageElement | DrawingElement): string[] {
   const present = new Set(areasOfImageElement(image).flatMap((area) => area?.cId || []));
   // Areas kept in other Zibs are known by the stored order only.
-  const isKnown = (id: string) => present.has(id) || !!image.drawingData?.itemZibIds?.length;
+  const stored = isRichTextDrawingItem(image) ? image.drawing : image.drawingData;
+  const isKnown = (id: string) => present.has(id) || !!stored?.itemZibIds?.length;
   return [...new Set([...(image.clozeOrder ?? []).filter(isKnown), ...present])];
 }
 
 /** The covered parts, in each of the forms in which they were ever stored. */
-export const areasOfImageElement = (image: ImageElement) => [
-  ...(image.drawingData?.items ?? []).filter((item) => !item.deletedAt).map((item) => item.occlusionCard),
-  ...(image.drawing?.items ?? []).map((item) => item.occlusionCard),
-  ...(image.blocks ?? []),
-];
+export function areasOfImageElement(image: ImageElement | DrawingElement) {
+  const cards = (items: readonly DrawingItem[] = []) =>
+    items.filter((item) => !item.deletedAt).map((item) => item.occlusionCard);
+  if (isRichTextDrawingItem(image)) return cards((image.drawing ?? image.state)?.items);
+  return [...cards(image.drawingData?.items), ...cards(image.drawing?.items), ...(image.blocks ?? [])];
+}
 
-export const imageElementHasClozeIdentifier = (image: ImageElement, clozeId: string): boolean =>
+export const imageElementHasClozeIdentifier = (image: ImageElement | DrawingElement, clozeId: string): boolean =>
   clozeOrderForImageElement(image).includes(clozeId);
 
 /** Gives everything that stands in a cloze to the first one. */

@@ -1,13 +1,10 @@
 import { explainFlashcardAnswer, gradeAnswerWithImage } from "#client/ai_calls/grading/grading.ts";
 import { hashRichTextContent } from "#client/cards/card/content_hash.ts";
-import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { AnswerToGrade } from "../needs.ts";
-import type { CardItem } from "../queue_items.ts";
-import { answerLinesOf } from "./answer_lines.ts";
-import { hiddenAncestorOf } from "./card_hierarchy.ts";
-import { answerOfFace, cardFace, plainLine } from "./card_text.ts";
+import { askedFaceOf } from "./asked_face.ts";
+import { answerOfFace, type CardFace } from "./card_text.ts";
 import { type AiGradeOverride, earlierOverrides } from "./grade_override.ts";
 import type { AiVerdict } from "./typed_answer.ts";
 
@@ -17,13 +14,13 @@ export async function gradeTypedAnswerWithAi(
   onVerdict: (verdict: AiVerdict) => void,
   signal: AbortSignal,
 ): Promise<void> {
-  const { card, cardType, q } = item;
-  const face = cardFace(q, cardType);
+  const { card, q } = item;
+  const face = askedFaceOf(item);
   const earlier = earlierOverrides(
     card.history.flatMap(({ aiGradeOverride }) => (aiGradeOverride as AiGradeOverride) ?? []),
     hashRichTextContent(answerOfFace(face)),
   );
-  const about = { ...around, hint: face.hint, questionText: questionOf(item), knowledgeBaseId: q.owner, contextZib: q };
+  const about = { ...around, hint: face.hint, questionText: questionOf(face), knowledgeBaseId: q.owner, contextZib: q };
   const answers = { correctAnswer: line.correct, studentAnswer: line.typed };
   if (face.question.some(({ kind }) => kind === "picture")) {
     // That grader hears nothing of what the user said against it.
@@ -50,12 +47,5 @@ export async function gradeTypedAnswerWithAi(
   if (remark) onVerdict({ ...verdict, remark });
 }
 
-function questionOf(item: CardItem): RichText {
-  const { cardType, q } = item;
-  if (hiddenAncestorOf(item)) return plainLine(q.key, q.value);
-  const lines = cardType === BACKWARD_CARD_TYPE ? answerLinesOf(q) : [];
-  if (lines.length > 0) return lines.flatMap(({ zib }, i) => [...(i > 0 ? [", "] : []), ...plainLine(zib.key)]);
-  return cardFace(q, cardType).question.flatMap(({ kind, text }) =>
-    kind === "text" || kind === "picture" ? text : ["____"],
-  );
-}
+const questionOf = ({ question }: CardFace): RichText =>
+  question.flatMap(({ kind, text }) => (kind === "text" || kind === "picture" ? text : ["____"]));

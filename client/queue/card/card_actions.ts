@@ -1,5 +1,5 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
+import { clozeIdsOfZib } from "#client/model/payloads/cover_clozes.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -28,7 +28,7 @@ export function toggleCurrentCardPractice(item: CardItem, queue: QueueController
 export function setCurrentZibForget(item: CardItem, queue: QueueController): Promise<void> {
   const { q } = item;
   const disabledBefore = q[DISABLED_CLOZE_IDS] ?? null;
-  const clozeIds = clozeIdentifiersInText(q.getText());
+  const clozeIds = clozeIdsOfZib(q);
   return takeOutOfPractice(item, queue, {
     message: translate("This line is no longer practiced."),
     write: () => q.update({ [FORGET]: true, ...(clozeIds.length > 0 && { [DISABLED_CLOZE_IDS]: clozeIds }) }),

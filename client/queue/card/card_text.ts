@@ -1,17 +1,19 @@
 import { type LatexClozeOptions, renderLatexClozes } from "#client/editor/formulas/latex_clozes.ts";
 import { detectTextDirection } from "#client/editor/line/text_direction.ts";
+import { type Picture, sideImageWithCloze } from "#client/model/payloads/pictures.ts";
 import { areasOfImageElement, clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
-import { isRichTextImageItem, isRichTextTextItem, textOfItem, wordsOfHint } from "#client/model/rich_text/elements.ts";
+import {
+  isRichTextDrawingItem,
+  isRichTextImageItem,
+  isRichTextTextItem,
+  textOfItem,
+  wordsOfHint,
+} from "#client/model/rich_text/elements.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { trim } from "#client/model/rich_text/tidying.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
-import {
-  type ImageElement,
-  type RichText,
-  RichTextElementKind,
-  type RichTextItem,
-  RichTextMark,
-} from "#client/records/rich_text.ts";
+import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import type { ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 
 const { CARD_HINT_BACK, CARD_HINT_FRONT, CLOZE, CLOZE_HINT, MULTILINE_CARD_HINT } = RichTextMark;
 
@@ -22,6 +24,8 @@ export interface CardTexts {
   value?: MaybeText;
   /** The card of one cloze hides all others too. */
   hide_all_test_one?: boolean | null;
+  /** With the image that stands beside the text. */
+  [ZibFieldKeys.POWERUP_SLOTS]?: ZibDocument[typeof ZibFieldKeys.POWERUP_SLOTS];
 }
 
 /** A stretch of a question. */
@@ -31,8 +35,16 @@ export type QuestionPart =
   | { kind: "blank"; text: RichText; clozeId: string; hint?: string }
   /** One side of a note that is asked for beside the other. */
   | { kind: "answer"; text: RichText; hint?: string }
-  /** An image of which a part may be asked for. */
-  | { kind: "picture"; text: RichText; image: ImageElement; clozeId: string; hidesOthers: boolean }
+  /** An image or drawing of which a part may be asked for. */
+  | {
+      kind: "picture";
+      text: RichText;
+      image: Picture;
+      clozeId: string;
+      hidesOthers: boolean;
+      /** One card asks for its parts in turn. */
+      isInOrder: boolean;
+    }
   /** What another card of the note asks for. */
   | { kind: "otherCloze" | "hiddenCloze"; text: RichText };
 
@@ -44,16 +56,22 @@ export interface CardFace {
   hint?: string;
 }
 
-/** What a card of the note shows. A card that asks for lines below the note has its answer in these. */
-export function cardFace(texts: CardTexts, cardType: CardType, isRevealed = false): CardFace {
+/**
+ * What a card of the note shows. A card that asks for lines below the note has its answer in these; one that asks for the parts
+ * of a picture in turn is at `step`.
+ */
+export function cardFace(texts: CardTexts, cardType: CardType, isRevealed = false, step = cardType): CardFace {
   const { key, value } = texts;
   if (cardType === FORWARD_CARD_TYPE) return sides(key, value, lastHint(texts, CARD_HINT_FRONT));
   if (cardType === BACKWARD_CARD_TYPE) return sides(value, key, lastHint(texts, CARD_HINT_BACK));
   const hidesOthers = !!texts.hide_all_test_one;
   const asked = { clozeIdToTest: cardType, revealTestedZib: isRevealed, hideAllClozes: hidesOthers };
   const line = joined(withoutCardHints(key), withoutCardHints(value)).map((item) => withLatexBlanks(item, asked));
-  return { question: splitAtClozes(line, cardType, hidesOthers) };
+  const shown = [...line, ...sideImageWithCloze(texts, cardType).flatMap((image) => [" ", image])];
+  return { question: splitAtClozes(shown, { clozeId: step, hidesOthers, isInOrder: step !== cardType }) };
 }
+
+type Asked = Pick<QuestionPart & { kind: "picture" }, "clozeId" | "hidesOthers" | "isInOrder">;
 
 /** What the user has to think of. */
 export function answerOfFace({ answer, question }: CardFace): RichText {
@@ -66,7 +84,11 @@ export function answerOfFace({ answer, question }: CardFace): RichText {
 }
 
 /** What the user has written for a covered part, or else what was read in the image. */
-function labelOfArea(image: ImageElement, clozeId: string): RichText {
+function labelOfArea(image: Picture, clozeId: string): RichText {
+  if (clozeId === image.imgId) {
+    const labels = clozeOrderForImageElement(image).map((id) => labelOfArea(image, id));
+    return labels.filter((label) => label.length > 0).flatMap((label, i) => (i > 0 ? [", ", ...label] : label));
+  }
   const areas = areasOfImageElement(image).filter((area) => area?.cId === clozeId);
   const label = areas.map((area) => (area?.label?.length ? area.label : area?.detectedText)).find(Boolean) ?? [];
   return typeof label === "string" ? [label] : label;
@@ -94,30 +116,31 @@ function joined(key: RichText, value: RichText): RichText {
   return value.length > 0 ? [...key, { i: RichTextElementKind.CARD_DELIMITER }, ...value] : key;
 }
 
-function splitAtClozes(line: RichText, testedId: string, hidesOthers: boolean): QuestionPart[] {
+function splitAtClozes(line: RichText, asked: Asked): QuestionPart[] {
   const parts: QuestionPart[] = [];
   for (let start = 0, end = 1; start < line.length; start = end++) {
     const clozeId = clozeIdOf(line[start]);
     while (end < line.length && clozeIdOf(line[end]) === clozeId) end++;
     const text = plainLine(line.slice(start, end));
     if (clozeId === undefined) {
-      for (const part of splitAtPictures(text, testedId, hidesOthers)) if (part.text.length > 0) parts.push(part);
-    } else if (clozeId === testedId) parts.push({ kind: "blank", text, clozeId, hint: hintIn(line[end], CLOZE_HINT) });
-    else parts.push({ kind: hidesOthers ? "hiddenCloze" : "otherCloze", text });
+      for (const part of splitAtPictures(text, asked)) if (part.text.length > 0) parts.push(part);
+    } else if (clozeId === asked.clozeId)
+      parts.push({ kind: "blank", text, clozeId, hint: hintIn(line[end], CLOZE_HINT) });
+    else parts.push({ kind: asked.hidesOthers ? "hiddenCloze" : "otherCloze", text });
   }
   return parts;
 }
 
-function splitAtPictures(text: RichText, clozeId: string, hidesOthers: boolean): QuestionPart[] {
-  const isCovered = (item: RichTextItem): item is ImageElement =>
-    isRichTextImageItem(item) && clozeOrderForImageElement(item).length > 0;
+function splitAtPictures(text: RichText, asked: Asked): QuestionPart[] {
+  const isCovered = (item: RichTextItem): item is Picture =>
+    (isRichTextImageItem(item) || isRichTextDrawingItem(item)) && clozeOrderForImageElement(item).length > 0;
   const at = text.findIndex(isCovered);
   if (at < 0) return [{ kind: "text", text }];
-  const image = text[at] as ImageElement;
+  const image = text[at] as Picture;
   return [
     { kind: "text", text: text.slice(0, at) },
-    { kind: "picture", text: [image], image, clozeId, hidesOthers },
-    ...splitAtPictures(text.slice(at + 1), clozeId, hidesOthers),
+    { kind: "picture", text: [image], image, ...asked },
+    ...splitAtPictures(text.slice(at + 1), asked),
   ];
 }
 

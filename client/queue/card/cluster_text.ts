@@ -11,6 +11,8 @@ const NO_CLOZE = "";
 interface ClusterQuestions {
   /** What the line is asked for now. */
   asked?: CardType;
+  /** Of a picture whose parts are asked in turn. */
+  step?: CardType;
   /** What it will be asked for on the same slide. */
   later: readonly CardType[];
   /** The card asks for the lines below: the line itself is all question. */
@@ -18,7 +20,7 @@ interface ClusterQuestions {
 }
 
 /** A cell of a table. What it is asked for are its row and column. */
-export function clusterCell(texts: CardTexts, { asked, isAnswerBelow, later }: ClusterQuestions): QuestionPart[] {
+export function clusterCell(texts: CardTexts, { asked, isAnswerBelow, later, step }: ClusterQuestions): QuestionPart[] {
   const text = texts.value ?? [];
   if (isAnswerBelow || text.length === 0) return [];
   const isForward = (type: CardType | undefined) => type === FORWARD_CARD_TYPE;
@@ -27,7 +29,7 @@ export function clusterCell(texts: CardTexts, { asked, isAnswerBelow, later }: C
   if (later.some(isForward)) return [{ kind: "hiddenCloze", text }];
   const hidesOthers = later.length > 0 || texts.hide_all_test_one;
   if (asked === undefined && later.length === 0) return [{ kind: "text", text: plainLine(text) }];
-  return [...cardFace({ key: text, hide_all_test_one: hidesOthers }, asked ?? NO_CLOZE).question];
+  return [...cardFace({ key: text, hide_all_test_one: hidesOthers }, asked ?? NO_CLOZE, false, step).question];
 }
 
 /** Of the lines below a cluster. A card is asked with the others only where its line is seen. */
@@ -39,12 +41,13 @@ export const isAskedForItself = (line: ZibObject): boolean =>
   line.hasPowerup(BuiltInPowerupCode.CardCluster) || line.isTableView();
 
 /** A line among others that are asked with it: question and answer stand on it side by side, as in the outline. */
-export function clusterLine(texts: CardTexts, { asked, isAnswerBelow, later }: ClusterQuestions): QuestionPart[] {
+export function clusterLine(texts: CardTexts, { asked, isAnswerBelow, later, step }: ClusterQuestions): QuestionPart[] {
   const { key, value } = texts;
   const hasClozeLater = later.some((type) => type !== FORWARD_CARD_TYPE && type !== BACKWARD_CARD_TYPE);
   const isSide = asked === FORWARD_CARD_TYPE || asked === BACKWARD_CARD_TYPE;
   if (asked !== undefined && !isSide) {
-    return [...cardFace({ ...texts, hide_all_test_one: texts.hide_all_test_one || hasClozeLater }, asked).question];
+    const hidesOthers = texts.hide_all_test_one || hasClozeLater;
+    return [...cardFace({ ...texts, hide_all_test_one: hidesOthers }, asked, false, step).question];
   }
   const type = asked ?? (later.includes(FORWARD_CARD_TYPE) ? FORWARD_CARD_TYPE : later[0]);
   if (type === undefined || isAnswerBelow) return [{ kind: "text", text: plainLine(key, value) }];

@@ -11,7 +11,8 @@ import { isUserKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import type { CardItem } from "../queue_items.ts";
-import { answerOfFace, cardFace, plainLine } from "./card_text.ts";
+import { askedFaceOf } from "./asked_face.ts";
+import { answerOfFace, plainLine } from "./card_text.ts";
 import type { CardAnswer } from "./spaced_repetition_base.ts";
 
 /*
@@ -51,10 +52,11 @@ export function tellAuthorsOfAnswer(
   });
 }
 
-export async function reportCurriculumCard({ cardType, q }: CardItem, description: string): Promise<void> {
+export async function reportCurriculumCard(item: CardItem, description: string): Promise<void> {
+  const { q } = item;
   const { articleVersionId, lessonId } = curriculumCardOf(q)!;
   const toText = (text: Parameters<typeof toStringAsync>[0]) => toStringAsync(text, { knowledgeBaseId: q.owner });
-  const answer = await toText(answerOfFace(cardFace(q, cardType)));
+  const answer = await toText(answerOfFace(askedFaceOf(item)));
   const data = { description, question: await toText(plainLine(q.key)), answer, lessonId, articleVersionId };
   try {
     await callServerApi("/mcat/report_mcat_issue", { method: "POST", data });

@@ -1,4 +1,5 @@
 import type { Answer } from "#client/cards/practice.ts";
+import type { CardType } from "#client/records/card_fields.ts";
 import { type Grade, isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
@@ -7,7 +8,9 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import type { QueueController } from "../controller/queue_controller.ts";
 import type { QueueProps } from "../controller/queue_props.ts";
 import type { BackData, CardItem, LookbackModeInfo } from "../queue_items.ts";
+import { askedFaceOf } from "./asked_face.ts";
 import { typeInAnswer } from "./card_features.ts";
+import type { CardFace } from "./card_text.ts";
 import { isRight, type TypedAnswer } from "./typed_answer.ts";
 import { type ListItemsAround, TypedAnswerGrading } from "./typed_answer_grading.ts";
 
@@ -57,6 +60,16 @@ export abstract class SpacedRepetitionBase {
   protected abstract get correctAnswers(): readonly string[];
 
   // The question
+
+  /** What is asked now: the card itself, or one part of a picture whose parts are asked in turn. */
+  get testedType(): CardType {
+    return this.item.cardType;
+  }
+
+  /** As the side that is shown. */
+  get face(): CardFace {
+    return askedFaceOf(this.item, { isRevealed: this.revealedAnswer, step: this.testedType });
+  }
 
   get revealedAnswer(): boolean {
     return this.revealed.get();

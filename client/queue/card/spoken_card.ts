@@ -1,11 +1,10 @@
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { ancestorsOf, isDescriptor } from "./card_hierarchy.ts";
+import { ancestorsOf, hiddenAncestorOf, isDescriptor } from "./card_hierarchy.ts";
 import { answerOfFace, type CardFace, plainLine } from "./card_text.ts";
 import { ListCard } from "./list_card.ts";
 import { MultipleChoiceCard } from "./multiple_choice_card.ts";
@@ -13,28 +12,28 @@ import { OutlineQueueCard } from "./outline_queue_card.ts";
 import type { SpacedRepetitionBase } from "./spaced_repetition_base.ts";
 
 /** A side of the card as it is read aloud, by default the one that is shown. Reactive. */
-export function readingOf(card: SpacedRepetitionBase, face: CardFace, isAnswer = card.revealedAnswer) {
-  const step = card instanceof ListCard ? card.currentLine?.zib._id : "";
+export function readingOf(card: SpacedRepetitionBase, isAnswer = card.revealedAnswer) {
+  const step = card instanceof ListCard ? card.currentLine?.zib._id : card.testedType;
   return {
     key: `${card.item.cardId} ${step} ${isAnswer ? "answer" : "question"}`,
     label: isAnswer ? translate("Answer") : translate("Question"),
-    texts: spokenTexts(card, face, isAnswer),
+    texts: spokenTexts(card, isAnswer),
     isPrivate: card.item.q.getHasAncestorWithPrivatePowerup(),
   };
 }
 
 /** What a voice says of that side, one text after the other. Reactive. */
-export function spokenTexts(card: SpacedRepetitionBase, face: CardFace, isAnswer = card.revealedAnswer): string[] {
-  const texts = isAnswer ? answerTexts(card, face) : [...contextTexts(card), questionOf(face)];
+export function spokenTexts(card: SpacedRepetitionBase, isAnswer = card.revealedAnswer): string[] {
+  const texts = isAnswer ? answerTexts(card) : [...contextTexts(card), questionOf(card.face)];
   if (card instanceof MultipleChoiceCard && !isAnswer) texts.push(...card.options.map(lineText));
   return texts.filter((text) => text.trim() !== "");
 }
 
-function answerTexts(card: SpacedRepetitionBase, face: CardFace): string[] {
+function answerTexts(card: SpacedRepetitionBase): string[] {
   if (card instanceof MultipleChoiceCard) return card.options.filter((option) => card.isCorrect(option)).map(lineText);
   if (card instanceof ListCard) return card.currentLine ? [lineText(card.currentLine.zib)] : [];
   if (card instanceof OutlineQueueCard) return card.askedLines.map(({ zib }) => lineText(zib));
-  return [textOf(answerOfFace(face))];
+  return [textOf(answerOfFace(card.face))];
 }
 
 /** Where a line makes sense only below others, they are read first, as far up as one that stands for itself. */
@@ -48,9 +47,9 @@ function contextTexts({ item: { cardType, q } }: SpacedRepetitionBase): string[]
   if (!top) return [];
   const areConcepts = top.getType() === ZibType.CONCEPT && q.getType() === ZibType.CONCEPT;
   const isLeftOut = !isDescriptor(q) && (top.isTaggedAsDocument() || areConcepts);
-  // Backwards, it is what is asked for.
-  const isAskedFor = isDescriptor(q) && cardType === BACKWARD_CARD_TYPE;
-  return context.slice(isLeftOut || isAskedFor ? 1 : 0).map((zib) => textOf(plainLine(zib.key)));
+  const asked = hiddenAncestorOf({ cardType, q });
+  const lines = context.slice(isLeftOut ? 1 : 0).filter((zib) => zib !== asked);
+  return lines.map((zib) => textOf(plainLine(zib.key)));
 }
 
 /** A voice says formulas in words. */

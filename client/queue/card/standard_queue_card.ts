@@ -1,19 +1,17 @@
+import { picturesOf } from "#client/model/payloads/pictures.ts";
 import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
-import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import type { CardType } from "#client/records/card_fields.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { hiddenAncestorOf } from "./card_hierarchy.ts";
-import { answerOfFace, cardFace, plainLine } from "./card_text.ts";
+import { answerOfFace } from "./card_text.ts";
 import { type CardAnswer, SpacedRepetitionBase } from "./spaced_repetition_base.ts";
 
 /** A card that asks for one side of its note or for a cloze. The areas of a picture may be one card, asked in turn. */
 export class StandardQueueCard extends SpacedRepetitionBase {
   private readonly currentClozeIndexForPracticeInOrder = new ReactiveVar<number>(0, Object.is, "currentCloze");
 
-  /** The side or cloze that is asked now. */
-  get testedType(): CardType {
+  override get testedType(): CardType {
     return this.steps[this.currentClozeIndexForPracticeInOrder.get()] ?? this.item.cardType;
   }
 
@@ -32,16 +30,12 @@ export class StandardQueueCard extends SpacedRepetitionBase {
   }
 
   protected get correctAnswers(): readonly string[] {
-    const { q } = this.item;
-    const hidden = hiddenAncestorOf(this.item);
-    const answer = hidden ? plainLine(hidden.key) : answerOfFace(cardFace(q, this.testedType));
-    return [toStringWithoutMedia(answer, { knowledgeBaseId: q.owner }).trim()];
+    return [toStringWithoutMedia(answerOfFace(this.face), { knowledgeBaseId: this.item.q.owner }).trim()];
   }
 
   private get steps(): string[] {
     const { cardType, q } = this.item;
-    const images = q.getText().filter(isRichTextImageItem);
-    const image = images.find(({ imgId, practiceInOrder }) => practiceInOrder && imgId === cardType);
-    return image ? clozeOrderForImageElement(image) : [];
+    const picture = picturesOf(q).find(({ imgId, practiceInOrder }) => practiceInOrder && imgId === cardType);
+    return picture ? clozeOrderForImageElement(picture) : [];
   }
 }

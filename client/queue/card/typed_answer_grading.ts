@@ -4,7 +4,8 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { type AnswerToGrade, answerGrader } from "../needs.ts";
 import type { CardItem } from "../queue_items.ts";
-import { answerOfFace, cardFace } from "./card_text.ts";
+import { askedFaceOf } from "./asked_face.ts";
+import { answerOfFace } from "./card_text.ts";
 import { type AiGradeOverride, aiGradeOverrideByWord, aiGradeOverrideFor } from "./grade_override.ts";
 import {
   type AiVerdict,
@@ -122,7 +123,6 @@ export class TypedAnswerGrading {
 
   /** An override says nothing about an answer that has changed since. */
   private get hashOfAnswer(): string {
-    const { cardType, q } = this.asked.item;
-    return hashRichTextContent(answerOfFace(cardFace(q, cardType)));
+    return hashRichTextContent(answerOfFace(askedFaceOf(this.asked.item)));
   }
 }

@@ -3,7 +3,9 @@ import { escapeHTML, toHTML } from "#client/model/rich_text/html.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { ThemeBackground } from "#client/ui/theme/background_themes.ts";
-import { type CardFace, cardFace, textDirectionOf } from "../card/card_text.ts";
+import { askedFaceOf } from "../card/asked_face.ts";
+import { hiddenAncestorOf } from "../card/card_hierarchy.ts";
+import { type CardFace, textDirectionOf } from "../card/card_text.ts";
 
 /** How the page of practice looks now. */
 export interface CardCacheOptions {
@@ -30,16 +32,19 @@ export async function cachedCard(
   item: QueueCardData,
   options: CardCacheOptions,
 ): Promise<NativeQueueCardCacheInfo | undefined> {
-  const { cardId, cardType, q } = item;
+  const { cardId, q } = item;
   const above = await q.getAncestorsAsync();
   const lines = await q.childrenZibAsync();
   const isApart = [CardCluster, SuperPrivate, UploadedFile].some((code) => q.hasRecursivePowerup(code));
-  const face = cardFace(q, cardType);
+  const face = askedFaceOf(item);
+  const asked = hiddenAncestorOf(item);
   const hasPicture = face.question.some(({ kind }) => kind === "picture");
   if (isApart || hasPicture || lines.some((line) => line.getIsCardItem())) return undefined;
 
   await loadReferencedZibs([...(q.key ?? []), ...(q.value ?? [])], q.owner);
-  const places = above.filter(({ _id }) => _id !== q._id).map((zib) => zib.getKeyAsString().trim());
+  const places = above
+    .filter(({ _id }) => _id !== q._id && _id !== asked?._id)
+    .map((zib) => zib.getKeyAsString().trim());
   const document = (isRevealed: boolean) => {
     const path = `<p class="path">${escapeHTML(places.filter(Boolean).join(" › "))}</p>`;
     const body = `<main dir="${textDirectionOf(q.key ?? [])}">${path}${sideHTML(face, isRevealed, q.owner)}</main>`;

@@ -4,26 +4,19 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { TextToSpeechIcon } from "#client/ui/icons/icons.ts";
 import { readingAloud } from "#client/ui/needs.ts";
-import type { CardFace } from "../card/card_text.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { readingOf } from "../card/spoken_card.ts";
 import { PracticeContext } from "../screen/practice_context.ts";
 
-interface CardSpeechProps {
-  card: SpacedRepetitionBase;
-  /** Reactive. */
-  getFace(): CardFace;
-}
-
 /** Reads the question aloud, and once it is revealed the answer, where the user wants that. */
-export function CardSpeech({ card, getFace }: CardSpeechProps): ReactElement | null {
+export function CardSpeech({ card }: { card: SpacedRepetitionBase }): ReactElement | null {
   const { isOn, reading, startsByItself } = useReactive(
     () => ({
       isOn: readingAloud().isEnabledFor(card.item.q),
-      reading: readingOf(card, getFace()),
+      reading: readingOf(card),
       startsByItself: readingAloud().startsByItself(),
     }),
-    [card, getFace],
+    [card],
     "CardSpeech",
   );
   const { key } = reading;

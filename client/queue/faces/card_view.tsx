@@ -10,10 +10,9 @@ import { Explained } from "#client/ui/display/explained.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { answerLinesOf } from "../card/answer_lines.ts";
 import { hiddenAncestorOf, partitionQueueHierarchyTreeStack } from "../card/card_hierarchy.ts";
-import { type CardFace, cardFace, plainLine, textDirectionOf } from "../card/card_text.ts";
+import { plainLine, textDirectionOf } from "../card/card_text.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
-import { StandardQueueCard } from "../card/standard_queue_card.ts";
 import { getQueueContentMode, type QueueContentMode } from "../display_mode.ts";
 import { gradeOf } from "../grades.ts";
 import { LinesBelow } from "./answer_lines_view.tsx";
@@ -44,12 +43,11 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
     "cardHierarchy",
   );
   const { hint, isRevealed, isTyping } = useReactive(
-    () => ({ hint: faceOf(card).hint, isRevealed: card.revealedAnswer, isTyping: card.numTypedAnswers > 0 }),
+    () => ({ hint: card.face.hint, isRevealed: card.revealedAnswer, isTyping: card.numTypedAnswers > 0 }),
     [card],
     "cardView",
   );
   const article = useRef<HTMLElement>(null);
-  const getFace = useCallback(() => faceOf(card), [card]);
   const reveal = useCallback(() => card.showAnswer(), [card]);
   const isOptions = card instanceof MultipleChoiceCard;
   useEffect(() => {
@@ -72,7 +70,7 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
         <div className="flex min-h-[18px] items-start justify-between gap-4 text-sm zq-clr-content-tertiary">
           <Places places={places} />
           <span className="flex items-center gap-1">
-            <CardSpeech card={card} getFace={getFace} />
+            <CardSpeech card={card} />
             <TypeBadge card={card} />
           </span>
         </div>
@@ -103,7 +101,7 @@ function QuestionAndAnswer({ card, mode, numLinesAbove }: QuestionAndAnswerProps
   const { q } = item;
   const { face, hidden, isRevealed } = useReactive(
     () => ({
-      face: faceOf(card),
+      face: card.face,
       hidden: hiddenAncestorOf(item),
       isRevealed: card.revealedAnswer,
     }),
@@ -112,19 +110,26 @@ function QuestionAndAnswer({ card, mode, numLinesAbove }: QuestionAndAnswerProps
   );
   const indentation = cardIndentationFor(mode, numLinesAbove);
   const asksByLines = item.cardType === BACKWARD_CARD_TYPE && answerLinesOf(q).length > 0;
+  const question = hidden && asksByLines ? plainLine(q.key, q.value) : face.question;
   return (
     <div dir={textDirectionOf(q.key ?? [])} style={{ marginInlineStart: answerAreaInlineOffset(indentation) }}>
       <div
         className={`queue-question ${face.answer || hidden ? "" : "is-sentence"} ${numLinesAbove > 0 ? "mt-1" : "mt-3"}`}
       >
         {indentation?.indentationRenderMode === "complex" && <StaticBullet />}
-        {(!asksByLines || hidden) && <CardText zib={q} text={face.question} revealed={isRevealed} />}
+        {(!asksByLines || hidden) && <CardText zib={q} text={question} revealed={isRevealed} />}
         {asksByLines && <LinesBelow zib={q} isShown={isCardItem} className="queue-answer font-normal" />}
       </div>
       <HandwrittenQuestion card={card} isRevealed={isRevealed} />
       <ExtraSlots zib={q} side="front" />
       <div aria-live="polite">
-        <Answer card={card} face={face} isRevealed={isRevealed} isRedesigned={mode === "beautiful"} />
+        {/* A line above the question is its own answer. */}
+        <Answer
+          card={card}
+          face={hidden ? { ...face, answer: undefined } : face}
+          isRevealed={isRevealed}
+          isRedesigned={mode === "beautiful"}
+        />
         <TypedAnswerResult card={card} />
         {isRevealed && <ExtraSlots zib={q} side="back" />}
         {isRevealed && <LinesBelow zib={q} isShown={isExtraDetail} className="queue-details mt-3.5" />}
@@ -144,15 +149,6 @@ function HandwrittenQuestion({ card, isRevealed }: { card: SpacedRepetitionBase;
   if (!isCovered || !CoveredDrawing) return null;
   const practice = { clozeId: cardType, isRevealed, hidesOthers: !!q.hide_all_test_one };
   return <CoveredDrawing zib={q} {...practice} />;
-}
-
-/** Reactive. */
-export function faceOf(card: SpacedRepetitionBase, isRevealed = card.revealedAnswer): CardFace {
-  const { item } = card;
-  const zib = item.q.reactOnUpdates() ?? item.q;
-  const face = cardFace(zib, card instanceof StandardQueueCard ? card.testedType : item.cardType, isRevealed);
-  if (!hiddenAncestorOf(item)) return face;
-  return { question: [{ kind: "text", text: plainLine(zib.key, zib.value) }], hint: face.hint };
 }
 
 function TypeBadge({ card }: { card: SpacedRepetitionBase }): ReactElement | null {

@@ -14,7 +14,6 @@ import { clusterLine, isAskedForItself, isDrawnInCluster } from "../card/cluster
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
-import { StandardQueueCard } from "../card/standard_queue_card.ts";
 import { getQueueContentMode } from "../display_mode.ts";
 import type { CardCluster } from "../queue_items.ts";
 import { Row } from "./answer_lines_view.tsx";
@@ -102,16 +101,13 @@ function lineIn(cluster: CardCluster, card: SpacedRepetitionBase, zib: ZibObject
   const text = isAskedFromBelow
     ? [{ kind: "answer" as const, text: plainLine(current.key) }]
     : clusterLine(current, {
-        asked: isAsked && !hiddenAncestorOf(item) ? askedTypeOf(card) : undefined,
+        ...(isAsked && !hiddenAncestorOf(item) && { asked: item.cardType, step: card.testedType }),
         later: laterTypesOf(cluster, card, zib),
         isAnswerBelow: answerLinesOf(zib).length > 0,
       });
   const look = lookOfAnswered(cluster, card, zib);
   return { hasBlank: isAsked || isAskedFromBelow, isAsked, look, text, below: below.filter(isShown) };
 }
-
-export const askedTypeOf = (card: SpacedRepetitionBase) =>
-  card instanceof StandardQueueCard ? card.testedType : card.item.cardType;
 
 const placeOf = ({ cards }: CardCluster, { item }: SpacedRepetitionBase) =>
   cards.findIndex(({ cardId }) => cardId === item.cardId);

@@ -18,7 +18,7 @@ import { clusterCell, isDrawnInCluster } from "../card/cluster_text.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import type { CardCluster, ClusterTable as Table } from "../queue_items.ts";
 import { CardText } from "./card_text_view.tsx";
-import { AskedAnswer, askedTypeOf, ClusterLine, lookOfAnswered } from "./cluster_lines.tsx";
+import { AskedAnswer, ClusterLine, lookOfAnswered } from "./cluster_lines.tsx";
 
 const WIDTH = { simple: 120, tag: 225, widest: 256 };
 /** Around the asked one. They change only when it comes to the last of them, so the others keep their places. */
@@ -197,7 +197,7 @@ function cellContent({ asked, column, isName, laterCards, zib }: CellProps): Cel
   const current = zib?.reactOnUpdates();
   if (!zib || !current) return nothing;
   if (isName) return { ...nothing, text: [{ kind: "text", text: plainLine(current.key) }] };
-  const q = asked?.card.item.q;
+  const { cardType, q } = asked?.card.item ?? {};
   const tested = asked?.table.cellByZibId.get(q!._id);
   const isBeingTested = tested !== undefined && tested === asked?.table.cellByZibId.get(zib._id);
   const isAsked = isBeingTested && q!._id === zib._id;
@@ -210,10 +210,13 @@ function cellContent({ asked, column, isName, laterCards, zib }: CellProps): Cel
   if (answerLines.length > 0 && !isAsked && later.includes(FORWARD_CARD_TYPE)) return covered;
   const isForBack = tested && !isBeingTested && !isRevealed && isShownWithAnswer(asked!.table, tested.columnId, column);
   if (isForBack) return covered;
-  const type = isAsked ? askedTypeOf(asked!.card) : undefined;
+  const type = isAsked ? cardType : undefined;
   const lines = isOfRow || !asked ? [] : zib.childrenZibAsyncReactive().filter(isDrawnInCluster);
   return {
-    text: clusterCell(current, { asked: type, later, isAnswerBelow: answerLines.length > 0 }),
+    text: clusterCell(current, {
+      ...{ asked: type, step: isAsked ? asked?.card.testedType : undefined, later },
+      isAnswerBelow: answerLines.length > 0,
+    }),
     below: type === FORWARD_CARD_TYPE ? lines.filter((line) => !line.getIsCardItem()) : lines,
     isAsked,
     isBeingTested,

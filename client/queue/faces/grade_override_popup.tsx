@@ -4,14 +4,13 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
-import { cardFace } from "../card/card_text.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { isRight, type TypedLine } from "../card/typed_answer.ts";
 
 /** The user knows better than the AI, and may say why. */
 export function openGradeOverridePopup(card: SpacedRepetitionBase, line: TypedLine): void {
-  const { cardType, q } = card.item;
-  const parts = cardFace(q, cardType).question.flatMap(({ kind, text }) => (kind === "text" ? text : ["____"]));
+  const { q } = card.item;
+  const parts = card.face.question.flatMap(({ kind, text }) => (kind === "text" ? text : ["____"]));
   const question = richTextToString(parts, { knowledgeBaseId: q.owner, excludeAudio: true, excludeImages: true });
   const submit = (explanation: string) => {
     void closePopup();

@@ -3,7 +3,7 @@ import { cardTypesInZib } from "#client/cards/card_set/card_types.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { cardFace } from "../card/card_text.ts";
+import { askedFaceOf } from "../card/asked_face.ts";
 import "./card.css";
 import { LinesBelow } from "./answer_lines_view.tsx";
 import { CardText } from "./card_text_view.tsx";
@@ -15,8 +15,8 @@ export function ZibCardView({ zib }: { zib: ZibObject }): ReactElement {
   const reveal = () => setIsRevealed(true);
   const face = useReactive(
     () => {
-      const note = zib.reactOnUpdates() ?? zib;
-      return cardFace(note, cardTypesInZib(note)[0] ?? FORWARD_CARD_TYPE, isRevealed);
+      const q = zib.reactOnUpdates() ?? zib;
+      return askedFaceOf({ q, cardType: cardTypesInZib(q)[0] ?? FORWARD_CARD_TYPE }, { isRevealed });
     },
     [zib, isRevealed],
     "zibCardFace",

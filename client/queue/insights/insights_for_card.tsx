@@ -10,8 +10,8 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LightbulbOutlineIcon } from "#client/ui/icons/icons.ts";
-import { ancestorsOf } from "../card/card_hierarchy.ts";
-import { answerOfFace, cardFace, plainLine } from "../card/card_text.ts";
+import { ancestorsOf, hiddenAncestorOf } from "../card/card_hierarchy.ts";
+import { answerOfFace, plainLine } from "../card/card_text.ts";
 import { ListCard } from "../card/list_card.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { OutlineQueueCard } from "../card/outline_queue_card.ts";
@@ -74,16 +74,18 @@ const isOfSource = (zib: ZibObject): boolean =>
   !!zib[ZibFieldKeys.SOURCE_SENTENCE_ZIB_ID] || !!zib[ZibFieldKeys.LEARN_PDF_SOURCE_INFO];
 
 function textsOf(card: SpacedRepetitionBase): InsightTexts {
-  const { cardType, q } = card.item;
+  const { q } = card.item;
   const text = (richText: Parameters<typeof toStringWithoutMedia>[0]) =>
     toStringWithoutMedia(richText, { knowledgeBaseId: q.owner }).trim();
-  const face = cardFace(q, cardType);
+  const { face } = card;
+  const asked = hiddenAncestorOf(card.item);
+  const context = ancestorsOf(q).filter((zib) => zib !== asked);
   const lines = card instanceof OutlineQueueCard ? card.lines.map(({ zib }) => text(plainLine(zib.key))) : [];
   return {
     question: text(face.question.flatMap((part) => (part.kind === "blank" ? ["____"] : part.text))),
     answer: lines.join("\n") || text(answerOfFace(face)),
     acronym: card instanceof ListCard ? acronymOf(lines) : undefined,
-    ancestors: ancestorsOf(q).flatMap((zib) => text(plainLine(zib.key)) || []),
+    ancestors: context.flatMap((zib) => text(plainLine(zib.key)) || []),
   };
 }
 

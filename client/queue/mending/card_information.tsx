@@ -5,8 +5,7 @@ import { cardTypesInZib, isMultiLineCard } from "#client/cards/card_set/card_typ
 import { getGlobalSchedulerAsync } from "#client/cards/schedulers/scheduler_collection.ts";
 import { schedulerOf } from "#client/cards/schedulers/scheduling_context.ts";
 import { ZibSideEditor } from "#client/editor/note_views/zib_side_editor.tsx";
-import { coverClozeIds } from "#client/model/payloads/cover_clozes.ts";
-import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
+import { clozeIdsOfZib } from "#client/model/payloads/cover_clozes.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
@@ -193,8 +192,7 @@ function CardInfoPanel({ card: given, zib, scheduler }: PanelProps): ReactElemen
 /** Tells the clozes of a note apart. Nothing for other cards, and for what has no words. Reactive. */
 function clozeTextOf(zib: ZibObject, cardType: CardType): string {
   if (cardType === FORWARD_CARD_TYPE || cardType === BACKWARD_CARD_TYPE) return "";
-  const isThere = [...clozeIdentifiersInText(zib.getText()), ...coverClozeIds(zib)].includes(cardType);
-  if (!isThere) return translate("Deleted Cloze");
+  if (!clozeIdsOfZib(zib).includes(cardType)) return translate("Deleted Cloze");
   return toStringWithoutMedia(answerOfFace(cardFace(zib, cardType)), { knowledgeBaseId: zib.owner }).trim();
 }
 

@@ -1,5 +1,5 @@
+import { picturesOf } from "#client/model/payloads/pictures.ts";
 import { imageElementHasClozeIdentifier } from "#client/model/rich_text/clozes.ts";
-import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
@@ -79,8 +79,7 @@ export function spoilerPatternsOf({ cardType, q }: Pick<CardItem, "cardType" | "
 export function isOcclusionCard(zib: CardItem["q"], cardType: CardType): boolean {
   const { HandwrittenDocument, UploadedFile } = BuiltInPowerupCode;
   if (cardType === FORWARD_CARD_TYPE || cardType === BACKWARD_CARD_TYPE) return false;
-  const images = [...(zib.key ?? []), ...(zib.value ?? [])].filter(isRichTextImageItem);
-  const isArea = images.some((image) => imageElementHasClozeIdentifier(image, cardType));
+  const isArea = picturesOf(zib).some((picture) => imageElementHasClozeIdentifier(picture, cardType));
   return isArea || zib.hasPowerup(HandwrittenDocument) || zib.hasPowerup(UploadedFile);
 }
 

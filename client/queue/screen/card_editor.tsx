@@ -2,9 +2,9 @@ import { type ReactElement, useEffect, useLayoutEffect, useRef } from "react";
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { picturesOf } from "#client/model/payloads/pictures.ts";
 import { imageElementHasClozeIdentifier } from "#client/model/rich_text/clozes.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
-import type { ImageElement } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -69,10 +69,11 @@ export function CardEditor({ item, onDone }: { item: CardItem; onDone(): void })
 
   // What a picture is asked for is changed on the picture.
   useEffect(() => {
-    const isAskedFor = (image: ImageElement) =>
-      image.imgId === cardType || imageElementHasClozeIdentifier(image, cardType);
-    const image = q.getText().find((each) => isRichTextImageItem(each) && isAskedFor(each));
-    if (image) pictureEditors().coverImage?.(q._id, image as ImageElement);
+    const picture = picturesOf(q).find(
+      (each) => each.imgId === cardType || imageElementHasClozeIdentifier(each, cardType),
+    );
+    if (isRichTextImageItem(picture)) pictureEditors().coverImage?.(q._id, picture);
+    else if (picture) pictureEditors().editDrawing?.(q._id, picture);
   }, [cardType, q]);
 
   return (

@@ -13,7 +13,6 @@ import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { SetCard } from "../card/set_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { readingOf } from "../card/spoken_card.ts";
-import { faceOf } from "../faces/card_view.tsx";
 import { type GradeDescription, grades } from "../grades.ts";
 import type { QueueItem } from "../queue_items.ts";
 import type { CheckpointHandle } from "../slides/queue_slide.tsx";
@@ -158,7 +157,7 @@ function runOnVoice(event: KeyboardEvent, card: SpacedRepetitionBase): boolean {
   if (!readingAloud().isEnabledFor(card.item.q)) return false;
   const read = (isAnswer: boolean) => {
     const showIn = () => document.querySelector("[data-queue-card]");
-    readingAloud().read({ ...readingOf(card, faceOf(card, isAnswer), isAnswer), showIn });
+    readingAloud().read({ ...readingOf(card, isAnswer), showIn });
   };
   if (matchesShortcutAction(event, "QueueTTSStop")) readingAloud().stop();
   else if (matchesShortcutAction(event, "QueuePlayTTSFront")) read(false);

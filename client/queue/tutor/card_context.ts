@@ -1,6 +1,6 @@
 import { isShared, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import type { AIAgentContext } from "#client/ui/registries/agent_contexts.ts";
-import { ancestorsOf } from "../card/card_hierarchy.ts";
+import { ancestorsOf, hiddenAncestorOf } from "../card/card_hierarchy.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { tutorCardOf } from "./tutor_card.ts";
@@ -12,8 +12,10 @@ export function contextOfCard(card: SpacedRepetitionBase): AIAgentContext {
 
 function textOfCard(card: SpacedRepetitionBase): string {
   const { question, answer, revealed, zib, studentAnswer } = tutorCardOf(card);
+  const asked = hiddenAncestorOf(card.item);
+  const context = ancestorsOf(zib).filter((line) => line !== asked);
   return [
-    ...["CONTEXT:", '"""', ...ancestorsOf(zib).map(sharedName), '"""'],
+    ...["CONTEXT:", '"""', ...context.map(sharedName), '"""'],
     ...["FRONT OF CARD:", question, "BACK OF CARD:", answer, "BACK OF CARD REVEALED:", String(revealed), ""],
     ...(studentAnswer ? ["ANSWER OF THE STUDENT:", studentAnswer, ""] : []),
   ].join("\n");

@@ -6,8 +6,9 @@ import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import type { Fuzziness } from "../card/answer_comparison.ts";
-import { answerOfFace, cardFace, plainLine } from "../card/card_text.ts";
+import { answerOfFace, plainLine } from "../card/card_text.ts";
 import { ListCard } from "../card/list_card.ts";
+import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { readingOf } from "../card/spoken_card.ts";
@@ -58,18 +59,21 @@ const gradeByWord: Record<GradeWord, Grade> = { forgot: AGAIN, hard: HARD, good:
 
 /** Reactive. */
 export function tutorCardOf(card: SpacedRepetitionBase): TutorCard {
-  const { cardId, cardType, q } = card.item;
-  const face = cardFace(q, cardType);
+  const { cardId, q } = card.item;
+  const { face } = card;
   const result = card.typedAnswer;
-  const reading = readingOf(card, face);
+  const reading = readingOf(card);
   const studentAnswer = result?.lines.map(({ typed }) => typed.trim()).filter(Boolean);
   return {
     zib: q,
     cardId,
-    question: textOf(
-      q,
-      face.question.flatMap((part) => (part.kind === "blank" ? ["____"] : part.text)),
-    ),
+    question: [
+      textOf(
+        q,
+        face.question.flatMap((part) => (part.kind === "blank" ? ["____"] : part.text)),
+      ),
+      ...(card instanceof MultipleChoiceCard ? card.options.map(lineOf) : []),
+    ].join("\n"),
     hint: face.hint ?? "",
     answer: textOf(q, answerOfFace(face)) || answerLinesOf(card).join("\n"),
     answerLineCount: card.numTypedAnswers,
@@ -121,8 +125,11 @@ function soundFor(result: TypedAnswer | undefined): "correct" | "wrong" | undefi
 }
 
 function answerLinesOf(card: SpacedRepetitionBase): string[] {
-  return card instanceof OutlineQueueCard ? card.askedLines.map(({ zib }) => textOf(zib, plainLine(zib.key))) : [];
+  if (card instanceof MultipleChoiceCard) return card.options.filter((option) => card.isCorrect(option)).map(lineOf);
+  return card instanceof OutlineQueueCard ? card.askedLines.map(({ zib }) => lineOf(zib)) : [];
 }
+
+const lineOf = (zib: ZibObject) => textOf(zib, plainLine(zib.key));
 
 /** A model may read it, so private notes don't exist for it. */
 function textOf(zib: ZibObject, text: Parameters<typeof toStringWithoutMedia>[0]): string {
