@@ -4,19 +4,20 @@ import { isMultiLineCard } from "#client/cards/card_set/card_types.ts";
 import { cardEase } from "#client/cards/scheduling/phase_scheduler.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import "#client/editor/note_views/note_views.css";
+import { isRichTextDrawingItem } from "#client/model/rich_text/elements.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import type { DrawingItem } from "#client/records/drawing_item.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { SchedulerType } from "#client/records/scheduler_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
-import { answerOfFace, cardFace, plainLine, type QuestionPart } from "../card/card_text.ts";
+import { askedFaceOf } from "../card/asked_face.ts";
+import { answerOfFace, plainLine, type QuestionPart } from "../card/card_text.ts";
 
 /** Reactive. Lines below the note are read when they are first asked for. */
 export function answerOf(card: Card, zib: ZibObject): RichText {
-  if (zib.getSlotThisRepresents() && card.cardType === BACKWARD_CARD_TYPE)
-    return plainLine(zib.parentZibAsyncReactive()?.key);
-  const answer = answerOfFace(cardFace(zib, card.cardType, true));
+  const answer = answerOfFace(askedFaceOf({ cardType: card.cardType, q: zib }, { isRevealed: true }));
   if (answer.length > 0 || card.cardType !== FORWARD_CARD_TYPE || !isMultiLineCard(zib)) return answer;
   return zib
     .childrenZibAsyncReactive()
@@ -48,11 +49,23 @@ export function QuestionCell({
           </span>
         ) : (
           // biome-ignore lint/suspicious/noArrayIndexKey: the stretches of one text
-          <RichTextViewer key={index} richText={part.text} />
+          <RichTextViewer key={index} richText={part.kind === "picture" ? withAskedCover(part) : part.text} />
         ),
       )}
     </div>
   );
+}
+
+/** All rows of a picture look the same but for what they ask for. */
+function withAskedCover({ clozeId, image }: QuestionPart & { kind: "picture" }): RichText {
+  const isShown = ({ occlusionCard }: DrawingItem) =>
+    !occlusionCard || occlusionCard.cId === clozeId || clozeId === image.imgId;
+  const canvas = <Canvas extends { items?: DrawingItem[] } | undefined>(stored: Canvas) =>
+    stored?.items && { ...stored, items: stored.items.filter(isShown) };
+  if (isRichTextDrawingItem(image)) return [{ ...image, drawing: canvas(image.drawing), state: canvas(image.state) }];
+  const { blocks, drawing, drawingData } = image;
+  const shownBlocks = blocks?.filter(({ cId }) => cId === clozeId || clozeId === image.imgId);
+  return [{ ...image, drawingData: canvas(drawingData), drawing: canvas(drawing), blocks: shownBlocks }];
 }
 
 export function AnswerCell({ text, isOneLine, className = "" }: CellProps & { text: RichText }): ReactElement {

@@ -12,7 +12,7 @@ import { createSetting } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import type { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import type { CardOrder } from "#client/storage/tinygraph/queries/card_list.ts";
-import { cardFace } from "../card/card_text.ts";
+import { askedFaceOf } from "../card/asked_face.ts";
 import { AnswerCell, answerOf, EaseCell, QuestionCell } from "./card_cells.tsx";
 import type { CardValue } from "./card_list.ts";
 import { cardTypeName, dueWords, momentFromToday, priorityName } from "./card_words.ts";
@@ -65,12 +65,12 @@ export function cardTableColumns(): readonly CardTableColumn[] {
       isShownAtFirst: true,
       sortsBy: ({ cardType }, zib) =>
         textOf(
-          cardFace(zib, cardType).question.flatMap(({ text }) => text),
+          askedFaceOf({ cardType, q: zib }).question.flatMap(({ text }) => text),
           zib,
         ),
       render: ({ card, zib, isOneLine }) => (
         <QuestionCell
-          parts={cardFace(zib, card.cardType).question}
+          parts={askedFaceOf({ cardType: card.cardType, q: zib }).question}
           isOneLine={isOneLine}
           className="font-medium text-md zq-clr-content-primary"
         />
