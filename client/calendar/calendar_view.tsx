@@ -90,6 +90,7 @@ export function CalendarView({ children, course, date, eventId }: CalendarViewPr
         <span className="flex-1" />
         <div className="w-40">
           <SegmentedControl<View>
+            theme="pill"
             segments={[
               { value: "week", label: translate("Week") },
               { value: "month", label: translate("Month") },

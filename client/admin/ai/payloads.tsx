@@ -26,6 +26,7 @@ export function PromptPipelinePayloadViewer(props: PromptPipelinePayloadViewerPr
   return (
     <div className="flex min-w-0 flex-col items-start gap-2">
       <SegmentedControl<PayloadMode>
+        theme="pill"
         compact
         aria-label="Shown as"
         segments={[

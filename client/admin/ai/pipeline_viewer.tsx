@@ -91,6 +91,7 @@ export function PipelineViewer({ nodes }: { nodes: readonly PromptPipelineNode[]
       <div className="flex flex-wrap items-center gap-3">
         <div className="w-52">
           <SegmentedControl
+            theme="pill"
             aria-label="View"
             segments={[
               { value: "graph" as const, label: "Graph" },

@@ -133,6 +133,7 @@ export function RequestLogPage(): ReactElement {
         <Row label="Show">
           <div className="w-96">
             <SegmentedControl
+              theme="pill"
               aria-label="Show"
               segments={listOptions(modes)}
               value={query.mode}

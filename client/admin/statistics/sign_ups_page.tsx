@@ -161,6 +161,7 @@ function Activation({ record }: { record: SignUpRecord }): ReactElement {
         />
         <span className="w-48">
           <SegmentedControl
+            theme="pill"
             aria-label="Cohorts"
             segments={[
               { value: "daily", label: "Days" },

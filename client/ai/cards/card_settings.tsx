@@ -30,6 +30,7 @@ export function CardSettings({ options, isPdf }: { options: CardOptions; isPdf: 
     <div className="flex max-w-[520px] flex-col gap-6 text-ui">
       {hasQuiz && (
         <SegmentedControl
+          theme="pill"
           aria-label={translate("What to make")}
           segments={[
             { value: "flashcards" as const, label: translate("Flashcards") },
@@ -53,6 +54,7 @@ export function CardSettings({ options, isPdf }: { options: CardOptions; isPdf: 
         <>
           <Setting name={translate("How many")}>
             <SegmentedControl
+              theme="pill"
               segments={levelsOfDetail()}
               value={options.levelOfDetail}
               onSelect={(levelOfDetail) => void changeCardOptions({ levelOfDetail })}

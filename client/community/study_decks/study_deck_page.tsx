@@ -11,6 +11,7 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronLeftIcon, LayersIcon, SidebarMoreIcon, TargetIcon } from "#client/ui/icons/icons.ts";
@@ -111,60 +112,63 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
   ];
   const subject = typeof studyDeck.subjectInfo === "string" ? studyDeck.subjectInfo : undefined;
   return (
-    <div className="@container flex h-full flex-col overflow-y-auto">
+    <div className="flex h-full flex-col">
       {!step && nudge("banner")}
-      <div className="mx-auto w-full max-w-[720px] px-6 py-10">
-        <header className="flex items-start gap-3">
-          <div className="min-w-0 flex-1">
-            <h1 className="font-[650] text-3xl">{studyDeck.title}</h1>
-            {subject && <p className="mt-2 text-ui zq-clr-content-secondary">{subject}</p>}
-          </div>
-          {canSave && (
-            <Menu options={options}>
-              <IconButton icon={SidebarMoreIcon} label={translate("More")} />
-            </Menu>
-          )}
-        </header>
-        {step ? (
-          <>
-            <div className="-ms-2 mt-6 flex w-[360px] max-w-full items-center gap-2">
-              <IconButton icon={ChevronLeftIcon} label={translate("All steps")} onClick={() => setStep(undefined)} />
-              <SegmentedControl<Step>
-                segments={learningSteps().map(({ id, label }) => ({ value: id, label }))}
-                value={step}
-                onSelect={setStep}
-                aria-label={translate("Step")}
-              />
+      <div className="min-h-0 flex-1">
+        <Page>
+          <header className="flex items-start gap-3">
+            <div className="min-w-0 flex-1">
+              <PageTitle>{studyDeck.title}</PageTitle>
+              {subject && <p className="mt-2 text-ui zq-clr-content-secondary">{subject}</p>}
             </div>
-            {step === "summary" && (
-              <ReplyView className="mt-6 select-text">
-                {studyDeck.summary_markdown || studyDeck.filtered_outline}
-              </ReplyView>
+            {canSave && (
+              <Menu options={options}>
+                <IconButton icon={SidebarMoreIcon} label={translate("More")} />
+              </Menu>
             )}
-            {step === "flashcards" && <FlashcardRows studyDeck={studyDeck} shownAtFirst={ROWS_AT_ONCE} />}
-            {step === "quiz" && (
-              <p className="mt-6 text-ui zq-clr-content-secondary">
-                {studyDeck.quiz.length === 1
-                  ? translate("1 question")
-                  : translate("{{count, number}} questions", { count: studyDeck.quiz.length })}
-              </p>
-            )}
-            {step !== "summary" && (
-              <Button kind="primary" className="mt-6" isLoading={start.isLoading} onClick={() => void start.run()}>
-                {step === "quiz" ? translate("Take Quiz") : translate("Practice")}
-              </Button>
-            )}
-            {nudge(step === "summary" ? "pill" : "note")}
-            <CommunityV2StudyDeckGoNextWidget after={step} onOpen={setStep} />
-          </>
-        ) : (
-          <>
-            <StepCards progress={progress} onOpen={setStep} />
-            {progress && <TopicProgressList section={progress.section} />}
-            <KeyConcepts studyDeck={studyDeck} />
-            <FlashcardRows studyDeck={studyDeck} shownAtFirst={4} />
-          </>
-        )}
+          </header>
+          {step ? (
+            <>
+              <div className="-ms-2 mt-6 flex w-[360px] max-w-full items-center gap-2">
+                <IconButton icon={ChevronLeftIcon} label={translate("All steps")} onClick={() => setStep(undefined)} />
+                <SegmentedControl<Step>
+                  theme="pill"
+                  segments={learningSteps().map(({ id, label }) => ({ value: id, label }))}
+                  value={step}
+                  onSelect={setStep}
+                  aria-label={translate("Step")}
+                />
+              </div>
+              {step === "summary" && (
+                <ReplyView className="mt-6 select-text">
+                  {studyDeck.summary_markdown || studyDeck.filtered_outline}
+                </ReplyView>
+              )}
+              {step === "flashcards" && <FlashcardRows studyDeck={studyDeck} shownAtFirst={ROWS_AT_ONCE} />}
+              {step === "quiz" && (
+                <p className="mt-6 text-ui zq-clr-content-secondary">
+                  {studyDeck.quiz.length === 1
+                    ? translate("1 question")
+                    : translate("{{count, number}} questions", { count: studyDeck.quiz.length })}
+                </p>
+              )}
+              {step !== "summary" && (
+                <Button kind="primary" className="mt-6" isLoading={start.isLoading} onClick={() => void start.run()}>
+                  {step === "quiz" ? translate("Take Quiz") : translate("Practice")}
+                </Button>
+              )}
+              {nudge(step === "summary" ? "pill" : "note")}
+              <CommunityV2StudyDeckGoNextWidget after={step} onOpen={setStep} />
+            </>
+          ) : (
+            <>
+              <StepCards progress={progress} onOpen={setStep} />
+              {progress && <TopicProgressList section={progress.section} />}
+              <KeyConcepts studyDeck={studyDeck} />
+              <FlashcardRows studyDeck={studyDeck} shownAtFirst={4} />
+            </>
+          )}
+        </Page>{" "}
       </div>
     </div>
   );

@@ -7,6 +7,7 @@ import { settingsTable } from "#client/settings/settings_table.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { Page } from "#client/ui/display/page.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
@@ -35,8 +36,8 @@ export function NextHomePage(): ReactElement {
   const coming = deadlines.filter(({ day, kind }) => day > today && (day <= last || kind === "exam"));
   const { ExamWarnings } = courseTools();
   return (
-    <div className="@container h-full overflow-y-auto">
-      <div className="mx-auto flex max-w-[1000px] flex-col gap-10 px-6 py-10 @2xl:flex-row @2xl:gap-12">
+    <Page isWide>
+      <div className="flex flex-col gap-10 @2xl:flex-row @2xl:gap-12">
         <div className="min-w-0 flex-1">
           <StudyPlanGreeting classesToday={todays.filter(({ kind }) => kind === "lecture").length} />
           {courses.length === 0 ? (
@@ -78,8 +79,8 @@ export function NextHomePage(): ReactElement {
             </Button>
           </aside>
         )}
-      </div>
-    </div>
+      </div>{" "}
+    </Page>
   );
 }
 

@@ -10,7 +10,7 @@ export function LearningHub({ page = "" }: { page?: string }): ReactElement {
   return (
     <div className="@container h-full">
       <div className="flex h-full flex-col @2xl:flex-row">
-        <nav aria-label={translate("How learning works")} className="shrink-0 p-6 @2xl:w-60">
+        <nav aria-label={translate("How learning works")} className="shrink-0 p-6 @2xl:w-60 @2xl:pt-11">
           <ul className="flex flex-wrap gap-1 @2xl:flex-col">
             {articles.map((article) => (
               <li key={article.page}>
@@ -34,8 +34,8 @@ export function LearningHub({ page = "" }: { page?: string }): ReactElement {
 
 function ArticleText({ article: { lead, sections, title } }: { article: Article }): ReactElement {
   return (
-    <article className="min-h-0 flex-1 overflow-y-auto px-6 pt-8 pb-16">
-      <div className="mx-auto max-w-[640px] text-md leading-relaxed">
+    <article className="min-h-0 flex-1 overflow-y-auto px-6 pt-11 pb-16">
+      <div className="mx-auto max-w-[720px] text-md leading-relaxed">
         <h1 className="font-[650] text-3xl">{title}</h1>
         <p className="mt-4 text-lg zq-clr-content-secondary">{lead}</p>
         {sections.map(({ heading, paragraphs }) => (

@@ -13,6 +13,7 @@ import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { Page } from "#client/ui/display/page.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
@@ -79,19 +80,19 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
   };
   const showLecture = ({ day, zib }: CourseLecture) => showDay(day, zib._id);
   return (
-    <div
+    <Page
+      isWide
       {...drop.handlers}
-      className={`@container h-full overflow-y-auto ${drop.isOver ? "outline-2 outline-dashed -outline-offset-8" : ""}`}
+      className={drop.isOver ? "outline-2 outline-dashed -outline-offset-8" : ""}
+      action={<AddButtons course={course} items={items} />}
     >
-      <div className="mx-auto flex max-w-[1100px] flex-col gap-10 px-6 py-10 @2xl:flex-row @2xl:gap-12">
+      <div className="flex flex-col gap-10 @2xl:flex-row @2xl:gap-12">
         <div className="min-w-0 flex-1">
-          <div className="flex flex-wrap items-start justify-between gap-4">
-            <CourseTitle key={title} course={course} title={title} />
-            <AddButtons course={course} items={items} />
-          </div>
+          <CourseTitle key={title} course={course} title={title} />
           <ExamCountdowns items={items} />
           <div className="mt-5 w-56">
             <SegmentedControl<View>
+              theme="pill"
               segments={[
                 { value: "lectures", label: translate("Lectures") },
                 { value: "schedule", label: translate("Schedule") },
@@ -129,8 +130,8 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
             <NextCourseTodos course={course} />
           </aside>
         )}
-      </div>
-    </div>
+      </div>{" "}
+    </Page>
   );
 }
 
@@ -147,7 +148,7 @@ function CourseTitle({ course, title }: { course: ZibObject; title: string }): R
   return (
     <input
       aria-label={translate("Name of the course")}
-      className="min-w-48 flex-1 bg-transparent font-[650] text-3xl outline-none"
+      className="w-full bg-transparent font-[650] text-3xl outline-none"
       defaultValue={title}
       placeholder={translate("Untitled")}
       onChange={({ target }) => {

@@ -48,5 +48,5 @@ export function UploadTabs({ offered, shown, onShow }: UploadTabsProps): ReactEl
   const segments = tabs
     .filter(({ value }) => offered.includes(value))
     .map(({ value, label, icon: TabIcon }) => ({ value, label: translate(label), icon: <TabIcon size={16} /> }));
-  return <SegmentedControl<UploadPopupTab> value={shown} segments={segments} onSelect={onShow} />;
+  return <SegmentedControl<UploadPopupTab> theme="pill" value={shown} segments={segments} onSelect={onShow} />;
 }

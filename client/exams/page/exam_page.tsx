@@ -9,6 +9,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronRightIcon, ExamPadFilledIcon, LayersIcon } from "#client/ui/icons/icons.ts";
 import { examPageTools, type ReviewsOfToday } from "../needs.ts";
@@ -42,7 +43,7 @@ function Exam({ exam }: { exam: ZibObject }): ReactElement {
     <>
       <header className="flex flex-wrap items-start justify-between gap-4">
         <div className="min-w-0">
-          <h1 className="font-[650] text-3xl">{title}</h1>
+          <PageTitle>{title}</PageTitle>
           {date && (
             <p className="mt-1 flex items-center gap-3 text-ui">
               <ExamDateLabel date={date} />
@@ -77,10 +78,10 @@ function Exam({ exam }: { exam: ZibObject }): ReactElement {
   return (
     <div className="flex h-full flex-col">
       <Breadcrumbs exam={exam} title={title} />
-      <div className="min-h-0 flex-1 overflow-y-auto">
-        <div className="mx-auto flex max-w-[800px] flex-col gap-8 px-6 py-8">
-          {ExamToday ? <ExamToday exam={exam}>{draw}</ExamToday> : draw()}
-        </div>
+      <div className="min-h-0 flex-1">
+        <Page>
+          <div className="flex flex-col gap-8">{ExamToday ? <ExamToday exam={exam}>{draw}</ExamToday> : draw()}</div>
+        </Page>
       </div>
     </div>
   );

@@ -7,6 +7,7 @@ import { knowledgeBaseLoadingState, syncStatusOf } from "#client/storage/sync/sy
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { editedWhen } from "#client/ui/display/time_words.ts";
 import { useDelayedFlag } from "#client/ui/hooks/use_delayed_flag.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -42,19 +43,17 @@ export function NotesPage(): ReactElement {
   if (!listed) return <div />;
   if (listed.length === 0) return isFetching ? <FirstFetch /> : <FirstNote />;
   return (
-    <div className="h-full overflow-y-auto [scrollbar-gutter:stable] px-6 pt-11">
-      <div className="mx-auto max-w-[720px] pb-10">
-        <h1 className="font-[650] text-3xl">{translate("All notes")}</h1>
-        <p className="mt-1.5 mb-[22px] flex gap-3.5 text-ui leading-6 zq-clr-content-tertiary">
-          <Counts notes={listed} />
-        </p>
-        <RowList
-          ref={list}
-          count={listed.length}
-          renderRow={(index) => <Note key={listed[index].number_id} note={listed[index]} isFirst={index === 0} />}
-        />
-      </div>
-    </div>
+    <Page>
+      <PageTitle>{translate("All notes")}</PageTitle>
+      <p className="mt-1.5 mb-[22px] flex gap-3.5 text-ui leading-6 zq-clr-content-tertiary">
+        <Counts notes={listed} />
+      </p>
+      <RowList
+        ref={list}
+        count={listed.length}
+        renderRow={(index) => <Note key={listed[index].number_id} note={listed[index]} isFirst={index === 0} />}
+      />
+    </Page>
   );
 }
 

@@ -11,6 +11,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PinIcon, PlusIcon, SidebarSearchIcon, TagIcon } from "#client/ui/icons/icons.ts";
 import { documentMenu } from "../documents/document_menu.ts";
@@ -62,41 +63,38 @@ export function Tags(): ReactElement {
     );
   }
   return (
-    <div className="h-full overflow-y-auto [scrollbar-gutter:stable] px-6 pt-11 max-md:pt-5">
-      <div className="mx-auto max-w-[720px] pb-10">
-        <div className="mb-6 flex flex-wrap items-center gap-3">
-          <h1 className="flex-1 font-[650] text-3xl">{translate("Tags")}</h1>
-          <TextField
-            className="w-60 min-w-0"
-            icon={SidebarSearchIcon}
-            aria-label={translate("Search tag")}
-            placeholder={translate("Search tag")}
-            value={search}
-            onChange={setSearch}
-          />
-          <Select<TagOrder>
-            aria-label={translate("Sort")}
-            value={order}
-            onChange={(next) => void tagOrder.set(next)}
-            options={[
-              { value: "MOST_INSTANCES", label: translate("Most used") },
-              { value: "NAME", label: translate("A to Z") },
-              { value: "NEWEST", label: translate("Newest") },
-            ]}
-          />
-          <NewTagButton />
-        </div>
-        {tags.length === 0 ? (
-          <p className="zq-clr-content-tertiary">{search && translate("Nothing found")}</p>
-        ) : (
-          <RowList
-            count={tags.length}
-            renderRow={(index) => <Tag key={tags[index]._id} tag={tags[index]} isFirst={index === 0} />}
-          />
-        )}
-        {!search && <TagExamples isOpenAtFirst={false} present={names} />}
+    <Page action={<NewTagButton />}>
+      <div className="mb-6 flex flex-wrap items-center gap-3">
+        <PageTitle className="flex-1">{translate("Tags")}</PageTitle>
+        <TextField
+          className="w-60 min-w-0"
+          icon={SidebarSearchIcon}
+          aria-label={translate("Search tag")}
+          placeholder={translate("Search tag")}
+          value={search}
+          onChange={setSearch}
+        />
+        <Select<TagOrder>
+          aria-label={translate("Sort")}
+          value={order}
+          onChange={(next) => void tagOrder.set(next)}
+          options={[
+            { value: "MOST_INSTANCES", label: translate("Most used") },
+            { value: "NAME", label: translate("A to Z") },
+            { value: "NEWEST", label: translate("Newest") },
+          ]}
+        />
       </div>
-    </div>
+      {tags.length === 0 ? (
+        <p className="zq-clr-content-tertiary">{search && translate("Nothing found")}</p>
+      ) : (
+        <RowList
+          count={tags.length}
+          renderRow={(index) => <Tag key={tags[index]._id} tag={tags[index]} isFirst={index === 0} />}
+        />
+      )}
+      {!search && <TagExamples isOpenAtFirst={false} present={names} />}
+    </Page>
   );
 }
 

@@ -7,6 +7,7 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ArrowLeftIcon, BookFilledIcon } from "#client/ui/icons/icons.ts";
+import { PageActionPlace } from "#client/ui/registries/page_action.tsx";
 import { findZib, titleOf } from "../documents/documents.ts";
 import { learning } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
@@ -62,6 +63,7 @@ export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
             />
           )}
           {actions}
+          <PageActionPlace />
         </header>
       )}
       {day && <DayStrip day={day} onShowMonth={setMonth} />}

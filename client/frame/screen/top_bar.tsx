@@ -5,6 +5,7 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronLeftIcon, ChevronRightIcon, PanelLeftIcon } from "#client/ui/icons/icons.ts";
+import { PageActionPlace } from "#client/ui/registries/page_action.tsx";
 import { router } from "../routes/page_router.ts";
 import { RightSidebarToggle } from "../sidebar/right_sidebar_toggle.tsx";
 import { TabRow } from "../tabs/tab_row.tsx";
@@ -70,6 +71,7 @@ export function TopBar({ actions, hideNavigation, onShowSidebar, hasRightSidebar
         <WriteLockIndicator />
         <RunningStudyTimer />
         {actions}
+        <PageActionPlace />
         {hasRightSidebarToggle && <RightSidebarToggle />}
       </div>
     </header>

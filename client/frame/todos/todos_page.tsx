@@ -11,6 +11,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
+import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { VirtualRows } from "#client/ui/display/virtual_rows.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, CheckIcon, ClockIcon, ListIcon, PlusIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
@@ -79,11 +80,8 @@ export function TodosPage(): ReactElement {
     (group) => group.document && filterTodosForView(group.entries, "open", now).length > 0,
   );
   return (
-    <div className="@container mx-auto flex h-full max-w-[1040px] flex-col px-6 pt-11 max-md:pt-5">
-      <div className="flex items-center gap-6">
-        <h1 className="flex-1 font-[650] text-3xl">{translate("To-dos")}</h1>
-        <NewTodoButton />
-      </div>
+    <Page isWide hasScrollingParts action={<NewTodoButton />}>
+      <PageTitle>{translate("To-dos")}</PageTitle>
       <div className="mt-6 flex min-h-0 flex-1 gap-6 @max-[600px]:flex-col @max-[600px]:gap-3">
         {/* biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus */}
         <div
@@ -127,7 +125,7 @@ export function TodosPage(): ReactElement {
           />
         </div>
       </div>
-    </div>
+    </Page>
   );
 }
 

@@ -19,6 +19,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { dayAndTime, timeOfDay, weekdayAndDate } from "#client/ui/display/time_words.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
@@ -90,11 +91,11 @@ function DeletedNotes({ scope, about }: DeletedNotesProps): ReactElement {
     );
   }
   return (
-    <div className="@container mx-auto flex h-full max-w-[1040px] flex-col px-6 pt-11 max-md:pt-5">
+    <Page isWide hasScrollingParts>
       <div className="flex flex-wrap items-center gap-x-6 gap-y-3">
-        <h1 className="min-w-40 flex-1 truncate font-[650] text-3xl">
+        <PageTitle className="min-w-40 flex-1 truncate">
           {about ? translate("Deleted from “{{title}}”", { title: titleOf(about) }) : translate("Trash")}
-        </h1>
+        </PageTitle>
         {scope && <Button onClick={() => router.go("Trash")}>{translate("Show everything")}</Button>}
         <TextField
           className="w-60 min-w-0"
@@ -142,7 +143,7 @@ function DeletedNotes({ scope, about }: DeletedNotesProps): ReactElement {
         </div>
         {chosen && <Preview key={chosen.time} event={chosen} onRestored={() => setNumRestored((count) => count + 1)} />}
       </div>
-    </div>
+    </Page>
   );
 }
 

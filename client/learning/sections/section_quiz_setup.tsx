@@ -30,6 +30,7 @@ function SectionQuizSetup({ section, onCreate }: QuizSetupProps): ReactElement {
     <div className="flex flex-col gap-5">
       {usual === "unfinished_only" && (
         <SegmentedControl
+          theme="pill"
           aria-label={translate("Topics")}
           segments={[
             { value: "unfinished_only" as const, label: translate("Unfinished topics") },

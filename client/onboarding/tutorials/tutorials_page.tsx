@@ -7,6 +7,7 @@ import { FastSession } from "#client/settings/fast_session.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
+import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { saveTypedCard, tryFlashcardsDocument } from "../demo_cards/try_flashcards.ts";
@@ -20,12 +21,13 @@ export function TutorialsPage(): ReactElement {
   const chosen = useReactive(() => FastSession.openLeftSidebarTutorialCategory.get(), [], "openTutorialCategory");
   const category: TutorialCategory = chosen ?? all.find(({ topic }) => topic === asked)?.category ?? "flashcards";
   return (
-    <div className="h-full overflow-y-auto px-6 pt-11 pb-16">
-      <div className="mx-auto flex max-w-[680px] flex-col gap-8">
+    <Page>
+      <div className="flex flex-col gap-8">
         <header>
-          <h1 className="font-[650] text-3xl">{translate("Tutorials")}</h1>
+          <PageTitle>{translate("Tutorials")}</PageTitle>
           <div className="mt-5 max-w-[320px]">
             <SegmentedControl
+              theme="pill"
               aria-label={translate("Tutorials")}
               value={category}
               segments={[
@@ -50,8 +52,8 @@ export function TutorialsPage(): ReactElement {
             <TutorialText key={tutorial.topic} tutorial={tutorial} isAskedFor={tutorial.topic === asked} />
           ))}
         {category === "notes" && <TypedSigns />}
-      </div>
-    </div>
+      </div>{" "}
+    </Page>
   );
 }
 

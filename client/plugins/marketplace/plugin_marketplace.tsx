@@ -104,6 +104,7 @@ export function PluginMarketplace({ kind, linkedId, name = "" }: MarketplaceLink
             <h2 className="font-bold text-base">{textsOfKind[kind].title()}</h2>
             <div className="max-w-72 flex-1">
               <SegmentedControl
+                theme="pill"
                 compact
                 segments={[
                   ...(canBrowse ? [{ value: "browse" as const, label: translate("Browse") }] : []),

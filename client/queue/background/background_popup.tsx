@@ -58,6 +58,7 @@ function BackgroundPopup({ cards }: Pick<BackgroundPopupProps, "cards">): ReactE
       <div className="flex w-[272px] flex-col gap-4 max-sm:w-full">
         <BackgroundPresetPicker />
         <SegmentedControl
+          theme="pill"
           aria-label={translate("A background of your own")}
           value={custom?.type}
           onSelect={(type: ThemeBackground["type"] | undefined) =>

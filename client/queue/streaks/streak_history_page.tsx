@@ -11,6 +11,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { Page } from "#client/ui/display/page.tsx";
 import { practiceDayLook } from "#client/ui/display/practice_day_look.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FreezeIcon } from "#client/ui/icons/icons.ts";
@@ -22,19 +23,17 @@ const SHOWN_DAYS = 60;
 /** The days of practice, the last one first. */
 export function StreakHistoryPage(): ReactElement {
   return (
-    <div className="h-full overflow-y-auto px-6 pt-11">
-      <div className="mx-auto max-w-[720px] pb-10">
-        <StreakHistory />
-        <div className="mt-6 flex flex-wrap gap-2">
-          <Button onClick={() => pages().open("Notes", {})}>{translate("Back to Notes")}</Button>
-          {issueReports().open && (
-            <Button kind="quiet" onClick={() => void reportWrongNumbers()}>
-              {translate("These numbers are wrong")}
-            </Button>
-          )}
-        </div>
+    <Page>
+      <StreakHistory />
+      <div className="mt-6 flex flex-wrap gap-2">
+        <Button onClick={() => pages().open("Notes", {})}>{translate("Back to Notes")}</Button>
+        {issueReports().open && (
+          <Button kind="quiet" onClick={() => void reportWrongNumbers()}>
+            {translate("These numbers are wrong")}
+          </Button>
+        )}
       </div>
-    </div>
+    </Page>
   );
 }
 

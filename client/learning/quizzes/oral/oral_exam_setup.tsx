@@ -91,6 +91,7 @@ export function OralExamSetupStep({
         <QuizSetupOptionRow label={translate("Length")}>
           <div className="w-max">
             <SegmentedControl
+              theme="pill"
               aria-label={translate("Length")}
               value={setup.length}
               onSelect={(length) => change({ length })}
@@ -101,6 +102,7 @@ export function OralExamSetupStep({
         <QuizSetupOptionRow label={translate("Difficulty")}>
           <div className="w-max">
             <SegmentedControl
+              theme="pill"
               aria-label={translate("Difficulty")}
               value={setup.difficulty}
               onSelect={(difficulty) => change({ difficulty })}

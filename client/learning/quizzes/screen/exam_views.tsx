@@ -112,6 +112,7 @@ export function PracticeExamModeSwitcher({ mode, onModeChange }: PracticeExamMod
   return (
     <div className="w-max">
       <SegmentedControl
+        theme="pill"
         aria-label={translate("Mode")}
         value={mode}
         onSelect={onModeChange}

@@ -7,6 +7,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { CheckIcon, CloseIcon, LearnPdfReviewTrendUpIcon, StopwatchOutlineIcon } from "#client/ui/icons/icons.ts";
 import { learningPlace } from "../../needs.ts";
@@ -61,72 +62,70 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
   const showsNextSection = isAllCorrect && nextSection && isReady;
   const showsFocusedSummary = !showsNextSection && isReady && section && !isAllCorrect;
   return (
-    <div className="h-full overflow-y-auto">
-      <div className="mx-auto max-w-[720px] px-4 py-10">
-        <div className="flex items-center gap-8">
-          <AccuracyRing percent={score.scorePercent} />
-          <div className="min-w-0">
-            <h1 className="font-[650] text-3xl">{message.title}</h1>
-            <p className="text-base zq-clr-content-secondary">{message.subtitle}</p>
-            <div className="mt-2 flex flex-wrap gap-4 text-md zq-clr-content-secondary">
-              <Stat icon={<CheckIcon size={14} />} label={translate("Correct")}>
-                {`${score.correctCount}/${score.totalQuestions}`}
-              </Stat>
-              <Stat icon={<StopwatchOutlineIcon size={14} />} label={translate("Time")}>
-                {minutesAndSeconds(Math.floor(props.elapsedMs / 1000))}
-              </Stat>
-            </div>
+    <Page>
+      <div className="flex items-center gap-8">
+        <AccuracyRing percent={score.scorePercent} />
+        <div className="min-w-0">
+          <PageTitle>{message.title}</PageTitle>
+          <p className="text-base zq-clr-content-secondary">{message.subtitle}</p>
+          <div className="mt-2 flex flex-wrap gap-4 text-md zq-clr-content-secondary">
+            <Stat icon={<CheckIcon size={14} />} label={translate("Correct")}>
+              {`${score.correctCount}/${score.totalQuestions}`}
+            </Stat>
+            <Stat icon={<StopwatchOutlineIcon size={14} />} label={translate("Time")}>
+              {minutesAndSeconds(Math.floor(props.elapsedMs / 1000))}
+            </Stat>
           </div>
         </div>
-        {showsNextSection && <RecommendedNextSectionCard sourceId={exam.learnPdfZibId} section={nextSection} />}
-        <div className="mt-6 flex flex-wrap items-center gap-2">
-          {showsFocusedSummary && (
-            <Button
-              kind="primary"
-              size="large"
-              onClick={() =>
-                void openSummary(
-                  exam.learnPdfZibId,
-                  section,
-                  summary?.wrongTopics.map(({ title }) => title),
-                )
-              }
-            >
-              {isWide ? translate("Focused Summary on Missed Quizzes - 2 min") : translate("Focused Summary - 2 min")}
-            </Button>
-          )}
-          {(remaining > 0 || props.onTryMoreQuestions) && (
-            <Button
-              kind={showsFocusedSummary || showsNextSection ? "outline" : "primary"}
-              size="large"
-              onClick={remaining > 0 ? props.onResumeTest : props.onTryMoreQuestions}
-            >
-              {remaining === 0
-                ? translate("More Quiz Questions")
-                : remaining === 1
-                  ? translate("Resume Test (1 more question)")
-                  : translate("Resume Test ({{count,number}} more questions)", { count: remaining })}
-            </Button>
-          )}
-          <Button kind="quiet" size="large" onClick={props.onClose}>
-            {section ? translate("Back To Sections") : translate("Back")}
-          </Button>
-        </div>
-        {props.recap}
-        {!props.recap && progressUpdateState !== "idle" && (
-          <ResultsLearningProgress isLoading={progressUpdateState === "loading"} summary={summary} />
-        )}
-        <KnownSections exam={exam} score={score} />
-        <QuestionReviewList
-          exam={exam}
-          questions={props.questions}
-          results={score.results}
-          topicTitleOf={props.topicTitleOf}
-          onSkipTopic={props.onSkipTopic}
-          onAskTutor={props.onAskTutor}
-        />
       </div>
-    </div>
+      {showsNextSection && <RecommendedNextSectionCard sourceId={exam.learnPdfZibId} section={nextSection} />}
+      <div className="mt-6 flex flex-wrap items-center gap-2">
+        {showsFocusedSummary && (
+          <Button
+            kind="primary"
+            size="large"
+            onClick={() =>
+              void openSummary(
+                exam.learnPdfZibId,
+                section,
+                summary?.wrongTopics.map(({ title }) => title),
+              )
+            }
+          >
+            {isWide ? translate("Focused Summary on Missed Quizzes - 2 min") : translate("Focused Summary - 2 min")}
+          </Button>
+        )}
+        {(remaining > 0 || props.onTryMoreQuestions) && (
+          <Button
+            kind={showsFocusedSummary || showsNextSection ? "outline" : "primary"}
+            size="large"
+            onClick={remaining > 0 ? props.onResumeTest : props.onTryMoreQuestions}
+          >
+            {remaining === 0
+              ? translate("More Quiz Questions")
+              : remaining === 1
+                ? translate("Resume Test (1 more question)")
+                : translate("Resume Test ({{count,number}} more questions)", { count: remaining })}
+          </Button>
+        )}
+        <Button kind="quiet" size="large" onClick={props.onClose}>
+          {section ? translate("Back To Sections") : translate("Back")}
+        </Button>
+      </div>
+      {props.recap}
+      {!props.recap && progressUpdateState !== "idle" && (
+        <ResultsLearningProgress isLoading={progressUpdateState === "loading"} summary={summary} />
+      )}
+      <KnownSections exam={exam} score={score} />
+      <QuestionReviewList
+        exam={exam}
+        questions={props.questions}
+        results={score.results}
+        topicTitleOf={props.topicTitleOf}
+        onSkipTopic={props.onSkipTopic}
+        onAskTutor={props.onAskTutor}
+      />
+    </Page>
   );
 }
 

@@ -91,6 +91,7 @@ function ExamStyleQuizSetup({ sections, source, ...props }: ExamStyleQuizSetupPr
     <div className="flex flex-col gap-4">
       <h2 className="font-semibold text-base">{translate("New practice quiz")}</h2>
       <SegmentedControl<QuizSetupSelection["kind"]>
+        theme="pill"
         aria-label={translate("Questions")}
         value={kind}
         onSelect={(next) => change({ kind: next })}
@@ -141,6 +142,7 @@ function ExamStyleQuizSetup({ sections, source, ...props }: ExamStyleQuizSetupPr
       <QuizSetupOptionRow label={translate("How many questions?")}>
         <div className="w-max">
           <SegmentedControl
+            theme="pill"
             aria-label={translate("How many questions?")}
             value={selection.questionCount}
             onSelect={(questionCount) => change({ questionCount })}
@@ -173,6 +175,7 @@ function ExamStyleQuizSetup({ sections, source, ...props }: ExamStyleQuizSetupPr
             <QuizSetupOptionRow label={translate("Difficulty")}>
               <div className="w-max">
                 <SegmentedControl<QuizSetupSelection["difficulty"]>
+                  theme="pill"
                   aria-label={translate("Difficulty")}
                   value={selection.difficulty}
                   onSelect={(difficulty) => change({ difficulty })}

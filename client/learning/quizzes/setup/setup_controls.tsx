@@ -278,6 +278,7 @@ export function QuestionStylePicker({ browseLabel, onToggle, picked, suggested }
     <div className="flex flex-col gap-2">
       {isBrowsing && (
         <SegmentedControl
+          theme="pill"
           aria-label={translate("Question styles")}
           value={category}
           onSelect={setCategory}
