@@ -19,6 +19,7 @@ import { DebugLog } from "./logs/debug_log.ts";
 import { reportError, setErrorReportTag } from "./logs/error_reports.ts";
 import { registerRequestErrorLogging } from "./logs/request_errors.ts";
 import { LostNotes } from "./lost_notes.ts";
+import { findNotesHome } from "./notes_home.ts";
 import { PageIpc } from "./page_ipc.ts";
 import { serveAppFiles } from "./schemes/app_scheme.ts";
 import { serveLocalFiles } from "./schemes/local_scheme.ts";
@@ -40,7 +41,7 @@ export interface ApplicationOptions {
   shell: Shell;
   /** Holds the page's build, `page`, and the SQLite server's, `sqlite_server`. */
   programFolder: string;
-  /** Under which the knowledge bases lie. */
+  /** Under which the knowledge bases lie, or beside the clone of this program that has their place. */
   homeFolder: string;
   /** Address of the page's development server, with "/" at the end. */
   developmentServer?: string;
@@ -59,6 +60,7 @@ export async function startApplication(options: ApplicationOptions): Promise<voi
   if (!(await app.lock())) return app.exit();
   const trouble = findFolderTrouble(app.path("userData"));
   if (trouble) throw new Error(trouble);
+  const homeFolder = await findNotesHome(options.homeFolder, launchFacts.databasesFolder);
   const log = new DebugLog(app.path("logs"));
   log.captureConsole();
   console.log(`Kessaro ${app.version} on Node ${process.versions.node}`);
@@ -71,7 +73,7 @@ export async function startApplication(options: ApplicationOptions): Promise<voi
       reportError(error);
     });
   }
-  await new Application(options, log).open();
+  await new Application({ ...options, homeFolder }, log).open();
 }
 
 /** The main process: what it holds, and how its parts know of each other. */

@@ -25,7 +25,7 @@ export class LostNotes {
 }
 
 /** Where a disk is to be connected, there may be an empty folder. */
-function holdsDatabases(folder: string): boolean {
+export function holdsDatabases(folder: string): boolean {
   try {
     return readdirSync(folder).some((name) => name.startsWith("kessaro-"));
   } catch (error) {

@@ -7,7 +7,6 @@ import { isUnauthorizedError } from "#client/storage/backend/failed_response.ts"
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { getListedFolder } from "#client/storage/ids/knowledge_base_folder.ts";
 import { KnowledgeBaseKind, type KnowledgeBaseRecord } from "#client/storage/ids/knowledge_base_forms.ts";
-import { desktopFolders } from "#client/storage/needs.ts";
 import { Avatar } from "#client/ui/controls/avatar.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { SettingGroup, SettingRow } from "#client/ui/controls/setting_row.tsx";
@@ -138,16 +137,14 @@ function Picture({ record }: { record: KnowledgeBaseRecord }): ReactElement {
 
 /** Of a long path the middle is left out, never the last folder. */
 function Folder({ path }: { path: string }): ReactElement {
-  const home = desktopFolders().home();
-  const shown = path.startsWith(home) ? `~${path.slice(home.length)}` : path;
-  const end = Math.max(shown.lastIndexOf("/"), shown.lastIndexOf("\\"));
+  const end = Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\"));
   return (
     <div className="flex flex-col gap-1.5">
       <FieldLabel>{translate("Folder")}</FieldLabel>
       <div className="flex h-8 items-center gap-2 rounded-sm border zq-clr-border-strong pr-0.5 pl-2.5 text-ui">
         <span className="flex min-w-0 flex-1 select-text zq-clr-content-secondary" title={path}>
-          <span className="min-w-6 shrink-[9999] truncate">{shown.slice(0, end)}</span>
-          <span className="truncate">{shown.slice(end)}</span>
+          <span className="min-w-6 shrink-[9999] truncate">{path.slice(0, end)}</span>
+          <span className="truncate">{path.slice(end)}</span>
         </span>
         <Button kind="quiet" size="small" onClick={() => sendToHost("revealItemInFolder", path)}>
           {translate("Show in folder")}

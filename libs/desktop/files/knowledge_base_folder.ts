@@ -17,7 +17,7 @@ export async function getDatabasePath(rootFolder: string, databaseName: string):
   return !chosen || (isNotedInFormerHome(chosen, usualFolder) && existsSync(usualFolder)) ? usualFolder : chosen;
 }
 
-async function readLocalKnowledgeBases(rootFolder: string): Promise<{ _id: string; directory?: string }[]> {
+export async function readLocalKnowledgeBases(rootFolder: string): Promise<{ _id: string; directory?: string }[]> {
   const { default: Database } = await import("better-sqlite3");
   const database = new Database(path.join(rootFolder, BROWSER_DATABASE, "kessaro.db"), { readonly: true });
   try {
