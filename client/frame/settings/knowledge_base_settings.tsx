@@ -135,17 +135,12 @@ function Picture({ record }: { record: KnowledgeBaseRecord }): ReactElement {
   );
 }
 
-/** Of a long path the middle is left out, never the last folder. */
 function Folder({ path }: { path: string }): ReactElement {
-  const end = Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\"));
   return (
     <div className="flex flex-col gap-1.5">
       <FieldLabel>{translate("Folder")}</FieldLabel>
-      <div className="flex h-8 items-center gap-2 rounded-sm border zq-clr-border-strong pr-0.5 pl-2.5 text-ui">
-        <span className="flex min-w-0 flex-1 select-text zq-clr-content-secondary" title={path}>
-          <span className="min-w-6 shrink-[9999] truncate">{path.slice(0, end)}</span>
-          <span className="truncate">{path.slice(end)}</span>
-        </span>
+      <div className="flex min-h-8 items-center gap-2 rounded-sm border zq-clr-border-strong pr-0.5 pl-2.5 text-ui">
+        <span className="min-w-0 flex-1 select-text break-all py-1.5 zq-clr-content-secondary">{path}</span>
         <Button kind="quiet" size="small" onClick={() => sendToHost("revealItemInFolder", path)}>
           {translate("Show in folder")}
         </Button>
