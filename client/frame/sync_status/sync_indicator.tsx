@@ -5,7 +5,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
-import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
+import { type SyncStatus, syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { dateAndTime } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -23,6 +23,7 @@ const colors: Record<SyncLook, string> = {
   throttled: "var(--hue-yellow)",
   error: "var(--hue-yellow)",
   clock: "var(--hue-yellow)",
+  blocked: "var(--danger)",
   tooLarge: "var(--danger)",
   signIn: "var(--danger)",
   noAccess: "var(--danger)",
@@ -74,7 +75,7 @@ function SyncPanel(): ReactElement {
         <Dot color={colors[now]} />
         {textOfSync(now)}
       </p>
-      <p className="mt-1 zq-clr-content-secondary">{adviceOn(now)}</p>
+      <p className="mt-1 zq-clr-content-secondary">{adviceOn(now, status)}</p>
       {now === "upgrade" && (
         <Button size="small" className="mt-2" onClick={checkForUpdates}>
           {translate("Check for updates")}
@@ -103,12 +104,22 @@ function lookNow(): SyncLook {
   return status.trouble ?? (status.isSynced ? "synced" : "syncing");
 }
 
-function adviceOn(current: SyncLook): string {
+/** Below that, it is over before anybody has read a number. */
+const MANY = 1000;
+
+function adviceOn(current: SyncLook, status?: SyncStatus): string {
   switch (current) {
     case "synced":
       return translate("Your other devices have the same notes.");
-    case "syncing":
-      return translate("Your latest changes are on their way.");
+    case "syncing": {
+      if (!status?.isSent) return translate("Your latest changes are on their way.");
+      const { done, total } = status.received;
+      return total < MANY || done === total
+        ? translate("Getting your notes")
+        : translate("Getting your notes: {{done, number}} of {{total, number}}", { done, total });
+    }
+    case "blocked":
+      return translate("Kessaro is being blocked by a firewall on your network.");
     case "throttled":
     case "error":
       return translate("The server does not take anything at the moment. It is asked again soon.");

@@ -15,6 +15,7 @@ export function textOfSync(current: SyncLook): string {
     case "throttled":
     case "error":
     case "clock":
+    case "blocked":
       return translate("Syncing has to wait");
     case "tooLarge":
       return translate("A note is too large to sync");

@@ -7,6 +7,9 @@ import { addToSyncHistoryGeneral } from "../sync/sync_history.ts";
 export const IDENTIFIER_HEADER = "kessaroidentifier";
 export const SERVER_IDENTIFIER = "kessaro-backend";
 
+/** The code of the failure when somebody else has answered. */
+export const INTERCEPTED = "Request was intercepted by MITM proxy";
+
 /** Whoever sends these stands before the backend and cannot know the header. */
 const STATUSES_OF_OTHERS = [408, 502, 503, 520, 522, 524];
 const TIMEOUT_TEXT_OF_THE_NETWORK =
@@ -32,9 +35,5 @@ export function checkServerIdentifier(url: string, answer: CheckedAnswer, extraM
     status: answer.status,
     extraMessage,
   });
-  throw new DomainError(
-    500,
-    "Request was intercepted by MITM proxy",
-    `Kessaro is being blocked by a firewall on your network. ${extraMessage}`,
-  );
+  throw new DomainError(500, INTERCEPTED, `Kessaro is being blocked by a firewall on your network. ${extraMessage}`);
 }

@@ -2,7 +2,9 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { DomainError } from "#libs/shared/domain_error.ts";
 import { joinServerUrl } from "../backend/backend_request.ts";
+import { INTERCEPTED } from "../backend/server_identifier.ts";
 import { SignInStore } from "../backend/sign_in.ts";
 import { currentKnowledgeBaseId } from "../ids/current_knowledge_base.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
@@ -12,6 +14,7 @@ import type { SyncTransport } from "./sync_client.ts";
 import { addToSyncHistoryGeneral } from "./sync_history.ts";
 import { syncHttpCall } from "./sync_http_call.ts";
 import {
+  BLOCKED,
   ClientMessageKind,
   NEED_TO_UPGRADE_SYNC_CODE_RESPONSE,
   type ServerBatch,
@@ -59,7 +62,11 @@ export class BackendConnection implements SyncTransport {
       token,
       body,
       signal,
-    );
+    ).catch((error) => {
+      if (error instanceof DomainError && error.code === INTERCEPTED) return undefined;
+      throw error;
+    });
+    if (!reply) return { status: "error", error: BLOCKED };
     const isOfCurrentKnowledgeBase = body.request.a[1] === currentKnowledgeBaseId();
     if (!reply.withError) {
       TabSyncedSession.needToReAuthenticate.set(false);

@@ -20,6 +20,7 @@ import { SyncBackoff } from "./sync_backoff.ts";
 import type { SyncClient } from "./sync_client.ts";
 import { addSyncHistoryLog } from "./sync_history.ts";
 import {
+  BLOCKED,
   MAX_DOCUMENTS_FROM_SERVER,
   makeSyncRequest,
   type ServerBatch,
@@ -304,7 +305,7 @@ export class CollectionSync implements ServerSyncModule {
   }
 
   private async waitAfterFailure(error: string | null): Promise<void> {
-    this.setSyncState(error === THROTTLED ? "Throttled" : "Error");
+    this.setSyncState(error === THROTTLED ? "Throttled" : error === BLOCKED ? "Blocked" : "Error");
     await this.backoff.wait((waitSeconds) => this.log("waits", { error, waitSeconds }));
     TabSyncedSession.syncBackoffExponentTimeForDisplay(this.displayId).set(this.backoff.exponent);
   }

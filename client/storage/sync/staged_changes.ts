@@ -7,6 +7,7 @@ import type { DocumentState } from "../documents/merging/document_merge.ts";
 import { generateId } from "../ids/document_id.ts";
 import { hasDatabaseError } from "../jobs/database_error.ts";
 import type { TransactionItem } from "../local_store/client_database_store.ts";
+import { TabSyncedSession } from "../worker/tab_synced_session.ts";
 import { type StagedRow, type StagedRows, type StagedWrites, stagedRowsOf } from "./staged_rows.ts";
 import type { ServerBatch } from "./sync_protocol.ts";
 
@@ -80,11 +81,16 @@ export class StagedChanges {
   private async apply({ _id, changes, applied_source_pages }: StagedRow): Promise<void> {
     const { updateDifs } = JSON.parse(changes) as ServerBatch;
     const numPages = Math.ceil(updateDifs.length / DOCUMENTS_PER_PAGE);
+    const { owner, collectionName } = this.collection;
+    const done = TabSyncedSession.docsSyncedInCurrentBatchForDisplay(collectionName, owner);
+    TabSyncedSession.lastTotalDocsToSyncReactiveVar(collectionName, owner).set(updateDifs.length);
     for (let page = applied_source_pages; page < numPages; page++) {
       const start = page * DOCUMENTS_PER_PAGE;
+      done.set(start);
       await this.merge(updateDifs.slice(start, start + DOCUMENTS_PER_PAGE));
       this.waiting.progress.set(_id, page + 1);
     }
+    done.set(updateDifs.length);
   }
 
   /** A document that cannot be merged must not keep back all others, now and after every restart. */

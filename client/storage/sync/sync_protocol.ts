@@ -14,6 +14,8 @@ export const WEBSOCKET_PATH = "/websocket";
 /** The backend answers at most so many documents, and the next exchange continues. */
 export const MAX_DOCUMENTS_FROM_SERVER = 10_000;
 export const THROTTLED = "Throttled.";
+/** Likewise: something between here and the backend answers in its place. */
+export const BLOCKED = "Blocked.";
 /** The backend no longer speaks this version. */
 export const NEED_TO_UPGRADE_SYNC_CODE_RESPONSE = "NEED_TO_UPGRADE_SYNC_CODE_RESPONSE";
 

@@ -51,6 +51,13 @@ export const TabSyncedSession = {
     numZibToUpgrade: inWorker("runningMigration.numZibToUpgrade", 0),
   },
   syncingStatus: family((collectionId: string) => inWorker<string>(`syncingStatus.${collectionId}`, "dl.Initializing")),
+  /** How many documents the last exchange has brought, and how many of them are in. By "<collection>.<owner>". */
+  lastTotalDocsToSyncReactiveVar: family((collection: string, owner: string) =>
+    inWorker(`lastTotalDocsToSyncReactiveVar.${collection}.${owner}`, 0),
+  ),
+  docsSyncedInCurrentBatchForDisplay: family((collection: string, owner: string) =>
+    inWorker(`docsSyncedInCurrentBatchForDisplay.${collection}.${owner}`, 0),
+  ),
   lastSyncedTime: family((id: string) => inWorker<number | undefined>(`lastSyncedTime.${id}`, undefined)),
   lastServerTime: family((id: string) => inWorker<number | undefined>(`lastServerTime.${id}`, undefined)),
   haveUnsyncedInformation: family((id: string) => inWorker(`haveUnsyncedInformation.${id}`, false)),
