@@ -11,6 +11,8 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { RefreshIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { webAppBaseUrl } from "#libs/shared/env.ts";
+import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { FILE_MISSING, FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
 import { reloadPage, reloadTriggeredFlag } from "../routes/reload.ts";
 import { messageOf } from "../screen/error_kinds.ts";
@@ -109,12 +111,27 @@ function DamagedSettings(): ReactElement {
 }
 
 function NewerVersionNotice(): ReactElement {
+  const { isLoading, run } = useAsyncAction(async () => {
+    await (await import("../updates/update_check.ts")).checkForDesktopUpdateWithToasts();
+  });
   return (
     <FullWindow title={translate("Please update Kessaro")}>
       <p>
         {translate("You were recently using a newer version of the app, but tried to switch back to an older version.")}
       </p>
       <p className="mt-2">{translate("Please install the latest version of the app. Your notes are safe.")}</p>
+      {launchFacts.canUpdate && (
+        <Button kind="primary" startEnhancer={RefreshIcon} className="mt-6" isLoading={isLoading} onClick={run}>
+          {translate("Check for updates")}
+        </Button>
+      )}
+      {webAppBaseUrl && (
+        <p className="mt-4">
+          <a href={`${webAppBaseUrl}/download`} target="_blank" rel="noreferrer" className="underline">
+            {translate("Download page")}
+          </a>
+        </p>
+      )}
       <ErrorDetails />
     </FullWindow>
   );
