@@ -52,7 +52,9 @@ async function readBody(body: ReadableStream<Uint8Array> | null): Promise<Uint8A
 export async function saveRemoteFile(address: string, file: string): Promise<void> {
   const request = new AbortController();
   const timer = setTimeout(() => request.abort(new Error("The server did not answer in time")), HEADERS_TIMEOUT_MS);
-  const response = await fetch(address, { signal: request.signal }).finally(() => clearTimeout(timer));
+  const response = await fetch(address, { headers: browserHeaders, signal: request.signal }).finally(() =>
+    clearTimeout(timer),
+  );
   await saveResponse(response, file);
 }
 
