@@ -5,6 +5,10 @@ import os from "node:os";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
+import { ONE_WAY_CHANNEL } from "#libs/shared/ipc_channels.ts";
+import type { PageBridge } from "#libs/shared/page_bridge.ts";
+
+declare const kessaroShell: PageBridge;
 
 const root = path.dirname(import.meta.dirname);
 const pageOrigin = "http://js.kessaro.localhost";
@@ -88,6 +92,12 @@ export class Application {
     const second = this.spawn(options);
     const [code] = await once(second, "exit");
     return code;
+  }
+
+  /** One more, with the same notes. */
+  async openWindow(): Promise<void> {
+    const page = await this.window();
+    await page.evaluate((channel) => kessaroShell.send(channel), ONE_WAY_CHANNEL.openNewAppWindow);
   }
 
   /** Ends the main process and answers once everything else has ended too. */

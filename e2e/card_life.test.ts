@@ -60,7 +60,7 @@ test("a kill in the middle of practice leaves whole answers, and each of them co
 });
 
 test("weeks later all are due in both windows, and a deck that is paused in one rests in the other", async () => {
-  await application.startAgain();
+  await application.openWindow();
   const [first, second] = [await application.window(), await application.window(1)];
   for (const page of [first, second]) {
     await open(page, "All notes");

@@ -15,10 +15,12 @@ beforeAll(async () => {
 });
 afterAll(() => application.stop());
 
-test("started twice it is one application with two windows, which share what they store", async () => {
+test("started twice it is one application with one window, and further windows share what they store", async () => {
   const first = await application.window();
   await first.evaluate(() => localStorage.setItem("seen", "yes"));
   expect(await application.startAgain()).toBe(0);
+  expect(await application.windows()).toHaveLength(1);
+  await application.openWindow();
   const second = await application.window(1);
   expect(await second.evaluate(() => localStorage.getItem("seen"))).toBe("yes");
   expect(application.processes().filter(({ command }) => command.includes("sqlite_server"))).toHaveLength(1);

@@ -278,7 +278,7 @@ test("the keyboard goes from pane to pane, and finds its caret where it was, aft
 test("a second window has tabs of its own, and both count in one setting without losing anything", async () => {
   const page = await application.window();
   const before = await tabTitles(page);
-  await application.startAgain();
+  await application.openWindow();
   const second = await application.window(1);
   await second.locator("aside").getByText("Genetics").click();
   await second.locator("main").getByText("Genes").waitFor();

@@ -56,7 +56,7 @@ const row = (id: string) => JSON.parse(stored(`SELECT doc FROM quanta WHERE _id 
 test("a note that one window holds follows what another one writes, and so do the instances of a tag", async () => {
   await create({ tag: [], note: [undefined, { value: ["back"] }] });
   await expect.poll(() => row("note"), patiently).not.toBeNull();
-  await application.startAgain();
+  await application.openWindow();
   const other = await readyWindow(1);
   const held = await other.evaluateHandle(async () => ({ note: await qa("note"), tag: await qa("tag") }));
   const seen = () => held.evaluate(({ note, tag }) => [note.key, tag.typeChildrenZibIdsAsyncReactive()]);

@@ -246,7 +246,7 @@ test("a line that is opened in a portal opens there in another window too", asyn
   await writeDocument("watched", "((top");
   await page.getByRole("option", { name: /^top/ }).first().click();
   await page.locator(".outline-portal .outline-text").click();
-  await application.startAgain();
+  await application.openWindow();
   const other = (await application.windows(2)).find((each) => each !== page)!;
   await other.goto(page.url());
   const linesThere = other.locator(".outline-portal .outline-text");

@@ -86,7 +86,7 @@ test("a document is practised from its own page, and a card is rewritten on the 
 });
 
 test("days later the cards are due again, and two windows that practise agree", async () => {
-  await application.startAgain();
+  await application.openWindow();
   const windows = [await application.window(), await application.window(1)];
   for (const page of windows) {
     await page.clock.setFixedTime(Date.now() + 10 * DAY_MS);
@@ -264,7 +264,7 @@ test("a card that another window deletes while it is rewritten comes back with a
   await press(page, "e");
   await page.locator(".queue-edited-line[contenteditable]").waitFor();
   await press(page, "End", ", from");
-  await application.startAgain();
+  await application.openWindow();
   const second = await application.window(1);
   await second.locator("aside").getByText("my chemistry").click();
   const line = second.locator(".outline-line", { hasText: "Sign of gold" });

@@ -58,7 +58,7 @@ test("a note that another window tags is listed here live, and once", async () =
   await writeDocument(page, "Tags", "school");
   await writeDocument(page, "Overview", "tagged");
   await makeList("tagged", "#{school}");
-  await application.startAgain();
+  await application.openWindow();
   const second = await application.window(1);
   await second.locator("aside").getByText("Tags", { exact: true }).click();
   await second.getByText("school").waitFor();

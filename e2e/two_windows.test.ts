@@ -22,7 +22,7 @@ let application: Application;
 let windows: Page[];
 beforeAll(async () => {
   application = await Application.start();
-  await application.startAgain();
+  await application.openWindow();
   windows = await application.windows(2);
   for (const window of windows) await window.waitForFunction(() => "Zib" in globalThis);
 });

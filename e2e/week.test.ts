@@ -79,7 +79,7 @@ test("day 1: forty lines with ten cards", async () => {
 });
 
 test("day 1: lines find another order in two windows, and twenty steps are undone and redone", async () => {
-  await application.startAgain();
+  await application.openWindow();
   const second = await application.window(1);
   await second.locator("aside").getByText("Biology of the cell").click();
   // It opens where it was read last.

@@ -117,7 +117,7 @@ test("two windows never write into one chat at once, and the second goes on wher
   await page.getByRole("button", { name: "New Chat" }).click();
   await ask("Begin");
   await chat().getByText("Hello.").waitFor();
-  await application.startAgain();
+  await application.openWindow();
   const second = await application.window(1);
   const secondChat = second.getByRole("region", { name: "AI Tutor" });
   await second.locator("aside [data-row]", { hasText: "On cells" }).click();

@@ -123,7 +123,7 @@ test(
     backend = await TestBackend.start();
     const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
     application = started.application;
-    const { page, options } = started;
+    const { page } = started;
     backend.disturb("/files/upload_lecture_recording", { kind: "refuse", code: "INTERNAL_SERVER_ERROR" });
     await startRecording(page, "Biology");
     await page.waitForTimeout(2000);
@@ -132,7 +132,7 @@ test(
 
     const numTries = () => backend.calls("/files/upload_lecture_recording").length;
     const before = numTries();
-    await application.startAgain(options);
+    await application.openWindow();
     const windows = await application.windows(2);
     // The new window tries too. One that is loaded anew while it has a recording written down leaves that to the user.
     await expect.poll(numTries).toBeGreaterThan(before);

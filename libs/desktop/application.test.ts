@@ -72,7 +72,7 @@ test("a link of a later start reaches the page whole, and the log without its qu
     channel: NOTIFICATION_CHANNEL.ipcListenOnDeepLink,
     args: ["desktop_login?token=secret"],
   });
-  shell.app.emit("second-start", ["kessaro://w/kb1/t1/my-lawyer-Ab3dE9"], "/");
+  shell.app.emit("second-start", ["zq://w/kb1/t1/my-lawyer-Ab3dE9"], "/");
   const log = readFileSync(path.join(folder, "logs", "debug.log"), "utf8");
   expect(["Open URL desktop_login", "Open URL w/kb1/t1/Ab3dE9"].every((line) => log.includes(line))).toBe(true);
   expect(log).not.toMatch(/secret|lawyer/);

@@ -51,7 +51,9 @@ export interface ApplicationOptions {
   programFile?: string;
 }
 
-const DEEP_LINK = "kessaro://";
+/** The short scheme stands in older links. */
+const SCHEMES = ["kessaro", "zq"];
+const DEEP_LINK = /^(kessaro|zq):\/\//;
 
 /** Starts the application, or hands over to the instance that runs already. */
 export async function startApplication(options: ApplicationOptions): Promise<void> {
@@ -186,7 +188,7 @@ class Application {
     void this.shortcuts.registerGlobalShortcuts();
     // Tests leave the system's settings alone.
     if (!developmentServer && !launchFacts.isAutomatedRun) {
-      const succeeded = await shell.app.claimScheme("kessaro").catch((error: Error) => error.message);
+      const succeeded = await shell.app.claimSchemes(SCHEMES).catch((error: Error) => error.message);
       console.log("succeededSetProtocol", succeeded);
     }
   }
@@ -264,17 +266,17 @@ class Application {
     app.on("quit", () => this.sqlite.handleExit());
   }
 
-  /** A start while the first window is still coming is answered by that window. */
+  /** Whoever starts it again wants to see it. A start while the first window is still coming is answered by that window. */
   private startedAgain(args: string[]): void {
-    const link = args.find((word) => word.startsWith(DEEP_LINK));
+    const link = args.find((word) => DEEP_LINK.test(word));
     console.log(
       "Second instance",
-      args.map((word) => (word.startsWith(DEEP_LINK) ? withoutTitles(word) : withoutQuery(word))),
+      args.map((word) => (DEEP_LINK.test(word) ? withoutTitles(word) : withoutQuery(word))),
     );
     if (!this.isOpen) return;
-    if (!link) return void this.windows.createWindow();
+    this.windows.createWindowIfMissing();
     this.windows.bringToFront();
-    this.openDeepLink(link);
+    if (link) this.openDeepLink(link);
   }
 
   /** A link that finds no window is lost. */
@@ -301,7 +303,7 @@ class Application {
 
   private openOutside(address: string, window: ShellWindow): void {
     // A page cannot play the system's part and hand the application one of its own links.
-    if (this.isOwnPage(address) || address.startsWith("kessaro:")) return;
+    if (this.isOwnPage(address) || /^(kessaro|zq):/i.test(address)) return;
     this.links.openPersonalLink(address, window).catch((error) => {
       console.warn("Failed to open external URL ", withoutQuery(address), error);
     });

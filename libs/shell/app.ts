@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
-import { claimScheme, setBadge } from "./desktop_entry.ts";
+import { claimSchemes, setBadge } from "./desktop_entry.ts";
 import { folderPath } from "./folders.ts";
 import { InstanceLock } from "./instance_lock.ts";
 import type { AppEvents, FolderName, ShellApp, ShellOptions, ShellWindow } from "./shell.ts";
@@ -85,8 +85,8 @@ export class App extends EventEmitter<AppEvents> implements ShellApp {
     return folderPath(name, this.options);
   }
 
-  claimScheme(scheme: string) {
-    return claimScheme(scheme, this.options, this.command());
+  claimSchemes(schemes: readonly string[]) {
+    return claimSchemes(schemes, this.options, this.command());
   }
 
   setBadge(count: number) {

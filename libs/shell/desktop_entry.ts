@@ -4,15 +4,16 @@ import path from "node:path";
 import { runProgram } from "./programs.ts";
 import type { ShellOptions } from "./shell.ts";
 
-/** Makes the application the system's handler of a scheme, by a desktop entry of the user's own. */
-export async function claimScheme(
-  scheme: string,
+/** Makes the application the system's handler of these schemes, by a desktop entry of the user's own. */
+export async function claimSchemes(
+  schemes: readonly string[],
   { name, title, iconFile }: Pick<ShellOptions, "name" | "title" | "iconFile">,
   command: string[],
 ): Promise<boolean> {
   if (process.platform !== "linux") return false;
   const folder = path.join(process.env.XDG_DATA_HOME || path.join(os.homedir(), ".local", "share"), "applications");
   const file = path.join(folder, `${name}.desktop`);
+  const types = schemes.map((scheme) => `x-scheme-handler/${scheme}`);
   const entry = `[Desktop Entry]
 Type=Application
 Name=${title}
@@ -21,14 +22,14 @@ Icon=${iconFile}
 Terminal=false
 Categories=Office;
 StartupWMClass=${name}
-MimeType=x-scheme-handler/${scheme};
+MimeType=${types.join(";")};
 `;
   const before = await readFile(file, "utf8").catch(() => "");
   if (before !== entry) {
     await mkdir(folder, { recursive: true });
     await writeFile(file, entry);
   }
-  const { code } = await runProgram("xdg-mime", ["default", `${name}.desktop`, `x-scheme-handler/${scheme}`]);
+  const { code } = await runProgram("xdg-mime", ["default", `${name}.desktop`, ...types]);
   return code === 0;
 }
 

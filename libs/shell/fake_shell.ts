@@ -102,7 +102,7 @@ export class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   path(name: FolderName) {
     return this.options.folders?.[name] ?? path.join(os.tmpdir(), "fake-shell", name);
   }
-  async claimScheme() {
+  async claimSchemes() {
     return true;
   }
   setBadge(count: number) {

@@ -66,8 +66,8 @@ export interface ShellApp extends Listens<AppEvents> {
   /** As `exit`, and starts the application again. What the pages have not stored is lost. */
   relaunch(): Promise<never>;
   path(name: FolderName): string;
-  /** Makes the application the system's handler of a scheme. False when the system doesn't know such a thing. */
-  claimScheme(scheme: string): Promise<boolean>;
+  /** Makes the application the system's handler of these. False when the system doesn't know such a thing. */
+  claimSchemes(schemes: readonly string[]): Promise<boolean>;
   /** Shows a count at the application's icon, where the system has such a thing. */
   setBadge(count: number): void;
 }
