@@ -7,6 +7,8 @@ export interface Backup {
   /** The documents of a member, some at a time. None when there is no such member. */
   documents(name: string): AsyncGenerator<StoredDocument[]>;
   allDocuments(name: string): Promise<StoredDocument[]>;
+  /** The one that was exported with what it needs. Known once the notes are read. */
+  readonly exportedDocumentId?: string;
   close(): Promise<unknown>;
 }
 
@@ -37,6 +39,8 @@ export async function isDatabase(file: Blob): Promise<boolean> {
 
 /** A JSON backup. Its members may be longer than any text can be, so they are read as they come. */
 export class BackupReader implements Backup {
+  exportedDocumentId?: string;
+
   private constructor(
     private readonly reader: ZipReader<unknown>,
     private readonly entries: FileEntry[],
@@ -63,7 +67,10 @@ export class BackupReader implements Backup {
     const unpacked = entry.getData(writable);
     // Who reads hears of a failure from the stream.
     unpacked.catch(() => {});
-    yield* splitDocuments(readable.pipeThrough(new TextDecoderStream() as never));
+    const readHead = (head: string) => {
+      if (name === "zib.json") [, this.exportedDocumentId] = /"documentZibToExportId"\s*:\s*"([^"]+)"/.exec(head) ?? [];
+    };
+    yield* splitDocuments(readable.pipeThrough(new TextDecoderStream() as never), readHead);
     await unpacked;
   }
 
@@ -111,7 +118,10 @@ const DOCUMENTS_IN_A_BATCH = 500;
 const beginning = /^\s*\[|(?<!\\)"docs"\s*:\s*\[/;
 
 /** Cuts the list "docs", or a bare list, into its documents, without ever holding the whole text. */
-export async function* splitDocuments(chunks: AsyncIterable<string>): AsyncGenerator<StoredDocument[]> {
+export async function* splitDocuments(
+  chunks: AsyncIterable<string>,
+  readHead?: (text: string) => void,
+): AsyncGenerator<StoredDocument[]> {
   let text = "";
   let hasBegun = false;
   let at = 0;
@@ -128,6 +138,7 @@ export async function* splitDocuments(chunks: AsyncIterable<string>): AsyncGener
       const found = beginning.exec(text);
       if (!found) continue;
       hasBegun = true;
+      readHead?.(text.slice(0, found.index));
       at = found.index + found[0].length;
     }
     for (; at < text.length; at++) {

@@ -48,6 +48,8 @@ const { PARENT, REPRESENTS_POWERUP, SINGLETON_KEY, SRC_ZIB_ID } = ZibFieldKeys;
 const GROUP = 1000;
 /** The stored key of the setting that names it. */
 const GLOBAL_SCHEDULER = "spacedRepetitionSchedulerIdKb";
+/** The account's list of knowledge bases is about this computer. */
+const OWN_LIST = "knowledgeBases";
 
 interface Contents {
   notes: Pick<ZibDocument, "_id" | "srcZibId" | "rcrt" | "singleton_key">[];
@@ -98,7 +100,7 @@ async function readContents(backup: Backup): Promise<Contents> {
     throw new Error("This Kessaro backup contains no bullets or cards.");
   }
   for await (const _ of backup.documents("cards.json"));
-  return { notes, source, firstDocument };
+  return { notes, source, firstDocument: backup.exportedDocumentId ?? firstDocument };
 }
 
 /** Brings the notes of a backup in beside those that are here. Those that came before stay as they are. */
@@ -132,7 +134,7 @@ async function merge(file: Blob, knowledgeBaseId: string, throwIfCancelled: () =
       if (stylePage) styles.push(...fresh.flatMap(({ _id, parent }) => (parent === stylePage ? ids.get(_id)! : [])));
       await writer.add({ notes: made });
       done += batch.length;
-      setImportProgress(1, (0.7 * done) / notes.length);
+      setImportProgress("writing", done / notes.length);
       throwIfCancelled();
     }
     for await (const batch of backup.documents("cards.json")) {
@@ -184,9 +186,8 @@ async function replace(
   const backup = new ReadableRecords(await openBackup(file));
   const { notes, firstDocument } = await readContents(backup);
   const ids = new Set(notes.map(({ _id }) => _id));
-  // The account's list of knowledge bases is about this computer.
   const { settings: ofAccount, plugins } = await withoutRightsOfPlugins(
-    (await backup.allDocuments("user_data.json")).filter(({ key }) => key !== "knowledgeBases"),
+    (await backup.allDocuments("user_data.json")).filter(({ key }) => key !== OWN_LIST),
   );
   const ofKnowledgeBase = await backup.allDocuments("knowledge_base_data.json");
   const schedulers = (await backup.allDocuments("spaced_repetition_scheduler.json")) as SchedulerDocument[];
@@ -203,7 +204,7 @@ async function replace(
       older.push(...(batch as ZibDocument[]).filter(isOfOlderVersion).map(({ _id }) => _id));
       await writer.add({ notes: batch.map(withoutBookkeeping) as ZibDocument[] });
       done += batch.length;
-      setImportProgress(1, (0.7 * done) / notes.length);
+      setImportProgress("writing", done / notes.length);
       throwIfCancelled();
     }
     for await (const batch of backup.documents("cards.json")) {
@@ -291,6 +292,7 @@ async function removeAll(collection: Pick<ClientCollection, "remove">, kept?: Re
 
 async function upgradeNotes(knowledgeBaseId: string, ids: readonly string[]): Promise<void> {
   for (let at = 0; at < ids.length; at += GROUP) {
+    setImportProgress("upgrading", at / ids.length);
     const zibs = await getZibCollection(knowledgeBaseId).findManyAsync(ids.slice(at, at + GROUP));
     for (const zib of zibs) await upgradeZib(zib);
   }
@@ -308,14 +310,18 @@ function withoutBookkeeping<D extends StoredDocument>({ owner, x, y, o, p, s, z,
   return document as unknown as StoredDocument;
 }
 
-/** What the backup doesn't name stays. */
+/** Those that the backup doesn't name are at their defaults again. A backup of one document has none at all. */
 async function restoreSettings(collection: ClientCollection, documents: readonly StoredDocument[]): Promise<void> {
+  if (documents.length === 0) return;
   await collection.waitUntilReactiveStoreLoaded();
+  const keys = new Set([OWN_LIST, ...documents.map(({ key }) => key)]);
   await writeGuarantee("restoreSettings", { pauseUndoRedo: true }, async () => {
     for (const { key, value } of documents) {
       const own = collection.findOne({ key }, { useIndex: "key" }) as StoredDocument | undefined;
       if (own) await collection.update(own._id, { $set: { value }, key });
       else await collection.insert({ key, value });
     }
+    const others = collection.findAllNonReactive().filter(({ key }) => !keys.has(key));
+    for (const { _id } of others) await collection.remove(_id);
   });
 }

@@ -45,6 +45,10 @@ export class ReadableRecords implements Backup {
     return [...this.unreadable.values()].reduce((sum, count) => sum + count, 0);
   }
 
+  get exportedDocumentId(): string | undefined {
+    return this.backup.exportedDocumentId;
+  }
+
   has(name: string): boolean {
     return this.backup.has(name);
   }

@@ -13,7 +13,12 @@ import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts
 import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functions.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { pageBridge } from "#libs/shared/page_bridge.ts";
-import { endImportingState, importRunsHere, startImportingState } from "../writing/importing_state.ts";
+import {
+  endImportingState,
+  importRunsHere,
+  setImportProgress,
+  startImportingState,
+} from "../writing/importing_state.ts";
 import { removeFilesOfFailedImport } from "../writing/kept_files.ts";
 import { BackupReader, isDatabase } from "./backup_reader.ts";
 import type { BackupImportResult } from "./import_backup.ts";
@@ -55,6 +60,7 @@ export async function restoreBackup(
   await waitUntilChangesAreStored("import");
   importRunsHere.set(true);
   startImportingState();
+  setImportProgress("unpacking", 0);
   signal?.addEventListener("abort", cancel);
   try {
     const documents = await unpack(file, knowledgeBaseId, written, signal);

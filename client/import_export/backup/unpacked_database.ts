@@ -14,7 +14,7 @@ export async function unpackDatabase({ size, unpack }: PackedFile, signal?: Abor
     const target = streamInParts(async (part) => {
       await stored.write(part);
       done += part.length;
-      setImportProgress(0, done / size);
+      setImportProgress("unpacking", done / size);
     });
     await unpack(target, { signal });
     await stored.close();

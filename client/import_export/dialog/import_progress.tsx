@@ -33,7 +33,7 @@ export function ImportProgress({ total, onCancel }: ImportProgressProps): ReactE
       <div className="min-w-0 flex-1">
         <p className="mb-1.5 flex justify-between tabular-nums">
           <span>
-            {isCancelling ? translate("Taking back what was imported") : (stage ?? translate("Importing cards"))}
+            {isCancelling ? translate("Taking back what was imported") : translate(stage ?? "Importing cards")}
           </span>
           {total !== undefined && !isCancelling && (
             <span>

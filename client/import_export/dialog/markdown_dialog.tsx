@@ -15,7 +15,7 @@ export async function importTextFiles(files: File[], run: ImportRun): Promise<vo
   showImportPopup(translate("Import"), <Progress onCancel={() => controller.abort()} />, { width: 480 });
   // Files are read before the first notes are written.
   importRunsHere.set(true);
-  importStage.set(translate("Importing notes"));
+  importStage.set("Importing notes");
   try {
     const result = await importMarkdownFiles(files, currentKnowledgeBaseId(), {
       signal: controller.signal,

@@ -1,9 +1,13 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 
-/** The share of the whole that each stage takes: bringing older notes up to date, and the import itself. */
-const STAGE_WEIGHTS = [20, 80] as const;
-export type ImportStage = 0 | 1;
+/** Of a backup, with the share of the whole that each takes. The window that shows it translates the words. */
+const stages = {
+  unpacking: { from: 0, share: 20, text: "Reading the backup" },
+  writing: { from: 20, share: 60, text: "Restoring notes and cards" },
+  upgrading: { from: 80, share: 20, text: "Bringing older notes up to date" },
+};
+export type ImportStage = keyof typeof stages;
 
 /** This window imports itself, and shows that in its own way. */
 export const importRunsHere = new ReactiveVar(false, undefined, "importRunsHere");
@@ -18,8 +22,9 @@ export function startImportingState(hidePopup = false): void {
 
 /** `fraction`: how much of the stage is done, from 0 to 1. */
 export function setImportProgress(stage: ImportStage, fraction: number): void {
-  const before = STAGE_WEIGHTS.slice(0, stage).reduce((sum: number, weight) => sum + weight, 0);
-  TabSyncedSession.importing.importPercent.set(before + fraction * STAGE_WEIGHTS[stage]);
+  const { from, share, text } = stages[stage];
+  TabSyncedSession.importing.importStage.set(text);
+  TabSyncedSession.importing.importPercent.set(from + fraction * share);
 }
 
 export function endImportingState(): void {
