@@ -3,6 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { zipOf } from "#client/import_export/anki/test_packages.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
@@ -60,6 +61,12 @@ async function drag(page: Page, from: readonly [number, number], to: readonly [n
   await page.mouse.down();
   await page.mouse.move(...to, { steps: 4 });
   await page.mouse.up();
+}
+
+async function openImport(page: Page): Promise<void> {
+  await press(page, "Control+Shift+p");
+  await page.getByPlaceholder("Find a command").fill("Import");
+  await page.getByRole("option", { name: "Import" }).first().click();
 }
 
 interface Work {
@@ -156,9 +163,7 @@ test("killed meanwhile, an import leaves nothing or all, and goes through the ne
 }, async () => {
   const imported = () => inDatabase<string>("SELECT _id FROM quanta WHERE doc ->> '$.srcZibId' LIKE 'file:%'").length;
   const startImport = async (page: Page) => {
-    await press(page, "Control+Shift+p");
-    await page.getByPlaceholder("Find a command").fill("Import");
-    await page.getByRole("option", { name: "Import" }).first().click();
+    await openImport(page);
     const input = page.locator("[data-test=import-file]");
     await input.evaluate((element: HTMLInputElement) => Object.assign(element, { webkitdirectory: true }));
     await input.setInputFiles(path.join(folder, "vault"));
@@ -174,4 +179,64 @@ test("killed meanwhile, an import leaves nothing or all, and goes through the ne
   await startImport(page);
   await page.getByText("files added").waitFor();
   await expect.poll(imported).toBe(FILES);
+});
+
+/** What people have done is on the disk by then, whatever the application is about to do. */
+const SAFE_AFTER_MS = 3000;
+
+test("killed meanwhile, practice has every answer that was given more than three seconds ago", {
+  timeout: TIME_LIMIT_MS,
+}, async () => {
+  const answersOnDisk = () => inDatabase<number>("SELECT sum(json_array_length(doc, '$.h')) FROM cards")[0] ?? 0;
+  let page = await application.window();
+  for (let round = 0; round < KILLS; round++) {
+    const cards = Array.from({ length: MOST }, (_, i) => `question ${round}.${i}>>answer`);
+    await writeDocument(page, `Cards ${round}`, ...cards);
+    await page.getByRole("button", { name: `Practice ${MOST}` }).click();
+    await page.locator(".queue-card").waitFor();
+    const before = answersOnDisk();
+    const answeredAt: number[] = [];
+    const end = Date.now() + SAFE_AFTER_MS + Math.random() * 4000;
+    while (answeredAt.length < MOST && Date.now() < end) {
+      await press(page, "Space");
+      await page.getByRole("button", { name: /Good.*(day|h)/ }).waitFor();
+      await press(page, "3");
+      answeredAt.push(Date.now());
+    }
+    const killedAt = Date.now();
+    page = await killAndRestart();
+    const safe = answeredAt.filter((time) => time < killedAt - SAFE_AFTER_MS);
+    expect(answersOnDisk() - before).toBeGreaterThanOrEqual(safe.length);
+  }
+});
+
+test("killed meanwhile, a restore leaves what was there or all of the backup", { timeout: TIME_LIMIT_MS }, async () => {
+  const NOTES = 3000;
+  const toBytes = (documents: object[]) => new TextEncoder().encode(JSON.stringify({ docs: documents }));
+  const count = (text: string) => inDatabase(`SELECT _id FROM quanta WHERE doc ->> '$.key[0]' = '${text}'`).length;
+  let page = await application.window();
+  for (let round = 0; round < KILLS; round++) {
+    const [restored, own] = [`restored ${round}`, `own ${round}`];
+    const notes = Array.from({ length: NOTES }, (_, i) => ({
+      _id: `${round}.${i}`.padStart(17, "0"),
+      key: [restored],
+      type: 3,
+      v: 5,
+    }));
+    const backup = await zipOf({ "zib.json": toBytes(notes), "cards.json": toBytes([]) });
+    await writeDocument(page, own);
+    await expect.poll(() => count(own)).toBe(1);
+    await openImport(page);
+    const buffer = Buffer.from(await backup.arrayBuffer());
+    await page.locator("[data-test=import-file]").setInputFiles({ name: "saved.zib", mimeType: "", buffer });
+    await page.getByText("Replace everything").click();
+    await page.locator("[data-test=import-start]").click();
+    await page.getByRole("button", { name: "Delete and replace" }).click();
+    await page.waitForTimeout(Math.random() * 5000);
+    page = await killAndRestart();
+    expect([
+      [0, 1],
+      [NOTES, 0],
+    ]).toContainEqual([count(restored), count(own)]);
+  }
 });
