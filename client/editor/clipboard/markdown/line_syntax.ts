@@ -33,8 +33,9 @@ export function pieceOf(text: RichText, options: ReadingOptions = {}): { key: Ri
 
 const todoSigns = /^\s*(?:(\[[xX]\]|\[COMPLETE\]|\{\{\[\[DONE\]\]\}\}|[☑☒])|\[ ?\]|\{\{\[\[TODO\]\]\}\}|☐)(?=\s|$)\s*/;
 
-/** Signs of programs, such as "std::vector", have no blank behind them. Neither are the brackets of "list<list<int>>" one. */
-export const delimiter = /(?<!<\w[^<>]{0,40})>>|(?:::|;;)(?=\s|$|[<>=;]$|1\.$|A\)$)|(?<=\s)(?:<<|<>)(?=\s|$|[<>=;]$)/;
+/** Signs of programs, such as "std::vector", have no blank behind them. Neither are the brackets of "list<list<int>>" one, nor ":::". */
+export const delimiter =
+  /(?<!<\w[^<>]{0,40})>>|(?:(?<!:)::|;;)(?=\s|$|[<>=;]$|1\.$|A\)$)|(?<=\s)(?:<<|<>)(?=\s|$|[<>=;]$)/;
 
 function cardOf(richText: RichText, kind: LineKind): CopiedLine {
   const sides = splitAtSign(richText, delimiter);

@@ -1,4 +1,12 @@
-import { type RichText, RichTextElementKind, RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
+import { isRichTextImageItem, textOfItem } from "#client/model/rich_text/elements.ts";
+import {
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+  type RichTextMarks,
+  type TextElement,
+} from "#client/records/rich_text.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { isImageAddress } from "../../images/image_element.ts";
@@ -88,11 +96,24 @@ export const link = labelled("[", (written, inner, marks, reading) => {
   if (ReferenceTextToZibDict && label && outlinerDocument.test(target)) return [namedText(label, marks, label)];
   const linked = linkMarks(target);
   if (linked?.[INLINE_LINK_URL] && given !== target) return [{ i: RichTextElementKind.URL, url: target, title: label }];
-  if (linked) return reading.inner(label || target, { ...marks, ...linked });
+  if (linked) return withShownPictures(reading.inner(label || target, { ...marks, ...linked }), target, linked);
   // A file or a place in one. "list[i](x)" is code.
-  const isPlace = /^(?![a-z][a-z\d+.-]*:)(#.|.*(\/|\.[a-z]))/i.test(target) || /^file:/i.test(target);
-  return isPlace ? [namedText(label || target, marks, decodeUri(target), "address")] : undefined;
+  const isPlace =
+    /^(?![a-z][a-z\d+.-]*:)(#.|.*(\/|\.[a-z]))/i.test(target) || /^file:/i.test(target) || /^[A-Z]{4,}$/.test(target);
+  if (!isPlace) return undefined;
+  const named = (item: RichTextItem): RichTextItem => {
+    const { i: _, text, ...own } = typeof item === "string" ? { i: "m", text: item } : (item as TextElement);
+    return text === undefined ? item : namedText(text, own, decodeUri(target), "address");
+  };
+  return withShownPictures(reading.inner(label || target, marks), target).map(named);
 });
+
+/** A picture leads nowhere: behind one that was the whole link, its name does. */
+function withShownPictures(shown: RichText, target: string, marks: RichTextMarks = {}): RichText {
+  const picture = shown.find(isRichTextImageItem);
+  if (!picture || picture.url === target || shown.some((item) => textOfItem(item)?.trim())) return shown;
+  return [...shown, " ", markedText(picture.title || target.replace(/^https?:\/\//, ""), marks)];
+}
 
 /** Outliners in the web link their own lines like this. */
 const outlinerDocument = /^https:\/\/(workflowy\.com\/#\/|dynalist\.io\/d\/|roamresearch\.com\/#\/app\/)/;

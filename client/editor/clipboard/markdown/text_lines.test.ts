@@ -92,6 +92,12 @@ test.each([
     "```a = 1\nb = 2```\n```c",
     "\n{codeLanguage:} a = 1\nb = 2\n```c",
   ],
+  [
+    "code that shows how code is written, also in a quote",
+    "> ````md\n> ```\n> a\n> ```\n> ````\nb",
+    "\n{codeLanguage:markdown} ```\na\n```\nb",
+  ],
+  ["a box of other programs is no card", "::: warning\na\n:::", "\n::: warning\na\n:::"],
   ["a formula over several rows", "$$\na\n+ b\n$$\n$$\nc", "\n<x block:a\n+ b>\n$$\nc"],
 ])("%s", async (_, text, outline) => {
   expect(shown(await textToLineTree(text))).toBe(outline);
@@ -126,7 +132,11 @@ test.each([
     "(see <linkUrl=https://a.b/c_(d):https://a.b/c_(d)>) <linkUrl=https://e.f:https://e.f>",
   ],
   ["[t](https://a.b/?isKessaroURLMention=true)", "<u url=https://a.b/,title=t:>"],
-  ["[![a|30](https://a.b/c.png)](https://a.b)", "<i url=https://a.b/c.png,title=a,width=30:>"],
+  ["[![a|30](https://a.b/c.png)](https://a.b)", "<i url=https://a.b/c.png,title=a,width=30:> <linkUrl=https://a.b:a>"],
+  [
+    "[a `b`](https://a.b) [`x` y](d.md)",
+    "<linkUrl=https://a.b:a ><linkUrl=https://a.b,q:b> <q,refersTo=d.md,becomes=address:x><refersTo=d.md,becomes=address: y>",
+  ],
 ])("marks within a line: %s", async (text, shownText) => {
   const [line] = await textToLineTree(text);
   expect(marked(line.key)).toBe(shownText);
@@ -195,7 +205,14 @@ test("no text of signs takes long", async () => {
   expect(process.cpuUsage(start).user / 1e6).toBeLessThan(4);
 });
 
-test("a footnote is found behind code in a list", async () => {
-  const lines = await textToLineTree("- ```\n  a\n  ```\n- b[^1]\n\n[^1]: c");
-  expect(lines.map(({ kind }) => kind?.footnotes?.map(({ key }) => key))).toEqual([undefined, [["[^1]: ", "c"]]]);
+test("a footnote is one note, wherever it is named, and in code a text", async () => {
+  const text = "- ```\n  [^1]: a\n  ```\n- b[^1] `[^1]`\n- d[^1]\n\n[^1]: c";
+  const [code, first, second] = await textToLineTree(text);
+  const [footnote] = first!.kind!.footnotes!;
+  const reference = { i: "q", _id: footnote!.id, pin: true };
+  expect([code!.key, footnote!.key]).toEqual([["[^1]: a"], ["[^1]: ", "c"]]);
+  expect([first!.key, second!.key]).toEqual([
+    ["b", reference, " ", { i: "m", text: "[^1]", q: true }],
+    ["d", reference],
+  ]);
 });

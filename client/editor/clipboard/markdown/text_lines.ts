@@ -1,11 +1,14 @@
+import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { codeLanguageOf } from "#client/ui/code/code_languages.ts";
 import { formulaElement } from "../../formulas/latex_clozes.ts";
 import { BELOW_HEADINGS, type CopiedLine, codeLine, indentOf, LineNesting } from "../copied_lines.ts";
 import type { ImportOptions } from "../import_options.ts";
 import type { LineKind } from "../line_kind.ts";
+import { endOfCode, INLINE_CODE, rowsInCode } from "./code_rows.ts";
 import { lineOf, takeAnswersFromBelow } from "./line_syntax.ts";
 import { readMarkdown } from "./markdown.ts";
+import { withLinksInPlace } from "./named_links.ts";
 import { GUARD } from "./reading.ts";
 
 /**
@@ -16,7 +19,8 @@ export async function textToLineTree(text: string, options: ImportOptions = {}):
   const slices = new TimeSlices();
   const nesting = new LineNesting();
   const all: CopiedLine[] = [];
-  const rows = withFootnotesInPlace(text.split(/\r\n?|[\n\u2028\u2029]/));
+  const tables: CopiedLine[] = [];
+  const rows = withFootnotesInPlace(withLinksInPlace(text.split(/\r\n?|[\n\u2028\u2029]/)));
   for (let at = 0; at < rows.length; at++) {
     const row = rows[at];
     if (isWithoutContent(row.trim())) continue;
@@ -28,6 +32,7 @@ export async function textToLineTree(text: string, options: ImportOptions = {}):
       (options.hasTables && !isItem ? readTable(rows, at, options) : undefined);
     if (block) {
       nesting.add(block.line, level);
+      if (block.line.kind?.table) tables.push(block.line);
       at = block.last;
     } else if (kind.isDivider) {
       nesting.add({ key: [], kind, children: [] }, level);
@@ -41,14 +46,41 @@ export async function textToLineTree(text: string, options: ImportOptions = {}):
     await slices.pause();
   }
   all.forEach(takeAnswersFromBelow);
+  nameFootnotesAgain([...all, ...tables]);
   return text.includes("\\") ? withoutGuards(nesting.lines) : nesting.lines;
+}
+
+/** A footnote is one note. Where it is named once more, that is shown too. */
+function nameFootnotesAgain(lines: readonly CopiedLine[]): void {
+  const ids = new Map(
+    lines.flatMap(({ kind }) => (kind?.footnotes ?? []).map(({ id, key }) => [String(key[0]).split(":")[0], id])),
+  );
+  if (ids.size === 0) return;
+  const withNotes = (text: RichText): RichText =>
+    text.flatMap((item) => {
+      if (typeof item !== "string" || !item.includes("[^")) return [item];
+      const parts = item.split(/(\[\^[^\]\s]+\])/).filter((part) => part !== "");
+      return parts.map((part) =>
+        ids.has(part) ? { i: RichTextElementKind.ZIB, _id: ids.get(part)!, pin: true } : part,
+      );
+    });
+  for (const line of lines) {
+    line.key = withNotes(line.key);
+    if (line.value) line.value = withNotes(line.value);
+    const table = line.kind?.table?.map((row) => ({
+      ...row,
+      cells: row.cells.map((cell) => withNotes([cell].flat())),
+    }));
+    if (table) line.kind = { ...line.kind, table };
+  }
 }
 
 const withoutGuards = (lines: CopiedLine[]): CopiedLine[] => JSON.parse(JSON.stringify(lines).replaceAll(GUARD, ""));
 
 /** Also the rule below a heading or the head of a table, and what outliners note about a line for themselves. */
 function isWithoutContent(row: string): boolean {
-  if (/^(?:>*|={3,}|id:: [\da-f-]{36}|collapsed:: (?:true|false)|logseq\.[\w.-]+:: .*)$/.test(row)) return true;
+  if (/^(?:>*|={3,}|(?:<br ?\/?>\s*)+|id:: [\da-f-]{36}|collapsed:: (?:true|false)|logseq\.[\w.-]+:: .*)$/.test(row))
+    return true;
   return row.includes("|") && row.includes("--") && /^[|:\s-]+$/.test(row);
 }
 
@@ -89,8 +121,7 @@ interface Block {
 function readCode(rows: readonly string[], at: number, opening: string): Block | undefined {
   const [, fence, behind] = /^(`{3,}|~{3,})\s*([^`]*)$/.exec(opening) ?? [];
   if (!fence || at === rows.length - 1) return undefined;
-  let last = at + 1;
-  while (last < rows.length && !rows[last].trimEnd().endsWith(fence)) last++;
+  const last = endOfCode(rows, at, fence);
   const [word] = behind.split(" ");
   const language = codeLanguageOf(word) ?? (/^[\w+#-]*$/.test(behind) ? behind : undefined);
   const before = (rows[last] ?? "").trimEnd().slice(0, -fence.length);
@@ -99,8 +130,11 @@ function readCode(rows: readonly string[], at: number, opening: string): Block |
     ...rows.slice(at + 1, last),
     ...(/[^\s`~>]/.test(before) ? [before] : []),
   ];
+  const quote = /^\s*(?:>\s*)+/.exec(rows[at])?.[0] ?? "";
+  const ownRows = quote ? inner.map((row) => row.replace(/^\s*(?:> ?)+/, "")) : inner;
   // In a list, the rows stand as far in as the fence behind its sign.
-  return { line: codeLine(inner, language ?? "", rows[at].trimEnd().length - opening.length), last };
+  const indent = rows[at].trimEnd().length - opening.length - quote.length;
+  return { line: codeLine(ownRows, language ?? "", indent), last };
 }
 
 /** A formula whose signs stand in rows of their own. */
@@ -141,30 +175,27 @@ const cellsOf = (row: string) =>
     .map((cell) => cell.trim().replaceAll("\\|", "|"));
 const cellsInOneLine = (row: string) => (isTableRow(row) ? cellsOf(row).join(" | ") : row);
 
-/** Code may be an entry of a list. */
-const fenceSign = /^\s*(?:(?:[-*+]|\d+[.)])\s+)?(?:```|~~~)/;
+const footnoteSign = /^\[\^([^\]\s]+)\]:\s+(.*)$/;
+const footnoteName = new RegExp(`${INLINE_CODE}|\\[\\^([^\\]\\s]{1,50})\\]`, "g");
 
 /** Markdown gathers footnotes at the end. They go to where they are named: "%[label](content)". */
 function withFootnotesInPlace(rows: string[]): string[] {
-  const definition = /^\[\^([^\]\s]+)\]:\s+(.*)$/;
-  const contentsByLabel = new Map<string, string>();
-  for (const row of rows) {
-    const [, label, content] = definition.exec(row) ?? [];
-    if (label) contentsByLabel.set(label, content);
-  }
+  const inCode = rowsInCode(rows);
+  const definitions = rows.map((row, at) => (inCode.has(at) ? null : footnoteSign.exec(row)));
+  const contentsByLabel = new Map(definitions.flatMap((found) => (found ? [[found[1], found[2]]] : [])));
   if (contentsByLabel.size === 0) return rows;
   const named = new Set<string>();
-  let isInCode = false;
-  const placed = rows.map((row) => {
-    if (fenceSign.test(row)) isInCode = !isInCode;
-    if (isInCode || definition.test(row)) return row;
-    return row.replace(/\[\^([^\]\s]{1,50})\]/g, (sign, label: string) => {
-      const content = contentsByLabel.get(label);
-      // Its brackets must come in pairs, or it would end too early.
-      if (content === undefined || content.split("(").length !== content.split(")").length) return sign;
+  const placed = rows.map((row, at) => {
+    // A cell can't have a note below it.
+    if (inCode.has(at) || definitions[at] || isTableRow(row.trim())) return row;
+    return row.replace(footnoteName, (sign, code?: string, label = "") => {
+      const content = code ? undefined : contentsByLabel.get(label);
+      // Its brackets must come in pairs, or it would end too early. The note is one, wherever it is named.
+      if (content === undefined || named.has(label) || content.split("(").length !== content.split(")").length)
+        return sign;
       named.add(label);
       return `%[${label}](${content})`;
     });
   });
-  return placed.filter((row) => !named.has(definition.exec(row)?.[1] ?? ""));
+  return placed.filter((_, at) => !named.has(definitions[at]?.[1] ?? ""));
 }

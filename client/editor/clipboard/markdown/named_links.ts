@@ -1,0 +1,40 @@
+import { INLINE_CODE, rowsInCode } from "./code_rows.ts";
+
+const definition = /^ {0,3}\[(?!\^)([^\]]+)\]:\s+(?:<([^>]+)>|(\S*[/.#:]\S*))(?:\s+(?:"[^"]*"|'[^']*'|\([^)]*\)))?\s*$/;
+
+const label = String.raw`(?:!\[[^\]]*\]\([^)]*\)|[^[\]\\]|\\.)+`;
+const uses = [`!\\[(${label}|)\\]`, `(?<![[\\\\!])\\[(${label})\\](?!\\])`].map(
+  (sign) => new RegExp(`${INLINE_CODE}|${sign}(?:\\[([^\\]]*)\\])?(?!\\()`, "g"),
+);
+
+/** Markdown may gather the addresses of its links at the end: "[words][name]" and "[name]: address". They go to where they are named. */
+export function withLinksInPlace(rows: string[]): string[] {
+  const addresses = new Map<string, string>();
+  const inCode = rowsInCode(rows);
+  const definitions = new Map<number, string>();
+  for (const [at, row] of rows.entries()) {
+    const [, name, inAngles, bare] = (!inCode.has(at) && definition.exec(row)) || [];
+    if (!name) continue;
+    definitions.set(at, compared(name));
+    if (!addresses.has(compared(name))) addresses.set(compared(name), inAngles ?? bare!);
+  }
+  if (addresses.size === 0) return rows;
+  const used = new Set<string>();
+  const placed = rows.map((row, at) => {
+    if (inCode.has(at) || definitions.has(at)) return row;
+    // Pictures first: one may be what a link shows.
+    return uses.reduce(
+      (text, use, i) =>
+        text.replace(use, (whole, code, words = "", name = "") => {
+          const address = code ? undefined : addresses.get(compared(name || words));
+          if (address === undefined) return whole;
+          used.add(compared(name || words));
+          return `${i === 0 ? "!" : ""}[${words}](${/[()]/.test(address) ? `<${address}>` : address})`;
+        }),
+      row,
+    );
+  });
+  return placed.filter((_, at) => !used.has(definitions.get(at) ?? ""));
+}
+
+const compared = (name: string) => name.trim().replace(/\s+/g, " ").toLowerCase();
