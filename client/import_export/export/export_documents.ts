@@ -7,7 +7,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { loadTableTexts, textsOfTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { HighlightColorByName, type HighlightColorName } from "#client/records/highlight_colors.ts";
 import {
   type DrawingElement,
@@ -123,11 +123,11 @@ export async function documentAsFile(zibId: string, knowledgeBaseId: string): Pr
 }
 
 /** The text of a whole file. What shows itself again within itself is written once. */
-export async function formatZibTree(
-  root: ZibObject,
-  formatter: TreeFormatter,
-  options: FormatOptions,
-): Promise<string> {
+export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, given: FormatOptions): Promise<string> {
+  const options: FormatOptions = {
+    ...given,
+    addressOfZib: (id) => given.addressOfZib?.(id) ?? addressOfLinkZib(id, given.knowledgeBaseId),
+  };
   const path = new Set<string>();
   const slices = new TimeSlices();
   const format = async (zib: ZibObject, depth: number, portalId?: string, number?: number): Promise<string> => {
@@ -146,7 +146,7 @@ export async function formatZibTree(
       ? await zib.portalContext(context).visibleChildrenZibAsync()
       : await zib.childrenZibAsync();
     const isElsewhere = (child: ZibObject) =>
-      formatter.writesDocumentsOnce && !context && options.addressOfZib?.(child._id) !== undefined;
+      formatter.writesDocumentsOnce && !context && given.addressOfZib?.(child._id) !== undefined;
     const shown = children.filter((child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] && !isElsewhere(child));
     const below: string[] = [];
     let place = 0;
@@ -165,6 +165,14 @@ export async function formatZibTree(
   const drawn = text ? formatter.formatText({ text, isPortal: false }, formatter.startDepth, "", options) : "";
   const body = drawn + (await format(root, formatter.startDepth));
   return formatter.formatBody(body, root.key ?? [], options, await namesOf(root));
+}
+
+/** Some notes stand for an address, such as a file that nobody has imported. */
+function addressOfLinkZib(zibId: string, knowledgeBaseId: string): string | undefined {
+  const { Link } = BuiltInPowerupCode;
+  const zib = getZibCollection(knowledgeBaseId).findOne(zibId, { reactive: false });
+  const address = zib?.hasPowerup(Link) && zib.getPowerupProperty(Link, PowerupSlotCodes.Link.URL);
+  return address || undefined;
 }
 
 async function namesOf(document: ZibObject): Promise<DocumentNames> {

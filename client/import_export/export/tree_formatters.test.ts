@@ -96,6 +96,15 @@ test("a table comes back as one, and stays readable where there are none", async
   expect(htmlFormatter.formatTable(rows, 1, options)).toContain("<tr><th>x</th><th>y</th></tr>");
 });
 
+test("Markdown hides nothing from other programs", () => {
+  const text = ["<div> is a tag, 1 < 2, f[a](b)"];
+  expect(markdownFormatter.formatText({ text, isPortal: false }, 0, "", options)).toBe(
+    "- \\<div> is a tag, 1 < 2, f\\[a](b)\n",
+  );
+  const table = markdownFormatter.formatTable([[["x"]], [["aorta", { i: "s" }, "largest artery"]]], 0, options);
+  expect(table).toContain("| aorta - largest artery |");
+});
+
 test.each([
   "def __init__(self): *args",
   "`a` and $b$, {{c}} or ==d==",
@@ -131,6 +140,7 @@ test.each<RichText>([
     marked("on blue", { highlight: 6, color: "teal" }),
     marked("mark", { highlight: 3 }),
   ],
+  [marked("Search (", bold), marked("Ctrl", { ...bold, q: true }), marked(")", bold), " it"],
   [marked("a`b", { q: true }), "\n", marked("c", { q: true }), marked("d", bold), marked("e", { l: true })],
 ])("Markdown keeps marks beside signs and words: %j", async (...text) => {
   const written = markdownFormatter.formatText({ text, isPortal: false }, 0, "", options);
@@ -198,5 +208,9 @@ test("Markdown says what a line is, and a text that looks like a sign stays a te
 test("Markdown takes along the names of a document, also a title that no file can have", () => {
   const names = { tags: ["Two, words"], aliases: ['the "band"', "it's"] };
   const file = markdownFormatter.formatBody("- a\n", ["AC/DC"], options, names);
-  expect(readFrontMatter(file)).toEqual({ frontMatter: { title: "AC/DC", ...names }, body: "\n# AC/DC\n\n- a\n" });
+  expect(readFrontMatter(file)).toEqual({
+    frontMatter: { title: "AC/DC", ...names },
+    fields: "",
+    body: "\n# AC/DC\n\n- a\n",
+  });
 });

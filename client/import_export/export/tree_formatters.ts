@@ -112,6 +112,8 @@ const lineWord = /^(?=(?:TODO|DOING|DONE|[☐☑☒])(?:\s|$))/;
 const NOTHING = "<b></b>";
 
 const signs = /https?:\/\/\S+|\\[([]|[\\`*_~^={}[(<!$#%@]/g;
+/** Text to the import, while other programs would take it for an element of a page, or for a link, and leave it out. */
+const signsForOthers = /https?:\/\/\S+|<(?=[a-z/])|\[(?=[^[\]]*\]\()/gi;
 const signsOfDelimiters = /https?:\/\/\S+|(?<=[<>:;])[<>:;]/g;
 /** Where a back would say that the lines below are the answers. */
 const answerSign = /(?<=^\s*)(?=>|[<=;]\s*$)|(?<=^\s*[1A])(?=[.)]\s*$)/;
@@ -129,7 +131,7 @@ function protectedItem(item: RichTextItem, isBack: boolean, from?: RegExp): Rich
   const { CLOZE, CODE, INLINE_CODE } = RichTextMark;
   const text = textOfItem(item);
   if (text === undefined || hasMark(item, ...hintMarks, CODE, INLINE_CODE)) return item;
-  let words = from ? withBackslashes(text, from) : text;
+  let words = withBackslashes(text, from ?? signsForOthers);
   const isCard = delimiter.test(words) || (hasMark(item, CLOZE) && words.includes("::"));
   if (isCard) words = withBackslashes(words, signsOfDelimiters);
   if (isBack) words = words.replace(answerSign, "\\");
@@ -220,7 +222,8 @@ export const markdownFormatter: TreeFormatter = {
   formatTable([names = [], ...rows], depth, options) {
     const flavor = { ...options, kessaroMarkdownFlavor: true, useStandardItalics: true };
     const row = (cells: readonly string[]) => `${indent(4 * depth)}| ${cells.join(" | ")} |\n`;
-    const textOf = (cell: RichText) => readableMarkdown(cell, "", flavor).replaceAll("|", "\\|").replaceAll("\n", " ");
+    const textOf = (cell: RichText) =>
+      readableMarkdown(cell, " - ", flavor).replaceAll("|", "\\|").replaceAll("\n", " ");
     const [head, ...others] = [names, ...rows].map((cells) => row(cells.map(textOf)));
     return `\n${head}${row(names.map(() => "---"))}${others.join("")}\n`;
   },

@@ -1,5 +1,6 @@
 import {
   type RichText,
+  type RichTextColor,
   type RichTextElement,
   RichTextElementKind,
   type RichTextItem,
@@ -23,16 +24,35 @@ export interface MarkdownOptions {
 
 export function toMarkdown(richText: RichText | null | undefined, options: MarkdownOptions = {}): string {
   const clozeSigns = options.kessaroMarkdownFlavor ? signsOfClozes(richText ?? []) : undefined;
-  return (richText ?? [])
-    .map((item) => {
-      if (typeof item === "string") return item;
-      const signs = clozeSigns?.get(item);
-      if (signs && isClozeHint(item)) return "";
-      if (item.i === RichTextElementKind.TEXT) return textMarkdown(item, options, signs);
-      const markdown = elementMarkdown(item, options);
-      return signs ? signs[0] + markdown.replace(/([{}])(?=\1)/g, "$1 ") + signs[1] : markdown;
+  const layers = layersOf(options, clozeSigns);
+  const isUsualText = (item: RichTextItem): item is TextElement =>
+    typeof item === "object" && item.i === RichTextElementKind.TEXT && !item[RichTextMark.CODE];
+  // Their signs hold the hints.
+  const items = (richText ?? []).filter((item) => !(clozeSigns?.has(item) && isClozeHint(item)));
+  return runsOf(items, isUsualText)
+    .flatMap(([isText, run]) => {
+      if (isText) return textMarkdown(run as TextElement[], layers);
+      return run.map((item) => {
+        if (typeof item === "string") return item;
+        if (item.i === RichTextElementKind.TEXT) return codeMarkdown(item);
+        const signs = clozeSigns?.get(item);
+        const markdown = elementMarkdown(item, options);
+        return signs ? signs[0] + markdown.replace(/([{}])(?=\1)/g, "$1 ") + signs[1] : markdown;
+      });
     })
     .join("");
+}
+
+/** Neighbours of which `read` says the same. */
+function runsOf<T, Value>(items: readonly T[], read: (item: T) => Value): [Value, T[]][] {
+  const runs: [Value, T[]][] = [];
+  for (const item of items) {
+    const value = read(item);
+    const last = runs.at(-1);
+    if (last && last[0] === value) last[1].push(item);
+    else runs.push([value, [item]]);
+  }
+  return runs;
 }
 
 type ClozeSigns = readonly [start: string, end: string];
@@ -95,37 +115,80 @@ function elementMarkdown(element: Exclude<RichTextElement, TextElement>, options
   }
 }
 
-const YELLOW = 3;
+/** Longer than any in the code, which may itself show how code is written. */
+export function fenceAround(code: string): string {
+  const longest = Math.max(...(code.match(/`+/g) ?? []).map((sign) => sign.length), 2);
+  return "`".repeat(longest + 1);
+}
 
-function textMarkdown(element: TextElement, options: MarkdownOptions, clozeSigns?: ClozeSigns): string {
-  if (element[RichTextMark.CODE]) return `\`\`\`${element.language ?? ""}\n${element.text}\n\`\`\``;
-  // Markers must touch the words, so white space at the edges stays outside.
-  const words = wordsOf(element);
-  const text = words.trim();
-  if (!text) return words;
-  const [before, after] = words.split(text, 2) as [string, string];
-  let marked = text;
-  const surround = (mark: RichTextMark, start: string, end = start) => {
-    if (element[mark]) marked = start + marked + end;
+const isYellow = (highlight?: RichTextColor) => Number(highlight) === 3;
+
+function codeMarkdown({ language = "", text }: TextElement): string {
+  const fence = fenceAround(text);
+  return `${fence}${language}\n${text}\n${fence}`;
+}
+
+/** One kind of mark. Neighbours with the same value stand between one pair of signs. */
+interface Layer {
+  valueOf(element: TextElement): unknown;
+  around(text: string, value: any): string;
+}
+
+/** From the outermost signs to the innermost. */
+function layersOf(options: MarkdownOptions, clozeSigns?: ReadonlyMap<RichTextItem, ClozeSigns>): Layer[] {
+  const { kessaroMarkdownFlavor: isOwn, useStandardItalics: isStandard } = options;
+  const layer = (mark: RichTextMark, start: string, end = start): Layer => ({
+    valueOf: (element) => !!element[mark] || undefined,
+    around: (text) => start + text + end,
+  });
+  const link: Layer = {
+    valueOf({ [RichTextMark.INLINE_LINK]: zibId, [RichTextMark.INLINE_LINK_URL]: address, url }) {
+      return (zibId && options.addressOfZib?.(zibId)) || address || url || undefined;
+    },
+    around: (text, address: string) => `[${text}](${address})`,
   };
-  if (text.includes("`")) surround(RichTextMark.INLINE_CODE, "`` ", " ``");
-  else surround(RichTextMark.INLINE_CODE, "`");
-  const italics = options.useStandardItalics || !options.kessaroMarkdownFlavor ? "*" : "__";
-  surround(RichTextMark.ITALIC, italics);
-  surround(RichTextMark.BOLD, "**");
-  surround(RichTextMark.STRIKETHROUGH, "~~");
-  if (options.kessaroMarkdownFlavor) {
-    surround(RichTextMark.UNDERLINE, "<u>", "</u>");
-    surround(RichTextMark.SUPERSCRIPT, "<sup>", "</sup>");
-    surround(RichTextMark.SUBSCRIPT, "<sub>", "</sub>");
+  const ownLayers: Layer[] = [
+    { valueOf: (element) => clozeSigns?.get(element), around: (text, [start, end]: ClozeSigns) => start + text + end },
     // Markdown has signs for one color only.
-    const { [RichTextMark.HIGHLIGHT]: highlight, ...colors } = element;
-    const isMarked = Number(highlight) === YELLOW;
-    if (isMarked) surround(RichTextMark.HIGHLIGHT, options.useStandardItalics ? "==" : "^^");
-    marked = withColors(marked, isMarked ? colors : element);
-    if (clozeSigns) surround(RichTextMark.CLOZE, ...clozeSigns);
-  }
-  const link = element[RichTextMark.INLINE_LINK];
-  const address = (link && options.addressOfZib?.(link)) || element[RichTextMark.INLINE_LINK_URL] || element.url;
-  return before + (address ? `[${marked}](${address})` : marked) + after;
+    {
+      valueOf({ color, highlight }) {
+        const others = { color, highlight: isYellow(highlight) ? undefined : highlight };
+        return others.color || others.highlight ? JSON.stringify(others) : undefined;
+      },
+      around: (text, colors: string) => withColors(text, JSON.parse(colors)),
+    },
+    {
+      valueOf: ({ highlight }) => isYellow(highlight) || undefined,
+      around: (text) => (isStandard ? `==${text}==` : `^^${text}^^`),
+    },
+    layer(RichTextMark.SUBSCRIPT, "<sub>", "</sub>"),
+    layer(RichTextMark.SUPERSCRIPT, "<sup>", "</sup>"),
+    layer(RichTextMark.UNDERLINE, "<u>", "</u>"),
+  ];
+  return [
+    link,
+    ...(isOwn ? ownLayers : []),
+    layer(RichTextMark.STRIKETHROUGH, "~~"),
+    layer(RichTextMark.BOLD, "**"),
+    layer(RichTextMark.ITALIC, isStandard || !isOwn ? "*" : "__"),
+    {
+      valueOf: (element) => (element[RichTextMark.INLINE_CODE] ? element : undefined),
+      around: (text) => (text.includes("`") ? `\`\` ${text} \`\`` : `\`${text}\``),
+    },
+  ];
+}
+
+function textMarkdown(elements: readonly TextElement[], [layer, ...inner]: readonly Layer[]): string {
+  if (!layer) return elements.map(wordsOf).join("");
+  const runs = runsOf(elements, (element) => layer.valueOf(element));
+  return runs
+    .map(([value, run]) => {
+      const text = textMarkdown(run, inner);
+      // Signs must touch the words, so white space at the edges stays outside.
+      const words = text.trim();
+      if (value === undefined || !words) return text;
+      const start = text.indexOf(words);
+      return text.slice(0, start) + layer.around(words, value) + text.slice(start + words.length);
+    })
+    .join("");
 }
