@@ -1,5 +1,6 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
+import { withoutWraps } from "#client/editor/clipboard/markdown/wrapped_rows.ts";
 import { linkToNote } from "#client/editor/references/note_links.ts";
 import { typeOfExtension } from "#client/model/files/file_types.ts";
 import {
@@ -21,11 +22,13 @@ import { FolderPaths, readFrontMatter, rewriteLinks, withoutTitle } from "./mark
 const SOURCE = "file:";
 /** An address that the reading of a text takes for a picture's. */
 const PICTURE = "https://picture.invalid/";
+const READING = { MarkdownDialect: "OBSIDIAN", hasTables: true } as const;
 /** Each call of the worker, and each turn of its database, costs as much for one file as for some. */
 const FILES_AT_ONCE = 20;
 /** The share of making the documents, which links between them need first. */
 const OPENING = 0.2;
-const isText = (path: string) => /\.(md|markdown|txt)$/i.test(path);
+const isMarkdown = (path: string) => /\.(md|markdown)$/i.test(path);
+const isText = (path: string) => isMarkdown(path) || /\.txt$/i.test(path);
 
 export interface MarkdownImportResult {
   addedFiles: number;
@@ -35,6 +38,8 @@ export interface MarkdownImportResult {
 
 interface ReadFile {
   path: string;
+  /** What stood above the text, and has no other place here. */
+  fields: string;
   body: string;
   documentId: string;
   title: string;
@@ -79,24 +84,29 @@ export async function importMarkdownFiles(
       signal?.throwIfAborted();
       const read = await Promise.all(
         paths.map(async (path) => {
-          const { frontMatter, body } = readFrontMatter(
+          const { frontMatter, fields, body } = readFrontMatter(
             decodeText(new Uint8Array(await filesByPath.get(path)!.arrayBuffer())),
           );
-          return { path, body, document: { path: withoutPageIds(path), source: sources.get(path)!, ...frontMatter } };
+          return {
+            path,
+            fields,
+            body,
+            document: { path: withoutPageIds(path), source: sources.get(path)!, ...frontMatter },
+          };
         }),
       );
       const documents = read.map(({ document }) => document);
       const ids = await placesDuringImport.makeFileDocuments(knowledgeBaseId, documents);
-      for (const [i, { path, body, document }] of read.entries()) {
+      for (const [i, { path, fields, body, document }] of read.entries()) {
         const documentId = ids[i]!;
         documentIds.set(path, documentId);
-        opened.push({ path, body, documentId, title: document.title ?? nameOf(document.path) });
+        opened.push({ path, fields, body, documentId, title: document.title ?? nameOf(document.path) });
       }
       onProgress?.((OPENING * opened.length) / added.length);
       await slices.pause();
     }
     const titles = new Map(opened.map(({ documentId, title }) => [documentId, title]));
-    const linesOf = async ({ path, body, title }: ReadFile) => {
+    const linesOf = async ({ path, fields, body, title }: ReadFile) => {
       const pictures = new Set<string>();
       const addressOf = (target: string) => {
         const found = paths.find(target, path);
@@ -106,10 +116,11 @@ export async function importMarkdownFiles(
         pictures.add(found);
         return PICTURE + encodeURIComponent(found) + (/#blocks=.*/.exec(target)?.[0] ?? "");
       };
-      const text = rewriteLinks(body, addressOf);
+      const text = rewriteLinks(isMarkdown(path) ? withoutWraps(body) : body, addressOf);
       for (const picture of pictures) await savePicture(picture);
-      const lines = withoutTitle(await textToLineTree(text, { MarkdownDialect: "OBSIDIAN", hasTables: true }), title);
-      return lines.map((line) => settled(line, saved, titles));
+      const above = await textToLineTree(fields, READING);
+      const lines = withoutTitle(await textToLineTree(text, READING), title);
+      return [...above, ...lines].map((line) => settled(line, saved, titles));
     };
     let done = 0;
     for (const group of inGroups(opened)) {
@@ -189,8 +200,10 @@ function settled(
     return file ? { ...item, [RichTextMark.INLINE_LINK_URL]: file.url } : item;
   };
   const settle = (text: RichText) => text.map(settleItem);
+  const table = line.kind?.table?.map((row) => ({ ...row, cells: row.cells.map((cell) => settle([cell].flat())) }));
   return {
     ...line,
+    ...(table && { kind: { ...line.kind, table } }),
     key: settle(line.key),
     ...(line.value && { value: settle(line.value) }),
     children: line.children.map((child) => settled(child, saved, titles)),

@@ -11,9 +11,11 @@ test.each([
     "text",
   ],
   ["---\r\ntag: a\r\n---\r\n", undefined, "a", "", ""],
+  ["---\ntype: feature\ntags: a\nby:\n  - me\n---\ntext", undefined, "a", "", "text", "type: feature\n\nby:\n  - me"],
+  ["---\nNote: x\nand more text\n---", undefined, "", "", "---\nNote: x\nand more text\n---"],
   ["---\njust a divider\n---\ntext", undefined, "", "", "---\njust a divider\n---\ntext"],
   ["text\n---\ntags: x\n---", undefined, "", "", "text\n---\ntags: x\n---"],
-])("%j", (text, title, tags, aliases, body) => {
+])("%j", (text, title, tags, aliases, body, fields = "") => {
   const read = readFrontMatter(text);
   expect(read).toEqual({
     frontMatter: {
@@ -21,6 +23,7 @@ test.each([
       tags: tags.split(",").filter(Boolean),
       aliases: aliases.split(",").filter(Boolean),
     },
+    fields,
     body,
   });
 });

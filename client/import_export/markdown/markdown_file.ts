@@ -8,21 +8,35 @@ export interface FrontMatter {
   aliases: string[];
 }
 
-export function readFrontMatter(text: string): { frontMatter: FrontMatter; body: string } {
+/** A row of one field: its name, an entry of its list, something further in, or a remark. */
+const fieldRow = /^(?:([\w"'][\w .'"-]*?)[ \t]*:(?:[ \t].*)?|\s.*|-(?:[ \t].*)?|#.*|)$/;
+
+/** `fields`: what else stands there, each behind a blank row. It means nothing here, and was written all the same. */
+export function readFrontMatter(text: string): { frontMatter: FrontMatter; fields: string; body: string } {
   const [whole, head] = /^\uFEFF?---[ \t]*\r?\n(.*?)\r?\n---[ \t]*(?:\r?\n|$)/s.exec(text) ?? [];
   const frontMatter: FrontMatter = { tags: [], aliases: [] };
-  if (whole === undefined || !/^[\w-]+[ \t]*:/m.test(head!)) return { frontMatter, body: text };
-  const valuesOf = (...names: string[]) => {
-    const field = new RegExp(`^(?:${names.join("|")})[ \\t]*:(.*(?:\\r?\\n[ \\t]*-[ \\t]+.*)*)`, "im").exec(head!)?.[1];
-    if (field === undefined) return [];
-    const [inRow, ...listed] = field.split(/\r?\n/);
-    const values = listed.length > 0 ? listed.map((row) => row.replace(/^[ \t]*-[ \t]+/, "")) : splitList(inRow!);
-    return values.map(unquoted).filter((value) => value !== "");
-  };
-  frontMatter.title = unquoted(/^title[ \t]*:(.*)$/im.exec(head!)?.[1] ?? "") || undefined;
-  frontMatter.tags = valuesOf("tags", "tag").map((tag) => tag.replace(/^#/, ""));
-  frontMatter.aliases = valuesOf("aliases", "alias");
-  return { frontMatter, body: text.slice(whole.length) };
+  const rows = head?.split(/\r?\n/).map((row) => fieldRow.exec(row)) ?? [];
+  // Between two dividers people write texts too.
+  if (whole === undefined || !rows[0]?.[1] || rows.includes(null)) return { frontMatter, fields: "", body: text };
+  const found: { name: string; rows: string[] }[] = [];
+  for (const [row, name] of rows as RegExpExecArray[]) {
+    if (name) found.push({ name: unquoted(name).toLowerCase(), rows: [row] });
+    else if (row.trim()) found.at(-1)!.rows.push(row);
+  }
+  const others = found.filter(({ name, rows: [first, ...listed] }) => {
+    const inRow = first!.slice(first!.indexOf(":") + 1);
+    const values = () =>
+      (listed.length > 0 ? listed.map((row) => row.replace(/^[ \t]*-[ \t]+/, "")) : splitList(inRow))
+        .map(unquoted)
+        .filter((value) => value !== "");
+    if (name === "title" && listed.length === 0) frontMatter.title = unquoted(inRow) || undefined;
+    else if (/^tags?$/.test(name)) frontMatter.tags.push(...values().map((tag) => tag.replace(/^#/, "")));
+    else if (/^alias(es)?$/.test(name)) frontMatter.aliases.push(...values());
+    else return true;
+    return false;
+  });
+  const fields = others.map((field) => field.rows.join("\n")).join("\n\n");
+  return { frontMatter, fields, body: text.slice(whole.length) };
 }
 
 export function writeFrontMatter({ title, tags, aliases }: FrontMatter): string {

@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+import { withoutWraps } from "./wrapped_rows.ts";
+
+const full = "We as members, contributors, and leaders pledge to make **participation";
+
+test.each([
+  ["a wrapped paragraph is one row", `${full}\nin** our\n\ncommunity`, `${full} in** our\n\ncommunity`],
+  ["so is an entry of a list", "- Milk and\n  bread\n- tea", "- Milk and bread\n- tea"],
+  ["and a quote", `> ${full}\n> in** it`, `> ${full} in** it`],
+  ["a word that had room begins a line", `${full} in** it\nName: a\nAge: 3`, `${full} in** it Name: a\nAge: 3`],
+  ["short rows are lines", "Dear Ann,\nthanks\nBen", "Dear Ann,\nthanks\nBen"],
+  ["so are two sentences", `${full}** here.\nThe next`, `${full}** here.\nThe next`],
+  ["a link goes on", "See [the\nproposals](https://a.b) now", "See [the proposals](https://a.b) now"],
+  ["hard breaks stay", `${full}**  \nb\\\nc`, `${full}**  \nb\nc`],
+  [
+    "what has a sign of its own stays",
+    `${full}**\n- a\n${full}**\n# b\n${full}**\nc >> d\n${full}**\n| e |`,
+    `${full}**\n- a\n${full}**\n# b\n${full}**\nc >> d\n${full}**\n| e |`,
+  ],
+  ["code stays as it is", `\`\`\`\n${full}\nin\\\n# b\n\`\`\``, `\`\`\`\n${full}\nin\\\n# b\n\`\`\``],
+  ["code without fences gets them", "Install:\n\n    a *b*\n\n      c\n\nd", "Install:\n\n```\na *b*\n\n  c\n```\n\nd"],
+  ["but not what stands further in within a list", "- a\n\n    b", "- a\n\n    b"],
+  ["underlined headings", "Title\n-----\ntext\n\nBig\n===", "## Title\ntext\n\n# Big"],
+  ["rows without blanks between words", `${"漢字".repeat(30)}\n漢字`, "漢字".repeat(31)],
+  [
+    "named links and pictures",
+    "[a *b*][x] [Y][] [![c][y]][x] `[x]` [z] [[x]]\n\n[X]: https://a.b\n[y]: img/d.png 'Title'\n[unused]: e.md",
+    "[a *b*](https://a.b) [Y](img/d.png) [![c](img/d.png)](https://a.b) `[x]` [z] [[x]]\n\n[unused]: e.md",
+  ],
+])("%s", (_, text, rows) => {
+  expect(withoutWraps(text)).toBe(rows);
+});
