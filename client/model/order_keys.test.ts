@@ -5,6 +5,7 @@ import {
   isBrokenKey,
   keyAfter,
   keyBefore,
+  keyOfMoment,
   keysBetween,
   keysForOrder,
   repairKey,
@@ -34,6 +35,13 @@ test("whatever was stored as a key can be repaired and used as a bound", () => {
       expect([...keys].sort()).toEqual(keys);
     }),
   );
+});
+
+test("what comes to the top level stands in the order of time, behind what has no key", () => {
+  const times = [1_000, 1_800_000_000_000, 1_800_000_000_001, 4_000_000_000_000];
+  const keys = ["a0", ...times.map(keyOfMoment), keyAfter("a0")];
+  expect([...keys].sort()).toEqual(keys);
+  expect(keys.some(isBrokenKey)).toBe(false);
 });
 
 test("inserting leaves the list in order, whatever keys collide", () => {

@@ -106,6 +106,18 @@ function wholeLength(key: string): number {
   return letter >= 65 && letter <= 90 ? 90 - letter + 2 : 0;
 }
 
+/**
+ * For what comes to the top level without a place of its own, such as an imported document: behind what came there earlier.
+ * Without a key the numbers of this computer would decide, and a restored backup has new ones.
+ */
+export function keyOfMoment(time: number): string {
+  let digits = "";
+  for (let rest = Math.floor(time); rest > 0; rest = Math.floor(rest / DIGITS.length))
+    digits = DIGITS[rest % DIGITS.length] + digits;
+  // A key may not end with the first digit.
+  return `${FIRST_ORDER_KEY}${digits.padStart(8, "0")}${DIGITS[1]}`;
+}
+
 export function isBrokenKey(key: string): boolean {
   const length = wholeLength(key);
   if (!length || key.length < length || !/^[0-9A-Za-z]+$/.test(key)) return true;

@@ -1,5 +1,5 @@
 import { cardIdFor } from "#client/cards/card_set/ensure_cards.ts";
-import { keyAfter, keysAfter } from "#client/model/order_keys.ts";
+import { keyAfter, keyOfMoment, keysAfter } from "#client/model/order_keys.ts";
 import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { makeNewZibDocument } from "#client/model/zib/new_zib.ts";
@@ -242,7 +242,9 @@ export class PackageDocuments {
       const status = { v: ["Draft"], s: "Draft" };
       return this.add({
         [KEY]: [name],
-        ...(parentId && (await this.placeBelow(parentId))),
+        ...(parentId
+          ? await this.placeBelow(parentId)
+          : { [PARENT_FRACTIONAL_INDEX]: keyOfMoment(this.now + this.madeIds.size) }),
         ...this.powerups(Document),
         [POWERUP_SLOTS]: { [`${Document}_${PowerupSlotCodes.Document.Status}`]: { v: status, ",u": this.now } },
         ...(scheduler && { [SPACED_REPETITION_SCHEDULER]: scheduler }),

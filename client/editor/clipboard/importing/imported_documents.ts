@@ -1,10 +1,12 @@
 import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { dayOfTitle } from "#client/model/daily/day_title.ts";
+import { keyOfMoment } from "#client/model/order_keys.ts";
 import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey, findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import type { ImportOptions } from "../import_options.ts";
@@ -26,7 +28,8 @@ export async function makeDocumentForImportedFile(
   const day = folder ? undefined : await dayNamed(title);
   const daily = day && (await getOrCreateDailyDocument(day, knowledgeBaseId));
   const fields = { key: [title] };
-  const document = daily ?? (await (folder ? createChildZib(folder, fields) : createZib(knowledgeBaseId, fields)));
+  const atTop = { ...fields, [ZibFieldKeys.PARENT_FRACTIONAL_INDEX]: keyOfMoment(currentTimeMs()) };
+  const document = daily ?? (await (folder ? createChildZib(folder, fields) : createZib(knowledgeBaseId, atTop)));
   if (!NotionMode) await document.addPowerupByCode(BuiltInPowerupCode.ImportedDocument);
   await document.setIsDocument(true);
   if (NoBulletMode && !daily) await document.setDocumentLevelNoBulletMode(true);
@@ -38,6 +41,8 @@ async function folderOf(names: readonly string[], knowledgeBaseId: string): Prom
   let folder: ZibObject | undefined;
   for (const name of names) {
     folder = await asyncGetOrCreateZibWithKey([name], folder?._id, knowledgeBaseId);
+    const orderKey = ZibFieldKeys.PARENT_FRACTIONAL_INDEX;
+    if (!folder.parent && !folder[orderKey]) await folder.update({ [orderKey]: keyOfMoment(currentTimeMs()) });
     await folder.setIsFolder(true);
   }
   return folder;

@@ -64,7 +64,12 @@ export function topLevelDocuments(graph: Graph): number[] {
   return graph
     .zibsOfKind(isDocument)
     .filter((zib) => graph.forest.parent[zib] === 0)
-    .sort((one, other) => compareOrderKeys(key(one), key(other)) || one - other);
+    .sort(
+      (one, other) =>
+        compareOrderKeys(key(one), key(other)) ||
+        graph.createdMinutes[one]! - graph.createdMinutes[other]! ||
+        one - other,
+    );
 }
 
 /** `above`: documents that were each moved into the other, on two devices, would list each other without end. */
