@@ -6,6 +6,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { mergeDialogs } from "../needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { duplicateKeyStringFor } from "../zib/derived_fields.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
 
 const to = (_id: string) => ({ i: RichTextElementKind.ZIB, _id });
@@ -48,6 +49,12 @@ test("everything that hangs on the merged ones passes to the survivor", async ()
   expect([zib("a").typeParentIds(), zib("b1").typeParentIds()]).toEqual([["other"], ["a"]]);
   expect(idsOf(zib("portal").portalContext("portal").visibleChildrenZib())).toEqual(["a"]);
   expect(zib("a").zibIdsMergedIntoThis()).toEqual(["b", "c"]);
+});
+
+test("two pictures of one name are no duplicates, and the same one twice is", () => {
+  const picture = (url: string) => [{ i: RichTextElementKind.IMAGE, title: "image.png", url }];
+  const compared = ["a.png", "b.png", "a.png"].map((url) => duplicateKeyStringFor(picture(url), "doc"));
+  expect([compared[0] === compared[1], compared[0] === compared[2]]).toEqual([false, true]);
 });
 
 test("a merge that is refused or given up leaves everything as it was", async () => {

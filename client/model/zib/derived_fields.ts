@@ -1,5 +1,5 @@
 import { builtInPowerupOptions } from "#client/records/builtin_powerups.ts";
-import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
+import { type RichText, RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { inSlices } from "#client/runtime/time_slices.ts";
@@ -113,9 +113,19 @@ async function bringUpToDate(zib: ZibObject, fields: readonly DerivedField[]): P
 /** References count by id, so that the text does not change when another Zib is renamed. */
 function comparableText(key: RichText | null | undefined): string | undefined {
   const items = (key ?? []).map((item) =>
-    typeof item === "object" && item.i === RichTextElementKind.ZIB ? `[[${item._id}]]` : item,
+    typeof item === "object" && item.i === RichTextElementKind.ZIB ? `[[${item._id}]]` : (mediaName(item) ?? item),
   );
   return RichTextStore.toString(items).trim() || undefined;
+}
+
+/** Two pictures from the clipboard share their name, "image.png". What they show is told by the address. */
+function mediaName(item: RichTextItem): string | undefined {
+  if (typeof item === "string") return undefined;
+  const { AUDIO, DRAWING, IMAGE, PLUGIN } = RichTextElementKind;
+  if (item.i === IMAGE || item.i === PLUGIN) return `[${item.i}:${item.url}]`;
+  if (item.i === DRAWING) return `[${item.i}:${item.imgId}]`;
+  // A recording has no address while it is made.
+  return item.i === AUDIO ? `[${item.i}:${item.url ?? item.elementId ?? ""}]` : undefined;
 }
 
 function singletonKeyOf(zib: ZibObject): string | undefined {
