@@ -1,6 +1,7 @@
 import { removePassedExamDate } from "#client/cards/exams/exam_dates.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { closePopup, PopupHostId, setCloseQuestion, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { ExamSourceChooser } from "./exam_source_chooser.tsx";
@@ -75,11 +76,22 @@ function chooseSource(): void {
 }
 
 function askBeforeClosing(): void {
-  const message = translate("Your schedule isn't saved yet. If you leave now, the changes you made here will be lost.");
-  setCloseQuestion(message, HOST, {
+  const { message, options } = leaveQuestion();
+  setCloseQuestion(message, HOST, options);
+}
+
+/** Where the setup is a page of its own. */
+export function mayLeaveExamSetup(): Promise<boolean> {
+  const { message, options } = leaveQuestion();
+  return confirmUser(message, options);
+}
+
+const leaveQuestion = () => ({
+  message: translate("Your schedule isn't saved yet. If you leave now, the changes you made here will be lost."),
+  options: {
     title: translate("Leave exam setup?"),
     acceptButtonLabel: translate("Leave Without Saving"),
     cancelButtonLabel: translate("Keep Editing"),
-    buttonKind: "danger",
-  });
-}
+    buttonKind: "danger" as const,
+  },
+});

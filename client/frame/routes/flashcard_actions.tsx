@@ -129,10 +129,18 @@ export async function setUpExam(id: string): Promise<void> {
     return;
   }
   const DeckExamScheduleConfig = flashcardScreens().DeckExamScheduleConfig!;
+  const { mayLeaveExamSetup } = await import("#client/exams/setup/open_exam_setup.tsx");
+  if (router.current().context !== context) return;
+  const complete = () => {
+    router.setLeaveQuestion(undefined);
+    void deck.zoomIntoZib();
+  };
+  const cancel = () => (router.canGoBack ? router.back() : router.go("Flashcards.home"));
+  const askWhenLeft = () => router.setLeaveQuestion(mayLeaveExamSetup);
   showScreen(
     <div className="grid h-full place-items-center overflow-y-auto p-6 zq-clr-background-secondary">
       <div className="rounded-lg border zq-clr-background-elevated">
-        <DeckExamScheduleConfig deck={deck} onComplete={() => void deck.zoomIntoZib()} />
+        <DeckExamScheduleConfig deck={deck} onComplete={complete} onCancel={cancel} onChanged={askWhenLeft} />
       </div>
     </div>,
   );

@@ -143,3 +143,17 @@ test("the way back from a jump within a page leads to where it began, and forwar
   router.back();
   expect(router.current().name).toBe("Notes");
 });
+
+test("a page on which something would be lost is left only by a user who wants that", async () => {
+  const router = openWindow();
+  router.go("Deck", { id: "1" });
+  const answers = [false, true];
+  router.setLeaveQuestion(async () => answers.shift()!);
+  router.back();
+  await Promise.resolve();
+  expect(router.current().path).toBe("/decks/1");
+  router.back();
+  await expect.poll(() => router.current().path).toBe("/notes");
+  router.forward();
+  expect([router.current().path, answers]).toEqual(["/decks/1", []]);
+});

@@ -40,6 +40,8 @@ export class Router {
 
   places?: PlacesInPage;
 
+  private mayLeave?: () => Promise<boolean>;
+
   private readonly patterns = new Map<RouteDefinition, PathPattern>();
   private readonly definitionsByName = new Map<string, RouteDefinition>();
   private readonly history: PageHistory;
@@ -79,8 +81,10 @@ export class Router {
   }
 
   goToPath(path: string, tabId = this.tabForNextVisit()): void {
-    this.history.push({ path, tabId });
-    this.resolve();
+    this.leave(() => {
+      this.history.push({ path, tabId });
+      this.resolve();
+    });
   }
 
   /** Takes the place of the current entry: going back must not lead to an address that leads on at once. */
@@ -122,6 +126,11 @@ export class Router {
     return this.history.canStep(1);
   }
 
+  /** For a page on which something would be lost. `mayLeave` is asked when the user goes elsewhere, and forgotten with the page. */
+  setLeaveQuestion(mayLeave: (() => Promise<boolean>) | undefined): void {
+    this.mayLeave = mayLeave;
+  }
+
   /** An address that was opened without a tab has got one: a reload, and the way back, lead into the same. */
   setTabOfVisit(tabId: string | undefined): void {
     const visit = this.history.current;
@@ -154,8 +163,22 @@ export class Router {
     return this.find(path)?.definition;
   }
 
+  private leave(go: () => void): void {
+    const { mayLeave } = this;
+    if (!mayLeave) go();
+    else {
+      void mayLeave().then((isAccepted) => {
+        // Another answer may have come first.
+        if (isAccepted && this.mayLeave === mayLeave) go();
+      });
+    }
+  }
+
   private step(offset: -1 | 1): void {
-    if (!this.history.canStep(offset)) return;
+    if (this.history.canStep(offset)) this.leave(() => this.stepNow(offset));
+  }
+
+  private stepNow(offset: -1 | 1): void {
     const isWithinPage = this.history.isWithinPage(offset);
     if (isWithinPage) this.history.replace({ ...this.history.current, place: this.places?.current() });
     this.history.step(offset);
@@ -165,6 +188,7 @@ export class Router {
   }
 
   private resolve(): void {
+    this.mayLeave = undefined;
     const { path, tabId } = this.history.current;
     const found = this.find(path);
     const { title, action } = found?.definition ?? this.notFound;
