@@ -104,8 +104,13 @@ function TypedAnswerFields({ card, count, takesFocus }: TypedAnswerFieldsProps):
   const writeWhatIsSaid = () => {
     const field = fields().find(({ value }) => !value.trim()) ?? fields()[0]!;
     field.focus();
-    return (text: string) => {
-      field.value = text;
+    return {
+      write(text: string) {
+        field.value = text;
+        card.textsBeingTyped = texts();
+      },
+      // The next key checks it.
+      end: () => field.focus(),
     };
   };
   const label = (place: number) =>

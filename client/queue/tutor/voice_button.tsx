@@ -10,8 +10,8 @@ import { queueTutor, spokenAnswers } from "../needs.ts";
 
 interface VoiceButtonProps {
   card: SpacedRepetitionBase;
-  /** Called when listening begins. What it answers gets the words as they come. */
-  onListen(): (text: string) => void;
+  /** Called when listening begins. What it answers gets the words as they come, and hears of the end. */
+  onListen(): { write(text: string): void; end(): void };
 }
 
 /** Speak the answer instead of typing it, or to the tutor where that can listen. */
@@ -52,17 +52,19 @@ export function TypeInAnswerVoiceButton({ card, onListen }: VoiceButtonProps): R
     const controller = new AbortController();
     listening.current = controller;
     FastSession.isListeningInQueue.set(true);
-    const write = onListen();
+    const field = onListen();
     const writeHeard = (text = "") => {
       // The card may have left meanwhile.
-      if (text && listening.current === controller) write(text);
+      if (text && listening.current === controller) field.write(text);
     };
     try {
       writeHeard(await spokenAnswers().listen(controller.signal, writeHeard));
     } catch (error) {
       if (!controller.signal.aborted) captureException(error);
     }
-    if (listening.current === controller) stop();
+    if (listening.current !== controller) return;
+    stop();
+    field.end();
   };
   return (
     <span className="flex min-h-11 items-center gap-2 self-end">
