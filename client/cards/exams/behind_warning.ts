@@ -13,6 +13,7 @@ import {
   sumScopeCountsByDateBucket,
 } from "../goals/daily_goal_record.ts";
 import { goalSettings } from "../goals/goal_settings.ts";
+import { getDateBucket } from "../learning_days.ts";
 import { getToday } from "../learning_plan/weeks.ts";
 import type { BehindCause, BehindWarning } from "./exam_warnings.ts";
 import { estimateExamDailyGoal } from "./todays_exam_goal.ts";
@@ -30,7 +31,7 @@ export async function computeExamBehindWarning(deck: ZibObject): Promise<BehindW
     (card) => card.isNew() && !card.isNotYetLearned() && (card.createdAt ?? 0) >= firstConfiguredAt,
   );
   const withoutAddedCards = estimateExamDailyGoal(deck, graph, added.length);
-  const mostPracticed = (await deck.mostPracticedPriorDayForCardsInDeck(dailyGoalRangeMax))?.mostPracticedPriorDay;
+  const histories = cards.map((card) => card.history);
   const owner = deck.owner;
   const missed = findMissedStudyDays({
     examId: deck._id,
@@ -47,11 +48,8 @@ export async function computeExamBehindWarning(deck: ZibObject): Promise<BehindW
     rootCause: causeOf({
       isInRangeWithoutNewCards: !withoutAddedCards.isOutOfRange,
       missedStudyDays: missed.length,
-      isAfterHeavyDay: (mostPracticed?.count ?? 0) >= 2 * dailyGoalRangeMax,
-      isForgottenOften: hasHighForgetRate(
-        cards.map((card) => card.history),
-        currentTimeMs(),
-      ),
+      isAfterHeavyDay: mostCardsOnOneDay(histories, currentTimeMs()) >= 2 * dailyGoalRangeMax,
+      isForgottenOften: hasHighForgetRate(histories, currentTimeMs()),
     }),
     neededPerDay: Math.ceil(goal.neededPerDay),
     catchUpDays: goal.goalPeriodDays,
@@ -114,12 +112,25 @@ export function findMissedStudyDays({
   return missed;
 }
 
-const FORGET_RATE_DAYS = 14;
+const RECENT_MS = 14 * ONE_DAY_MS;
 const FEWEST_ANSWERS = 20;
 const HIGH_FORGET_RATE = 0.2;
 
+/** On a recent day before today. A card that was practised again since still counts on each of its days. */
+export function mostCardsOnOneDay(histories: readonly (readonly RepetitionInteraction[])[], now: number): number {
+  const countByDay = new Map<string, number>();
+  const today = getDateBucket(now);
+  for (const history of histories) {
+    const answers = history.filter(({ date, score }) => date >= now - RECENT_MS && isGradeScore(score));
+    for (const day of new Set(answers.map(({ date }) => getDateBucket(date)))) {
+      if (day !== today) countByDay.set(day, (countByDay.get(day) ?? 0) + 1);
+    }
+  }
+  return Math.max(0, ...countByDay.values());
+}
+
 export function hasHighForgetRate(histories: readonly (readonly RepetitionInteraction[])[], now: number): boolean {
-  const since = now - FORGET_RATE_DAYS * ONE_DAY_MS;
+  const since = now - RECENT_MS;
   const recent = histories.flatMap((history) =>
     historySinceLastReset(history).filter(({ date, score }) => date >= since && isGradeScore(score)),
   );

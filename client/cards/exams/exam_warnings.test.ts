@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import { normalizeExamConfig } from "#client/records/exam_config.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { type WeekdayKey, weekdayKeys } from "#client/records/weekdays.ts";
-import { causeOf, findMissedStudyDays, hasHighForgetRate } from "./behind_warning.ts";
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { causeOf, findMissedStudyDays, hasHighForgetRate, mostCardsOnOneDay } from "./behind_warning.ts";
 import { examProgressPercent } from "./exam_labels.ts";
 import { type ContentFigures, compareWithPlan } from "./new_content_warning.ts";
 import { catchUpAction, recommendCatchUp } from "./warning_fixes.ts";
@@ -53,6 +54,14 @@ test.each([
     i < forgotten ? RepetitionScore.AGAIN : RepetitionScore.GOOD,
   );
   expect(hasHighForgetRate([scores.map((score) => ({ date: now, score }))], now)).toBe(expected);
+});
+
+test("a heavy day stays one when its cards are practised again", () => {
+  const now = Date.now();
+  const answersOn = (...days: number[]) =>
+    days.map((daysAgo) => ({ date: now - daysAgo * ONE_DAY_MS, score: RepetitionScore.GOOD }));
+  const histories = [answersOn(3, 3, 1), answersOn(3, 1), answersOn(3, 0), answersOn(40), answersOn(0)];
+  expect(mostCardsOnOneDay(histories, now)).toBe(3);
 });
 
 test.each([

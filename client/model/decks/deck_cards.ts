@@ -33,9 +33,6 @@ export interface DeckCards {
   countEditLaterItemsInDeck(): Promise<number>;
   /** In milliseconds. */
   deckNextPracticeTime(): Promise<number | undefined>;
-  mostPracticedPriorDayForCardsInDeck(
-    dailyGoal: number,
-  ): Promise<ReturnType<TinyGraph["mostPracticedPriorDayForCardsInDeck"]> | undefined>;
   practicedTodayCounts(): Promise<{ practiced: number; total: number } | null>;
   /** What the Zib refers to and where cards are due, the deepest first. */
   getOrderedDueCardDependenciesAsync(): Promise<ZibObject[]>;
@@ -58,7 +55,6 @@ defineZibMethods<DeckCards>(
       "countOfActiveCardsInDeckFromTinyGraphIncludePausedCards",
       "countEditLaterItemsInDeck",
       "deckNextPracticeTime",
-      "mostPracticedPriorDayForCardsInDeck",
     ],
   },
   {
@@ -99,9 +95,6 @@ defineZibMethods<DeckCards>(
     },
     deckNextPracticeTime() {
       return ask(this, undefined, (graph, id) => graph.deckNextPracticeTime(id, 0));
-    },
-    mostPracticedPriorDayForCardsInDeck(dailyGoal) {
-      return ask(this, undefined, (graph, id) => graph.mostPracticedPriorDayForCardsInDeck(id, dailyGoal));
     },
     practicedTodayCounts() {
       // The worker does not have the notes of an article.

@@ -89,7 +89,6 @@ announceZibMethods(
     "mergeAll",
     "mergeAndSetAlias",
     "mergeWithConceptsWithMatchingKey",
-    "mostPracticedPriorDayForCardsInDeck",
     "notYetLearnedCardCountInDeck",
     "notYetLearnedCardIdsInDeck",
     "practicedTodayCounts",

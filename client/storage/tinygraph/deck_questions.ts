@@ -11,7 +11,6 @@ import {
   cardsWhere,
   countCards,
   countDeck,
-  DAY_SECONDS,
   type DeckForecast,
   type DueTimes,
   deckForecast,
@@ -21,7 +20,6 @@ import {
   isToBeLearned,
   type MasteryCounts,
   nextPracticeTime,
-  practisedPerDay,
   wasPractisedOn,
 } from "./queries/cards.ts";
 import { type DeckPathStep, pathToDeck } from "./queries/deck_path.ts";
@@ -36,7 +34,6 @@ import { minuteOf, QueryCache } from "./query_cache.ts";
 /** Callers give times in milliseconds, the graph keeps seconds. */
 export type Time = number | Date;
 export const toSeconds = (time: Time) => Math.floor(Number(time) / 1000);
-const toDate = (seconds: number) => new Date(seconds * 1000);
 
 interface LearningProject {
   documents: { documentZibId: string; pathZibIds: string[]; cards: { cardId: string; isLearned: boolean }[] }[];
@@ -179,25 +176,6 @@ export class DeckQuestions extends NoteQuestions {
 
   getNotYetLearnedCardCountInDeck(deck: number): number {
     return this.notYetLearnedCardsIn(deck).length;
-  }
-
-  /** The earlier learning day on which most cards were practised, and the last three days against the goal. */
-  mostPracticedPriorDayForCardsInDeck(deck: number, goal: number, date: Time = practiceTimes().endOfDay()) {
-    const endOfToday = toSeconds(date);
-    return this.cacheValueUntilModifyZibOrCards(
-      `mostPracticedPriorDayForCardsInDeck-${deck}-${goal}-${endOfToday}`,
-      () => {
-        const perDay = practisedPerDay(this.graph, this.scopeOf(deck), endOfToday);
-        const best = [...perDay].reduce((most, day) => (day[1] > most[1] ? day : most), [0, 0]);
-        const missed = [1, 2, 3].filter((daysAgo) => (perDay.get(daysAgo) ?? 0) < goal);
-        const dayOf = (daysAgo: number) => toDate(endOfToday - daysAgo * DAY_SECONDS);
-        return {
-          mostPracticedPriorDay: best[1] > 0 ? { date: dayOf(best[0]), count: best[1] } : undefined,
-          didHitGoalEachDayLastThreeDays: missed.length === 0,
-          datesUserDidNotHitGoalInTime: perDay.size === 0 ? [] : missed.map(dayOf),
-        };
-      },
-    );
   }
 
   /** Cards that will be due, and stale, by each of the times. */

@@ -146,18 +146,6 @@ export function nextPracticeTime(graph: Graph, scope: DeckScope | undefined, alr
   return alreadyDue < count ? nthSmallest(times.subarray(0, count), alreadyDue) * 1000 : undefined;
 }
 
-/** How many cards of the deck were last practised on each learning day before today: 1 for yesterday. */
-export function practisedPerDay(graph: Graph, scope: DeckScope | undefined, endOfToday: number): Map<number, number> {
-  const counts = new Map<number, number>();
-  forEachCard(graph, scope, (card) => {
-    const last = graph.cards.lastRepetitionTime[card]!;
-    if (last === 0) return;
-    const daysAgo = Math.floor((endOfToday - last) / DAY_SECONDS);
-    if (daysAgo > 0) counts.set(daysAgo, (counts.get(daysAgo) ?? 0) + 1);
-  });
-  return counts;
-}
-
 /** What plans for an exam are made from. Cards that are still to be learnt don't count. */
 export interface DeckForecast {
   /** Answered before, and due by each of the given times. */
