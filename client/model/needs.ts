@@ -30,7 +30,8 @@ export const toasts = service<{
   warning(text: string, options?: ToastOptions): void;
   error(text: string, options?: ToastOptions): void;
   success(text: string, options?: ToastOptions): void;
-}>("toasts", { warning: (text) => console.warn(text), error: (text) => console.error(text), success() {} });
+  info(text: string, options?: ToastOptions): void;
+}>("toasts", { warning: (text) => console.warn(text), error: (text) => console.error(text), success() {}, info() {} });
 
 /** Questions before a removal. Without a screen the answer is no. */
 export const removalDialogs = service<{

@@ -18,5 +18,5 @@ export function sendToastsToWindow(): void {
   const send = (kind: "warning" | "error") => (text: string) => {
     callWindowFunction(ROUTE, kind, [text]).catch(() => console.error(text));
   };
-  provide(toasts, { warning: send("warning"), error: send("error"), success() {} });
+  provide(toasts, { warning: send("warning"), error: send("error"), success() {}, info() {} });
 }

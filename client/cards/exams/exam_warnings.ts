@@ -128,7 +128,7 @@ export async function refreshExamWarningBeforeAction<T extends ExamWarningType>(
   const text = present
     ? "This warning was out of date and has been updated. Please check the updated warning for next steps."
     : "This warning was out of date and no longer needs any action. Your plan is unchanged.";
-  toasts().success(translate(text));
+  toasts().info(translate(text));
   return undefined;
 }
 

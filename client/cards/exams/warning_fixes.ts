@@ -183,6 +183,7 @@ export async function reviewFixes(
 ): Promise<void> {
   if (warning.type === "daily_goal_change") return dismissExamDailyGoalChangeWarning(warning.examId, owner);
   const deck = await getZibCollection(owner).findOneAsync(warning.examId);
-  const behind = getVisibleExamWarningForExam(warning.examId, "behind_on_schedule", owner);
-  if (deck && behind) review(deck, behind);
+  const shown = getVisibleExamWarningForExam(warning.examId, "behind_on_schedule", owner);
+  const present = deck && shown && (await getCurrentBehindWarningToApply(deck, shown));
+  if (present) review(deck, present);
 }

@@ -29,7 +29,7 @@ test("tags of tags are each listed once, also in a circle", async () => {
 
 test("a full tag takes no more instances, unless it is applied for a powerup", async () => {
   const error = vi.fn();
-  const restore = provide(toasts, { warning() {}, error, success() {} });
+  const restore = provide(toasts, { warning() {}, error, success() {}, info() {} });
   const zib = await openOutline("a\ntag");
   vi.spyOn(zib("tag").getTinyGraph(), "getNumTypeChildren").mockReturnValue(5000);
   await zib("a").addTypeParent(zib("tag"));
