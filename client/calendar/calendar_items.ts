@@ -87,7 +87,10 @@ function itemOfTask({ isCompleted: isDone, task, zib }: TodoEntry, { from, to }:
 function examsOf(zib: ZibObject): CalendarItem[] {
   const date = zib.getExamDate();
   if (!date) return [];
-  return [{ id: `exam ${zib._id}`, kind: "exam", title: zib.getExamName() || titleOf(zib), day: toDayText(date), zib }];
+  const name = zib.getExamName() || titleOf(zib);
+  // Most are called after their document. On a busy day nothing else would tell them from a lecture.
+  const title = /exam/i.test(name) ? name : translate("Exam: {{name}}", { name });
+  return [{ id: `exam ${zib._id}`, kind: "exam", title, day: toDayText(date), zib }];
 }
 
 const titleOf = (zib: ZibObject) => zib.getKeyAsString().trim() || translate("Untitled");
