@@ -3,6 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type CardFields, MasteryLevelKind, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import {
   computeStaleTime,
+  countWrongInRow,
   historySinceLastForget,
   isNewHistory,
   isStaleCard,
@@ -76,7 +77,9 @@ export class Card {
 
   /** Forgotten so often that the user should write it anew. */
   isLeech(): boolean {
-    return this.isStruggling(coreUserSettings.leechThreshold.get());
+    const threshold = coreUserSettings.leechThreshold.get();
+    // The user may have been shown that, and nothing has become better since.
+    return this.isStruggling(threshold) || countWrongInRow(this.history) >= threshold;
   }
 
   /** What `isLeech` would say after one more answer, which may take the place of the newest one. */

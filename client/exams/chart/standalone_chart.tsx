@@ -18,7 +18,9 @@ export function StandaloneExamChart({ deck, size }: StandaloneExamChartProps): R
   const { plan } = usePlan(shown && JSON.stringify([deck._id, shown]), (askedBy) =>
     examPlanner.schedule(deck._id, deck.owner, shown!, { askedBy }),
   );
-  if (!config || !plan) return null;
+  // On the day of the exam nothing is planned any more.
+  const hasCards = Object.values(plan?.practiceCountPerDay ?? {}).some((counts) => Object.keys(counts).length > 0);
+  if (!config || !plan || (!hasCards && missedDays.length === 0)) return null;
   const toggle = (day: string) =>
     setMissedDays((days) => (days.includes(day) ? days.filter((each) => each !== day) : [...days, day]));
   return <ExamChart schedule={plan} config={config} missedDays={missedDays} onToggleMissedDay={toggle} size={size} />;

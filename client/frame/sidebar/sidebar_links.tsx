@@ -119,13 +119,14 @@ function TodayRow(): ReactElement {
 }
 
 function FlashcardsRow(): ReactElement {
-  const { due, toGoal } = useQueueCount();
+  const { due, remainingToDailyTarget: toGoal } = useQueueCount();
   const isCurrent = useReactive(isFlashcardsRoute, [], "isFlashcardsRoute");
   return (
     <SidebarRow
       icon={LayersIcon}
       label={translate("Flashcards")}
       count={toGoal}
+      // Without a number once the goal is reached: what comes then is for whoever likes.
       countHint={due > toGoal && translate("{{toGoal, number}} to today's goal, {{due, number}} due", { due, toGoal })}
       isCurrent={isCurrent}
       onClick={() => router.go("Flashcards")}

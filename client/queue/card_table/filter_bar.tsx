@@ -80,7 +80,7 @@ function nameOf(filter: QuickFilter): string {
   return {
     due: translate("Due"),
     new: translate("New"),
-    stale: translate("Overdue"),
+    stale: translate("Stale"),
     struggling: translate("Struggling"),
     notYetLearned: translate("Not yet learned"),
     disabled: translate("Disabled"),

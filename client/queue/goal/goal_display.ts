@@ -200,11 +200,11 @@ export function getQueueCountBadge(count: number, info: GoalDisplayInfo): { coun
 /** The exams, the earliest first, and then the other cards: as one part where the goal does not tell them apart. */
 export function buildGoalSegments(
   record: DailyGoalRecord,
-  practisedByScope: Record<string, number>,
+  doneByScope: Readonly<Record<string, number>>,
   examOf: (examId: string) => { name?: string; date?: Date },
 ): GoalSegment[] {
   const segment = (scopeKey: string, label: string, goal = 0): GoalSegment[] =>
-    goal > 0 ? [{ scopeKey, label, target: Math.ceil(goal), studied: practisedByScope[scopeKey] ?? 0 }] : [];
+    goal > 0 ? [{ scopeKey, label, target: Math.ceil(goal), studied: doneByScope[scopeKey] ?? 0 }] : [];
   const timeOf = (examId: string) => examOf(examId).date?.getTime() ?? Number.MAX_SAFE_INTEGER;
   const exams = Object.entries(record.examGoalsByExamId ?? {})
     .sort(([one], [other]) => timeOf(one) - timeOf(other))

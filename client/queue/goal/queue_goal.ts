@@ -90,16 +90,12 @@ export function getTodaysGoalSegments(knowledgeBaseId: string): GoalSegment[] {
     return { name: exam?.getExamName(), date: exam?.getExamDate() ?? undefined };
   };
   if (!record) return [];
-  const practised = getPracticedByScopeForTodayIncludingPending(knowledgeBaseId);
-  return buildGoalSegments(record, practised, examOf).map((segment) => {
-    const { examId, studied, target } = segment;
-    if (!examId) return segment;
-    return {
-      ...segment,
-      // Nothing may be left to practise of it before its number is reached.
-      studied: isExamGoalSatisfiedToday(examId, knowledgeBaseId) ? Math.max(studied, target) : studied,
-      hasWarning: !!getVisibleExamWarningForExam(examId, "behind_on_schedule", knowledgeBaseId),
-    };
+  // What was practised beyond one part fills the others, as it does for the day's goal as a whole.
+  const { perScope = {} } = getTodaysDailyGoalProgressIncludingPending(knowledgeBaseId) ?? {};
+  return buildGoalSegments(record, perScope, examOf).map((segment) => {
+    const { examId } = segment;
+    const hasWarning = !!examId && !!getVisibleExamWarningForExam(examId, "behind_on_schedule", knowledgeBaseId);
+    return hasWarning ? { ...segment, hasWarning } : segment;
   });
 }
 

@@ -2,7 +2,6 @@ import { type ReactElement, type ReactNode, useState } from "react";
 import { formatExamCountdown } from "#client/cards/exams/exam_countdown.ts";
 import { getExamLabel } from "#client/cards/exams/exam_labels.ts";
 import { getLearnedByExam, type LearnNewItem } from "#client/cards/learning_plan/exam_content.ts";
-import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -20,7 +19,7 @@ import {
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { nameOf } from "../faces/card_context.tsx";
-import { getQueueCountBadge } from "../goal/goal_display.ts";
+import { getQueueCountBadge, isScopeGoalReached } from "../goal/goal_display.ts";
 import { getQueueGoalDisplay } from "../goal/queue_goal.ts";
 import { flashcardScreens } from "../needs.ts";
 import { practiceMenu } from "../practice_menu.ts";
@@ -117,7 +116,7 @@ interface DeckButtonProps {
 }
 
 function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElement {
-  const { badge, countdown, exam, examDate, isFolder, name } = useReactive(
+  const { badge, countdown, exam, examDate, isDoneForToday, isFolder, name } = useReactive(
     () => {
       const examDate = zib.getExamDate();
       const queue = { knowledgeBaseId: zib.owner, numberOfCards: row.due, subQueueId: zib._id };
@@ -127,7 +126,8 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
         isFolder: zib.isExplicitFolder(),
         name: examDate ? zib.getExamName() || nameOf(zib) : nameOf(zib),
         exam: examDate && getExamLabel(zib, row.due, newContent, getLearnedByExam(zib.owner)),
-        // An exam has its share of the day.
+        // An exam has its share of the day. What is due beyond that is nobody's duty.
+        isDoneForToday: !!examDate && isScopeGoalReached(getQueueGoalDisplay(queue)),
         badge: examDate
           ? getQueueCountBadge(row.due, getQueueGoalDisplay(queue))
           : { count: row.due, kind: "due" as const },
@@ -156,7 +156,9 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
         {badge.count > 0 &&
           (badge.kind === "for_today"
             ? translate("{{count, number}} for today", { count: badge.count })
-            : translate("{{count, number}} due", { count: badge.count }))}
+            : isDoneForToday
+              ? translate("{{count, number}} more, if you like", { count: badge.count })
+              : translate("{{count, number}} due", { count: badge.count }))}
       </span>
       {exam && (
         <ProgressBar
@@ -170,13 +172,13 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
 }
 
 function deckMenu(zib: ZibObject, { all, due }: HomeDeck, hasExam: boolean): MenuEntry[] {
-  const { deleteDeck } = flashcardScreens();
+  const { deleteDeck, openExamSetup } = flashcardScreens();
   return [
     ...practiceMenu(zib, { all, due }),
     "divider",
     { label: translate("Open Document"), artwork: TextDocumentIcon, action: () => void zib.zoomIntoZib() },
-    ...(hasExam && flashcardScreens().DeckExamScheduleConfig
-      ? [{ label: translate("Change the exam…"), artwork: ExamPadFilledIcon, action: () => openExam(zib._id) }]
+    ...(hasExam && openExamSetup
+      ? [{ label: translate("Change the exam…"), artwork: ExamPadFilledIcon, action: () => openExamSetup(zib) }]
       : []),
     ...(deleteDeck
       ? [
@@ -186,8 +188,6 @@ function deckMenu(zib: ZibObject, { all, due }: HomeDeck, hasExam: boolean): Men
       : []),
   ];
 }
-
-const openExam = (id: string) => pages().open("DeckExamSchedule", { id });
 
 interface FolderLineProps {
   decks: DecksOfHome;

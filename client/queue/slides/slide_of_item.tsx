@@ -127,7 +127,7 @@ function EndOfPhaseCheckpoint({ practice, title }: { practice: Practice; title: 
         </QueueCardCountPicture>
       }
       title={title}
-      text={translate("Practiced today: {{done, number}}. Other cards that are due: {{left, number}}.", { done, left })}
+      text={translate("Practiced today: {{done, number}}. Cards that are due: {{left, number}}.", { done, left })}
       onContinue={{ label: translate("Go on"), run: () => practice.queue.leaveSlide() }}
       onStop={{ label: translate("Enough for today"), run: () => practice.handleExitQueue() }}
     />

@@ -199,8 +199,7 @@ export class CardQuestions extends DeckQuestions {
   }
 
   listCards(cards: Uint32Array, options: { sort?: CardSort; withDisabled?: boolean }): CardListing {
-    const times = { cutoff: this.endOfDay(), now: practiceTimes().queueCutoffSeconds() };
-    return listCards(this.graph, cards, times, options);
+    return listCards(this.graph, cards, this.dueNow(), options);
   }
 
   masteryLevelsOf(cards: Uint32Array): MasteryCounts {

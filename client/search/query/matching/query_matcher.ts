@@ -432,7 +432,9 @@ export class QueryMatcher {
       default: {
         const document = this.readCard(card);
         if (!document) return undefined;
-        return { value: field === "IsLeech" ? document.isLeech() : countGradedRepetitions(document).filtered };
+        return {
+          value: field === "IsLeech" ? document.isLeech() : countGradedRepetitions(document).filtered,
+        };
       }
     }
   }
