@@ -1,3 +1,4 @@
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import { createZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -12,6 +13,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { sourceReaders } from "../needs.ts";
 import { showRecorderOf } from "../recording_on_screen.ts";
+import { isPrivateRecording } from "./private_recordings.ts";
 import { GlobalAudioRecordingController } from "./recording_controller.ts";
 import { removeIfWithoutSound, titleOfRecording } from "./recording_document.ts";
 import { recordingLock } from "./recording_queue.ts";
@@ -64,10 +66,13 @@ export async function startRecordingForDocument(
   focusId?: FocusId,
   options: RecordingStartOptions = {},
 ): Promise<boolean> {
-  const { transcriptionMode = getLectureTranscriptionMode(), openUserNotesDocumentInCurrentPane } = options;
-  if (transcriptionMode !== "none") void recordUsage("AudioViewerClickedRecord");
-  if (!isTranscriptionAllowed(transcriptionMode) || !(await mayStart(focusId))) return false;
+  const { openUserNotesDocumentInCurrentPane } = options;
+  const chosenMode = isAnyPrivate([notes]) ? "none" : (options.transcriptionMode ?? getLectureTranscriptionMode());
+  if (chosenMode !== "none") void recordUsage("AudioViewerClickedRecord");
+  if (!isTranscriptionAllowed(chosenMode) || !(await mayStart(focusId))) return false;
   const recording = options.audioRecordingDocument ?? (await recordingDocumentOf(notes));
+  // It may belong to other notes too.
+  const transcriptionMode = (await isPrivateRecording(recording)) ? "none" : chosenMode;
   if (openUserNotesDocumentInCurrentPane) await notes.zoomIntoZib();
   if (transcriptionMode === "live") {
     await sourceReaders().openPDFOrWebOrAudioReader(recording, focusId, { fromDocumentSourcePill: notes });

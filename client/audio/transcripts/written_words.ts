@@ -14,6 +14,7 @@ import { DomainError } from "#libs/shared/domain_error.ts";
 import { reportAudioError } from "../audio_log.ts";
 import { getCurrentAudioPlayer } from "../player/current_player.ts";
 import type { RecordedWords, TranscriptTurn } from "../player/recorded_words.ts";
+import { isPrivateRecording } from "../recording/private_recordings.ts";
 import { uploadAllQueuedAudioRecordings } from "../recording/queued_recordings.ts";
 import { type RecordedFile, recordedFilesOf, titleOfRecording } from "../recording/recording_document.ts";
 import { recordingQueue } from "../recording/recording_queue.ts";
@@ -74,6 +75,10 @@ export const writeDownRecording = (recording: ZibObject, audioFileNames: readonl
 
 async function writeDownFiles(recording: ZibObject, audioFileNames: readonly string[]): Promise<void> {
   const { _id: id } = recording;
+  if (await isPrivateRecording(recording)) {
+    failProcessing(id, translate("Private notes are not given to AI."));
+    return;
+  }
   const files = recordedFilesOf(recording).filter(({ name }) => audioFileNames.includes(name));
   beginProcessing(
     id,

@@ -21,6 +21,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { recordingWords, transcriptHighlights } from "../needs.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
+import { isShownAsPrivate } from "../recording/private_recordings.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
 import { followProcessing, isBeingProcessed, processingStateOf } from "../transcripts/processing.ts";
 import { RecordingProcessingStepList } from "../transcripts/processing_steps.tsx";
@@ -129,6 +130,7 @@ export function Transcript({
   }, [text, player]);
   const isLive = useReactive(() => isHeardLive(recording._id), [recording], "Transcript.live");
   const isWriting = useReactive(() => isBeingProcessed(recording._id), [recording], "Transcript.writing");
+  const isPrivate = useReactive(() => isShownAsPrivate(recording), [recording], "Transcript.private");
   const type = useReactive(() => typeOfTranscript(recording.refind()), [recording], "Transcript.type");
   useEffect(() => followProcessing(recording._id), [recording]);
   const isLoadingWords = useWordsOfOthers(
@@ -140,7 +142,7 @@ export function Transcript({
   if (!hasText) return <WithoutTranscript recording={recording} player={player} isLoading={isLoadingWords} />;
   const play = (seconds: number) => void player.seekTo(seconds, true).then(() => player.play());
   const { View: Highlights } = transcriptHighlights();
-  const { writeDown } = recordingWords();
+  const { writeDown } = isPrivate ? {} : recordingWords();
   const tellOfFailure = () => toast.error(processingStateOf(recording._id).failure?.reason ?? "");
   const write = writeDown && ((names: readonly string[]) => void writeDown(recording, names).catch(tellOfFailure));
   return (
@@ -196,8 +198,12 @@ function useWordsOfOthers({ recording, player }: TranscriptProps, isWhole: boole
 
 function WithoutTranscript(props: TranscriptProps & { isLoading: boolean }): ReactElement | null {
   const { isLoading, player, recording } = props;
-  const { isOnline, state } = useReactive(
-    () => ({ isOnline: isBackendInReach(), state: processingStateOf(recording._id) }),
+  const { isOnline, isPrivate, state } = useReactive(
+    () => ({
+      isOnline: isBackendInReach(),
+      isPrivate: isShownAsPrivate(recording),
+      state: processingStateOf(recording._id),
+    }),
     [recording],
     "WithoutTranscript",
   );
@@ -206,6 +212,13 @@ function WithoutTranscript(props: TranscriptProps & { isLoading: boolean }): Rea
     return (
       <p className="mt-6 text-ui zq-clr-content-tertiary">
         {translate("Transcript")}: {translate("This needs a server, and none is set up.")}
+      </p>
+    );
+  }
+  if (isPrivate) {
+    return (
+      <p className="mt-6 text-ui zq-clr-content-tertiary">
+        {translate("Transcript")}: {translate("Private notes are not given to AI.")}
       </p>
     );
   }
