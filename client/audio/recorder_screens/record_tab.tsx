@@ -23,6 +23,7 @@ import {
 import { recorderDocumentId } from "../recording_on_screen.ts";
 import { askToDeleteRecording } from "./delete_question.ts";
 import { audioSourceOptions } from "./recorder_choices.tsx";
+import { showRecordingBar } from "./recording_bar.tsx";
 import { RecordingPanel, RecordingStatus } from "./recording_panel.tsx";
 
 /** The recorder beside the notes. */
@@ -158,6 +159,8 @@ export function InlineRecordTab({ lineId, onDone }: { lineId: string; onDone?():
   if (!isLectureRecorderAvailable) return null;
   const start = async () => {
     if (!LectureRecordingSession.canStartRecording()) return;
+    // The popup may close before the recording ends.
+    showRecordingBar();
     const hasStarted = await GlobalAudioRecordingController.startRecording({
       zibToStoreInlineAudioInAfterUpload: lineId,
     });

@@ -16,7 +16,7 @@ import { showRecorderOf } from "../recording_on_screen.ts";
 import { askToDeleteRecording } from "./delete_question.ts";
 import { finishRecording } from "./finish_recording.ts";
 import { highlightMenu } from "./highlight_menu.tsx";
-import { keepCaret, RecordingStatus, waveColour } from "./recording_panel.tsx";
+import { keepCaret, NoSoundNotice, RecordingStatus, waveColour } from "./recording_panel.tsx";
 import { RecordingWaveform } from "./waveform.tsx";
 
 let isMounted = false;
@@ -63,28 +63,33 @@ function RecordingBar(): ReactElement | null {
           barSpacing={3}
           className={`max-sm:hidden ${waveColour(state.isPausedUi)}`}
         />
+        <NoSoundNotice className="max-w-40 text-left leading-tight" />
         <time className="min-w-12 font-medium tabular-nums">{formatRecordingClock(state.elapsedSeconds)}</time>
       </button>
       {notes && <Annotate notes={notes} />}
-      {state.isPausedUi ? (
-        <IconButton
-          icon={RecordLectureIcon}
-          label={translate("Resume")}
-          disabled={!state.canResume}
-          onClick={() => void GlobalAudioRecordingController.unpauseRecording()}
-        />
-      ) : (
-        <IconButton
-          icon={PauseThickerIcon}
-          label={translate("Pause")}
-          disabled={!state.canPause}
-          onClick={() => void GlobalAudioRecordingController.pauseRecording()}
-        />
-      )}
+      {state.allowPausing && <PauseOrResume {...state} />}
       <Button startEnhancer={StopIcon} disabled={!state.canFinish} onClick={() => void finishRecording()}>
         {translate("Finish")}
       </Button>
     </section>
+  );
+}
+
+function PauseOrResume(state: { isPausedUi: boolean; canResume: boolean; canPause: boolean }): ReactElement {
+  return state.isPausedUi ? (
+    <IconButton
+      icon={RecordLectureIcon}
+      label={translate("Resume")}
+      disabled={!state.canResume}
+      onClick={() => void GlobalAudioRecordingController.unpauseRecording()}
+    />
+  ) : (
+    <IconButton
+      icon={PauseThickerIcon}
+      label={translate("Pause")}
+      disabled={!state.canPause}
+      onClick={() => void GlobalAudioRecordingController.pauseRecording()}
+    />
   );
 }
 

@@ -22,7 +22,7 @@ import { recordingSettings } from "../recording/recording_settings.ts";
 import { finishRecording } from "./finish_recording.ts";
 import { highlightMenu } from "./highlight_menu.tsx";
 import { type RecordingHighlight, useKeyMoments } from "./key_moments.ts";
-import { RecordingAudioSourcePicker, TranscriptionChoice } from "./recorder_choices.tsx";
+import { LanguageChoice, RecordingAudioSourcePicker, TranscriptionChoice } from "./recorder_choices.tsx";
 import { RecordingHistoryList } from "./recording_history.tsx";
 import { RecordingWaveform } from "./waveform.tsx";
 
@@ -105,6 +105,7 @@ function ActiveRecording({ notes }: { notes?: ZibObject }): ReactElement {
           onClick={() => void finishRecording()}
         />
       </div>
+      <NoSoundNotice className="mt-4 text-center" />
       {notes && <KeyMomentHint />}
       {!notes && (
         <Button
@@ -123,6 +124,20 @@ function ActiveRecording({ notes }: { notes?: ZibObject }): ReactElement {
       )}
       {notes && <KeyMoments notes={notes} />}
     </div>
+  );
+}
+
+/** A muted microphone still delivers silence, for hours. */
+export function NoSoundNotice({ className = "" }: { className?: string }): ReactElement | null {
+  const isSilent = LectureRecordingSession.showNoAudioDetectedWarning.useHook("NoSoundNotice");
+  const source = recordingSettings.selectedRecordingAudioSource.useHook();
+  if (!isSilent) return null;
+  return (
+    <p role="alert" className={`text-sm zq-clr-content-danger ${className}`}>
+      {source === "microphone"
+        ? translate("No sound is coming in. Is the microphone muted?")
+        : translate("No sound is coming in.")}
+    </p>
   );
 }
 
@@ -322,6 +337,11 @@ function BeforeRecording({
         <RecordingAudioSourcePicker />
         {document && <TranscriptionChoice />}
       </div>
+      {document && (
+        <div className="mt-3">
+          <LanguageChoice />
+        </div>
+      )}
     </div>
   );
 }

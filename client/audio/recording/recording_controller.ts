@@ -5,6 +5,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { sleep } from "#client/runtime/sleep.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
@@ -18,7 +19,12 @@ import { appendAudioFileToRecordingDocument, removeIfWithoutSound } from "./reco
 import { notesTakenDuring } from "./recording_notes.ts";
 import { type QueuedRecording, recordingLock, recordingQueue, recordingUnderWay } from "./recording_queue.ts";
 import { LectureRecordingSession as session } from "./recording_session.ts";
-import { type RecordingAudioSource, recordingSettings, type TranscriptionMode } from "./recording_settings.ts";
+import {
+  getRecordingLanguageCode,
+  type RecordingAudioSource,
+  recordingSettings,
+  type TranscriptionMode,
+} from "./recording_settings.ts";
 import { createSoundFile, type SoundFile } from "./sound_file.ts";
 import { WaveformTracker } from "./sound_levels.ts";
 import { isInputLive, MissingTabAudioError, openAudioInput, stopInput, WebAudioCapture } from "./web_audio_capture.ts";
@@ -58,7 +64,9 @@ const INPUT_TOAST = "recording-input";
 const { selectedAudioInputDeviceId, selectedRecordingAudioSource } = recordingSettings;
 
 /** The wave of the recording, for screens. */
-export const recordingWaveformTracker = new WaveformTracker();
+export const recordingWaveformTracker = new WaveformTracker((isSilent) =>
+  session.showNoAudioDetectedWarning.set(isSilent),
+);
 
 /**
  * Records the one recording of this page. Each stretch without a pause is a segment with a file of its own, which is on the
@@ -269,7 +277,11 @@ class RecordingController {
     if (this.options.transcriptionMode === "live") segment.words = this.listenTo(segment);
     // Should this fail, the recording goes on, and the file is entered at its end.
     if (recording) {
-      await appendAudioFileToRecordingDocument(recording, entry.audioFileName, entry.startTime).catch((error) =>
+      // What the live words miss is written down later, in the same language.
+      const languageCode =
+        this.options.transcriptionMode === "live" ? Tracker.nonreactive(getRecordingLanguageCode) : undefined;
+      const { audioFileName, startTime } = entry;
+      await appendAudioFileToRecordingDocument(recording, audioFileName, startTime, { languageCode }).catch((error) =>
         reportAudioError("list-file", error),
       );
     }

@@ -44,7 +44,10 @@ export async function appendAudioFileToRecordingDocument(
       await writeList(recording, slots.AudioFileNames, [...names, audioFileName]);
       await writeList(recording, slots.AudioFileStartTimes, [...startTimes, startTime ?? null]);
     }
-    await recording.setPowerupPropertyAsEnum(AudioRecording, slots.TranscriptionLanguageCode, languageCode);
+    // The other files are in the language that is known already.
+    if (languageCode) {
+      await recording.setPowerupPropertyAsEnum(AudioRecording, slots.TranscriptionLanguageCode, languageCode);
+    }
     if (hasTranscript) await recording.setPowerupPropertyAsEnum(AudioRecording, slots.HasTranscript, "true");
   });
 }

@@ -12,6 +12,9 @@ export interface WaveformData {
 const SILENCE: WaveformData = { amplitudes: [], maxAmplitude: 0, isActive: false };
 const MOST_AMPLITUDES = 120;
 const MEASURE_MS = 100;
+/** Even a quiet room is louder. */
+const LEAST_AMPLITUDE = 0.0001;
+const SILENCE_MS = 20_000;
 
 let context: AudioContext | undefined;
 
@@ -34,12 +37,18 @@ export const getSharedAudioDestination = (): AudioDestinationNode => getSharedAu
 export class WaveformTracker {
   private readonly data = new ReactiveVar(SILENCE, undefined, "waveformData");
   private detachSource?: () => void;
+  private heardAt = 0;
+  private isSilent = false;
+
+  /** `tellOfSilence`: nothing at all has come in for a while, or something does again. */
+  constructor(private readonly tellOfSilence?: (isSilent: boolean) => void) {}
 
   /** Reactive. */
   getWaveFormData = (): WaveformData => this.data.get();
 
   attach(stream: MediaStream): void {
     this.detach();
+    this.heardAt = performance.now();
     const shared = getSharedAudioContext();
     const source = shared.createMediaStreamSource(stream);
     const analyser = new AnalyserNode(shared, { fftSize: 2048 });
@@ -59,6 +68,7 @@ export class WaveformTracker {
   detach(): void {
     this.detachSource?.();
     this.detachSource = undefined;
+    this.setSilent(false);
     this.data.set({ ...this.data.getNonReactive(), isActive: false });
   }
 
@@ -67,7 +77,16 @@ export class WaveformTracker {
     this.data.set(SILENCE);
   }
 
+  private setSilent(isSilent: boolean): void {
+    if (isSilent === this.isSilent) return;
+    this.isSilent = isSilent;
+    this.tellOfSilence?.(isSilent);
+  }
+
   private add(amplitude: number): void {
+    const now = performance.now();
+    if (amplitude > LEAST_AMPLITUDE) this.heardAt = now;
+    this.setSilent(now - this.heardAt > SILENCE_MS);
     const amplitudes = [...this.data.getNonReactive().amplitudes, amplitude].slice(-MOST_AMPLITUDES);
     this.data.set({ amplitudes, maxAmplitude: Math.max(...amplitudes), isActive: true });
   }
