@@ -398,7 +398,7 @@ export class DrawingCanvasController implements PageCanvas {
     });
   }
 
-  private addPageAtEnd(): void {
+  addPageAtEnd(): void {
     this.pageManager.insertPage("below", this.pageManager.getPageCount() - 1);
   }
 

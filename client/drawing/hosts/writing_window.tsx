@@ -152,7 +152,15 @@ function WritingWindow({ overview, onClose }: { overview: DrawingCanvasControlle
 function advance(writing: DrawingCanvasController, overview: DrawingCanvasController, way: WritingMove): void {
   const { zoomModule, store } = writing;
   const seen = zoomModule.getVisibleWorkspaceRect();
-  zoomModule.alignTopLeftOfCanvasToWorkspacePoint(moveWritingWindow(seen, store.getBounds(), way));
+  const pages = () => writing.getBoundedPagesWorkspaceFrameRects();
+  let corner = moveWritingWindow(seen, store.getBounds(), pages(), way);
+  if (!corner && overview.options.canChangePages) {
+    overview.addPageAtEnd();
+    corner = pages().at(-1);
+  }
+  // At the end of all pages the pen stays where it is, and not over what was written.
+  if (!corner) return;
+  zoomModule.alignTopLeftOfCanvasToWorkspacePoint(corner);
   const now = zoomModule.getVisibleWorkspaceRect();
   const shown = overview.zoomModule.getVisibleWorkspaceRect();
   // The lower part of the page lies behind the window.
