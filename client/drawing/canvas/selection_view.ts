@@ -5,6 +5,12 @@ import type { DrawingZoomModule } from "./zoom_module.ts";
 
 export type SelectionHandle = BoxHandle | "turn";
 
+interface FrameOptions {
+  hasHandles?: boolean;
+  sides?: FrameSides;
+  canTurn?: boolean;
+}
+
 export interface Spot {
   name: string;
   point: Point;
@@ -20,10 +26,23 @@ const corners: readonly BoxHandle[] = [
   { x: 1, y: 1 },
   { x: -1, y: 1 },
 ];
-const sides: readonly BoxHandle[] = [
-  { x: -1, y: 0 },
-  { x: 1, y: 0 },
-];
+/** Which sides can be pulled. */
+export type FrameSides = "none" | "across" | "all";
+const sides: Record<FrameSides, readonly BoxHandle[]> = {
+  none: [],
+  across: [
+    { x: -1, y: 0 },
+    { x: 1, y: 0 },
+  ],
+  all: [
+    { x: -1, y: 0 },
+    { x: 1, y: 0 },
+    { x: 0, y: -1 },
+    { x: 0, y: 1 },
+  ],
+};
+/** From the edge, in and out: a small item has to stay one that can be moved. */
+const SIDE_REACH = { inside: 4, outside: 7 };
 const TURN_HANDLE_ABOVE = 21;
 const REACH = 10;
 
@@ -36,7 +55,7 @@ export class SelectionView {
   private frame?: DCWorkspaceFrameRect;
   private guides: readonly SnapGuide[] = [];
   private bandFrame?: DCWorkspaceFrameRect;
-  private hasSides = false;
+  private sides: FrameSides = "none";
   private canTurn = true;
   private spots: readonly Spot[] = [];
   private spotElements: HTMLElement[] = [];
@@ -51,6 +70,13 @@ export class SelectionView {
       handle.style.cssText = `left:${(x + 1) * 50}%;top:${(y + 1) * 50}%;cursor:${x === y ? "nwse" : "nesw"}-resize`;
       this.box.append(handle);
     }
+    for (const { x, y } of sides.all) {
+      const side = document.createElement("b");
+      side.className = x ? "is-across" : "is-down";
+      const edge = x ? (x < 0 ? "left" : "right") : y < 0 ? "top" : "bottom";
+      side.style.cssText = `${edge}:${-SIDE_REACH.outside}px;${x ? "width" : "height"}:${SIDE_REACH.inside + SIDE_REACH.outside}px`;
+      this.box.append(side);
+    }
     const turn = document.createElement("i");
     turn.className = "drawing-selection-turn";
     this.box.append(turn);
@@ -58,13 +84,14 @@ export class SelectionView {
     this.place();
   }
 
-  /** Nothing hides it. A text can also be made wider at its sides. */
+  /** Nothing hides it. */
   showFrame(
     frame: DCWorkspaceFrameRect | undefined,
-    { hasHandles = true, hasSides = false, canTurn = true } = {},
+    { hasHandles = true, sides = "none", canTurn = true }: FrameOptions = {},
   ): void {
     this.frame = frame;
-    this.hasSides = hasSides;
+    this.sides = sides;
+    this.box.dataset.sides = sides;
     this.canTurn = canTurn;
     this.box.classList.toggle("has-handles", hasHandles);
     this.box.classList.toggle("cannot-turn", !canTurn);
@@ -138,7 +165,24 @@ export class SelectionView {
     });
     const above = { x: center.x, y: frame.y - TURN_HANDLE_ABOVE / zoomModule.zoomLevel };
     if (this.canTurn && isAt(above)) return "turn";
-    return [...corners, ...(this.hasSides ? sides : [])].find((handle) => isAt(placeOf(handle)));
+    return corners.find((handle) => isAt(placeOf(handle))) ?? this.sideAt(frame, point);
+  }
+
+  private sideAt(frame: DCWorkspaceFrameRect, point: DCClientPoint): BoxHandle | undefined {
+    const center = frame.getCenterPoint();
+    const { x, y } = turnAbout(this.zoomModule.clientToWorkspacePoint(point), center, -frame.rotation);
+    const { zoomLevel: zoom } = this.zoomModule;
+    // Outwards from each side.
+    const beyond = {
+      x: (Math.abs(x - center.x) - frame.width / 2) * zoom,
+      y: (Math.abs(y - center.y) - frame.height / 2) * zoom,
+    };
+    const { inside, outside } = SIDE_REACH;
+    return sides[this.sides].find((side) => {
+      const [from, along] = side.x ? [beyond.x, beyond.y] : [beyond.y, beyond.x];
+      const isThere = side.x ? (x - center.x) * side.x > 0 : (y - center.y) * side.y > 0;
+      return isThere && along <= 0 && from >= -inside && from <= outside;
+    });
   }
 
   /** With the view. */

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { DCWorkspaceFrameRect } from "../items/points.ts";
 import { stroke } from "../items/test_items.ts";
 import { cutStroke } from "./erasing.ts";
+import { snapResized } from "./snapped_resizing.ts";
 import { snapBox } from "./snapping.ts";
 import { resizedBox, turnedItem } from "./transforms.ts";
 
@@ -42,6 +43,18 @@ test.each([
   ["nowhere from far away", box(60, 7, 50), [box(100, 50)], 0],
 ])("a dragged box goes %s", (_, moved, others, by) => {
   expect(snapBox(moved, others, 8).by.x).toBeCloseTo(by);
+});
+
+test.each([
+  ["a side", { x: 1, y: 0 }, false, [100, 50]],
+  ["a side, to nothing near", { x: 1, y: 0 }, false, [80, 50]],
+  ["a corner of a picture, which keeps its form", { x: 1, y: 1 }, true, [100, 100]],
+] as const)("what is pulled goes to the edge of another box: %s", (_, handle, keepsRatio, [width, height]) => {
+  const frame = new DCWorkspaceFrameRect(0, 0, 50, 50);
+  const options = { keepsRatio, others: [box(0, 100, 300)], distance: 8 };
+  const resized = snapResized(frame, handle, { x: width === 80 ? 80 : 96, y: 60 }, options);
+  expect(resized.frame).toMatchObject({ width, height });
+  expect(resized.guides).toHaveLength(width === 80 ? 0 : 1);
 });
 
 test("what lies opposite the handle stays on its place, in a turned box too", () => {

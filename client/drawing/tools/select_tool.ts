@@ -1,11 +1,11 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { EdgeScroll } from "../canvas/edge_scroll.ts";
 import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
-import type { Spot } from "../canvas/selection_view.ts";
+import type { FrameSides, Spot } from "../canvas/selection_view.ts";
 import { type ArrowHandle, arrowHandles } from "../items/arrow_handles.ts";
 import { reattachedArrow } from "../items/attached_arrows.ts";
 import { getColorToUse } from "../items/colours.ts";
-import { type ArrowItem, type DrawingItem, isSquiggleItem } from "../items/drawing_item.ts";
+import { type ArrowItem, compareZOrder, type DrawingItem, isSquiggleItem } from "../items/drawing_item.ts";
 import { isPointOn, touchesBox } from "../items/hit_testing.ts";
 import { drawnBox } from "../items/item_box.ts";
 import {
@@ -26,8 +26,9 @@ import { ArrowDrag, type SpotDrag } from "./arrow_editing.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
 import type { Connectors } from "./connectors.ts";
 import { isInLasso, isTakenInBulk } from "./selection_filters.ts";
+import { snapResized } from "./snapped_resizing.ts";
 import { snapBox } from "./snapping.ts";
-import { type BoxHandle, movedItem, resizedBox, resizedItem, turnedItem } from "./transforms.ts";
+import { type BoxHandle, movedItem, resizedItem, turnedItem } from "./transforms.ts";
 
 export interface SelectionOptions extends ToolContext {
   layers: ItemLayers;
@@ -245,7 +246,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     const frame = item?.type === "arrow" ? undefined : this.frameOfSelection();
     view.showFrame(frame, {
       hasHandles: item?.type !== "mindmap",
-      hasSides: item?.type === "text",
+      sides: sidesOf(items),
       canTurn: canTurn(items),
     });
   }
@@ -313,7 +314,10 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     const { store, layers, zoomModule, isDark, undoRedo, followersOf } = this.options;
     undoRedo.closeStep();
     const selected = new Set(store.getSelectedItemIds());
-    const items = withItemsInGroups([...selected, ...(followersOf?.(selected) ?? [])], store);
+    // A frame can be made larger around what lies in it.
+    const items = transform.isDrag
+      ? withItemsInGroups([...selected, ...(followersOf?.(selected) ?? [])], store)
+      : this.getSelectedItems().sort(compareZOrder);
     const ids = new Set(items.map(({ _id }) => _id));
     const arrows = store
       .getItemsArray()
@@ -430,7 +434,18 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
           ? { ...sized, fontSize: item.fontSize }
           : sized;
       },
-      frameAt: (point, { shiftKey }) => resizedBox(frame, handle, point, keepsRatio !== shiftKey),
+      frameAt: (point, event) => {
+        const { gesture } = this;
+        const others = gesture?.kind === "transform" && !event.altKey ? gesture.transform.others : [];
+        const distance = SNAP_PIXELS / this.options.zoomModule.zoomLevel;
+        const sized = snapResized(frame, handle, point, {
+          keepsRatio: keepsRatio !== event.shiftKey,
+          others,
+          distance,
+        });
+        this.options.view.showGuides(sized.guides);
+        return sized.frame;
+      },
     };
   }
 
@@ -449,6 +464,14 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
       },
     };
   }
+}
+
+/** A text is as high as its words, and ink is sized as a whole. */
+function sidesOf(items: readonly DrawingItem[]): FrameSides {
+  const [item] = items;
+  if (items.length !== 1) return "all";
+  if (item!.type === "text") return "across";
+  return isSquiggleItem(item!) || item!.type === "pdf_area_highlight" ? "none" : "all";
 }
 
 /** Covers stand on words, and the title of a group and the text of a document are to be read. */

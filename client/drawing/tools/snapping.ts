@@ -10,7 +10,7 @@ export interface SnapGuide {
   end: number;
 }
 
-type Axis = "x" | "y";
+export type Axis = "x" | "y";
 const SAME = 0.001;
 
 const startOf = (box: Box, axis: Axis) => box[axis];
@@ -33,8 +33,16 @@ export function snapBox(box: Box, others: readonly Box[], distance: number): { b
     by[axis] = aligned ?? centred ?? 0;
   }
   const snapped = { ...box, x: box.x + by.x, y: box.y + by.y };
-  return { by, guides: (["x", "y"] as const).flatMap((axis) => guidesOf(snapped, others, axis)) };
+  const guides = (["x", "y"] as const).flatMap((axis) => [
+    ...alignmentGuides(snapped, others, axis, valuesOf(snapped, axis)),
+    ...gapGuides(snapped, others, axis),
+  ]);
+  return { by, guides };
 }
+
+/** How far to move an edge so that it lines up with others. */
+export const snapEdge = (value: number, others: readonly Box[], axis: Axis, distance: number): number | undefined =>
+  bestDelta([value], others, axis, distance);
 
 /** The smallest way to a value of another box; of equal ways the one with the most matches. */
 function bestDelta(
@@ -75,12 +83,13 @@ function centringDelta(box: Box, others: readonly Box[], axis: Axis, distance: n
   return gap >= sizeOf(box, axis) && Math.abs(delta) <= distance ? delta : undefined;
 }
 
-function guidesOf(box: Box, others: readonly Box[], axis: Axis): SnapGuide[] {
+/** `values`: those of the box that may have lined up. */
+export function alignmentGuides(box: Box, others: readonly Box[], axis: Axis, values: readonly number[]): SnapGuide[] {
   const other = across(axis);
   const guides = new Map<number, SnapGuide>();
   for (const each of others) {
     for (const position of valuesOf(each, axis)) {
-      if (!valuesOf(box, axis).some((value) => Math.abs(value - position) <= SAME)) continue;
+      if (!values.some((value) => Math.abs(value - position) <= SAME)) continue;
       const key = Math.round(position / SAME);
       const known = guides.get(key);
       const [start, end] = [
@@ -90,11 +99,10 @@ function guidesOf(box: Box, others: readonly Box[], axis: Axis): SnapGuide[] {
       guides.set(key, { type: "alignment", axis, position, start, end });
     }
   }
-  const gap = gapGuide(box, others, axis);
-  return gap ? [...guides.values(), gap] : [...guides.values()];
+  return [...guides.values()];
 }
 
-function gapGuide(box: Box, others: readonly Box[], axis: Axis): SnapGuide | undefined {
+function gapGuides(box: Box, others: readonly Box[], axis: Axis): SnapGuide[] {
   const beside = others.filter((other) => overlaps(box, other, across(axis)));
   const before = Math.max(
     ...beside.map((other) => endOf(other, axis)).filter((end) => end <= startOf(box, axis) + SAME),
@@ -103,8 +111,8 @@ function gapGuide(box: Box, others: readonly Box[], axis: Axis): SnapGuide | und
     ...beside.map((other) => startOf(other, axis)).filter((start) => start >= endOf(box, axis) - SAME),
   );
   const [gapBefore, gapAfter] = [startOf(box, axis) - before, after - endOf(box, axis)];
-  if (!Number.isFinite(before) || !Number.isFinite(after) || gapBefore <= SAME) return undefined;
-  if (Math.abs(gapBefore - gapAfter) > SAME) return undefined;
+  if (!Number.isFinite(before) || !Number.isFinite(after) || gapBefore <= SAME) return [];
+  if (Math.abs(gapBefore - gapAfter) > SAME) return [];
   const position = startOf(box, across(axis)) + sizeOf(box, across(axis)) / 2;
-  return { type: "gap", axis, position, start: before, end: after };
+  return [{ type: "gap", axis, position, start: before, end: after }];
 }
