@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { PAGE_GAP } from "../items/pages.ts";
 import { stroke } from "../items/test_items.ts";
 import { DrawingCanvasStore } from "../store/canvas_store.ts";
 import { DrawingUndoRedoModule } from "../store/undo_redo.ts";
@@ -9,7 +10,12 @@ test("what lies on a page goes where it goes, whatever the sizes of the others",
   const store = new DrawingCanvasStore(undefined, pages);
   const setPages = store.setPagesInfo.bind(store);
   const undoRedo = new DrawingUndoRedoModule(store, setPages);
-  const manager = new PageManager({ store, undoRedo, setPages, zoomModule: {} as never });
+  const shown: number[] = [];
+  const zoomModule = {
+    getVisibleWorkspaceRect: () => ({ x: 0 }),
+    alignTopLeftOfCanvasToWorkspacePoint: ({ y }: { y: number }) => shown.push(y),
+  };
+  const manager = new PageManager({ store, undoRedo, setPages, zoomModule: zoomModule as never });
   const placeOf = (id: string) => [store.getItem(id)?.x, store.getItem(id)?.y];
   // The second begins in the gap below the first page.
   store.addItems([stroke("first", { x: 200, y: 20 }), stroke("gap", { x: 200, y: 1105 }), stroke("wide", { y: 1110 })]);
@@ -19,6 +25,8 @@ test("what lies on a page goes where it goes, whatever the sizes of the others",
     [200, 2825],
     [0, 0],
   ]);
+  // Whoever moves it once more has to see it.
+  expect(shown).toEqual([1720 - PAGE_GAP]);
   manager.deletePage(0);
   expect(["first", "wide"].map(placeOf)).toEqual([
     [0, 1130],

@@ -48,11 +48,7 @@ export class PageManager {
     const at = where === "below" ? index + 1 : index;
     const { pdfPageNumber, ...page } = this.pages[index] ?? {};
     this.asStep(() => this.replacePages(this.pages.toSpliced(at, 0, page), (old) => (old < at ? old : old + 1)));
-    const added = this.getPageRect(at)!;
-    this.options.zoomModule.alignTopLeftOfCanvasToWorkspacePoint({
-      x: this.options.zoomModule.getVisibleWorkspaceRect().x,
-      y: added.y - PAGE_GAP,
-    });
+    this.showPage(at);
     return at;
   }
 
@@ -110,6 +106,14 @@ export class PageManager {
         (old) => order.indexOf(old),
       ),
     );
+    // Whoever moves it once more means the same one.
+    this.showPage(target);
+  }
+
+  private showPage(index: number): void {
+    const { zoomModule } = this.options;
+    const { x } = zoomModule.getVisibleWorkspaceRect();
+    zoomModule.alignTopLeftOfCanvasToWorkspacePoint({ x, y: this.getPageRect(index)!.y - PAGE_GAP });
   }
 
   private get pages(): readonly DrawingPageInfo[] {
