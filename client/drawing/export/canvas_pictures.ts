@@ -16,8 +16,7 @@ const PDF_PIXELS_A_UNIT = 2;
 
 export interface PictureOptions {
   isDark: boolean;
-  /** Markup for all of it, such as fonts. */
-  style?: string;
+  hasFormulaStyles?: boolean;
   /** Without the pages of the PDF: they are put behind the pictures. Markers are told apart, to be seen through there. */
   onPdf?: "ink" | "markers";
 }
@@ -29,7 +28,7 @@ export interface PictureOptions {
 export async function picturesOfCanvas(
   controller: DrawingCanvasController,
   boxes: readonly Box[],
-  { isDark, style = "", onPdf }: PictureOptions,
+  { isDark, hasFormulaStyles, onPdf }: PictureOptions,
 ): Promise<string[]> {
   const { store, options } = controller;
   const all = store
@@ -57,7 +56,8 @@ export async function picturesOfCanvas(
       {
         isDark,
         nodes,
-        behind: style + paper,
+        hasFormulaStyles,
+        behind: paper,
         addressOf: (url) => addresses.get(url) ?? "",
         titleOf: (zibId) => titles.get(zibId),
       },

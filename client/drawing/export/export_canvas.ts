@@ -1,6 +1,5 @@
 import { fileNameOf } from "#client/model/files/file_names.ts";
 import { saveExportBlob } from "#client/model/files/save_export.ts";
-import { toDataUrl } from "#client/runtime/data_url.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -8,6 +7,7 @@ import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { type Box, boxAround } from "../items/points.ts";
 import { picturesOfCanvas } from "./canvas_pictures.ts";
+import { withStyles } from "./picture_styles.ts";
 
 export type ExportedPart = "page" | "view" | "everything";
 
@@ -29,8 +29,9 @@ export async function exportCanvas(
     await controller.whenLoaded;
     const box = boxOf(controller, part);
     const isDark = !controller.pdf && Tracker.nonreactive(() => controller.isDark());
-    const [svg] = await picturesOfCanvas(controller, [box], { isDark, style: await fontsInUse() });
-    const blob = format === "svg" ? new Blob([svg!], { type: "image/svg+xml" }) : await toPng(svg!, box, isDark);
+    const [picture] = await picturesOfCanvas(controller, [box], { isDark, hasFormulaStyles: true });
+    const svg = await withStyles(picture!);
+    const blob = format === "svg" ? new Blob([svg], { type: "image/svg+xml" }) : await toPng(svg, box, isDark);
     await saveExportBlob(blob, `${name}.${format}`);
   } catch (error) {
     console.error("The canvas could not be exported", error);
@@ -82,30 +83,3 @@ export async function toPng(
   context.drawImage(image, 0, 0, canvas.width, canvas.height);
   return canvas.convertToBlob({ type: "image/png" });
 }
-
-/** The fonts of the page don't reach a picture, so they stand in it: those parts of them that have been needed so far. */
-async function fontsInUse(): Promise<string> {
-  const rules = [...document.styleSheets]
-    .flatMap((sheet) => [...sheet.cssRules])
-    .filter((rule) => rule instanceof CSSFontFaceRule)
-    .filter(({ style }) => isLoaded(style.getPropertyValue("font-family"), style.getPropertyValue("unicode-range")));
-  const faces = rules.map(async ({ style, parentStyleSheet }) => {
-    const [, url] = /url\("?([^")]+)"?\)/.exec(style.getPropertyValue("src")) ?? [];
-    if (!url) return "";
-    const font = await fetch(new URL(url, parentStyleSheet?.href ?? document.baseURI));
-    const descriptors = ["font-family", "font-weight", "font-style", "unicode-range"]
-      .map((name) => `${name}:${style.getPropertyValue(name)}`)
-      .join(";");
-    return `@font-face{${descriptors};src:url(${await toDataUrl(await font.blob())})}`;
-  });
-  return `<style>${(await Promise.all(faces)).join("")}</style>`;
-}
-
-const isLoaded = (family: string, range: string): boolean =>
-  /Inter/.test(family) &&
-  [...document.fonts].some(
-    (font) => font.status === "loaded" && font.family === family.replaceAll('"', "") && sameRange(font, range),
-  );
-
-const sameRange = ({ unicodeRange }: FontFace, range: string): boolean =>
-  unicodeRange.replace(/\s/g, "").toLowerCase() === range.replace(/\s/g, "").toLowerCase();

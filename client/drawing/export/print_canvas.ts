@@ -87,9 +87,10 @@ async function withSheets(
     const markers = onPdf ? controller.store.getItemsArray().filter(isMarker).map(drawnBox) : [];
     const marked = boxes.flatMap((box, i) => (markers.some((marker) => doBoxesMeet(marker, box)) ? i : []));
     const boxesOfMarkers = marked.map((i) => boxes[i]!);
-    const pictures = await picturesOfCanvas(controller, boxes, { isDark: false, onPdf: onPdf ? "ink" : undefined });
+    const look = { isDark: false, hasFormulaStyles: true };
+    const pictures = await picturesOfCanvas(controller, boxes, { ...look, onPdf: onPdf ? "ink" : undefined });
     if (marked.length > 0) {
-      pictures.push(...(await picturesOfCanvas(controller, boxesOfMarkers, { isDark: false, onPdf: "markers" })));
+      pictures.push(...(await picturesOfCanvas(controller, boxesOfMarkers, { ...look, onPdf: "markers" })));
     }
     for (const svg of pictures) {
       const sheet = sheets.appendChild(document.createElement("div"));

@@ -59,7 +59,7 @@ export class InlineDrawing {
       // A later one is on its way.
       if (this.isGone || this.drawn !== drawn) return;
       const part = { x: 0, y: 0, width, height };
-      this.host.innerHTML = itemsToSvg(items, part, { isDark });
+      this.host.innerHTML = itemsToSvg(items, part, { isDark, hasFormulaStyles: true });
       this.host.append(...coversIn(element, part));
     });
     this.drawn = drawn;

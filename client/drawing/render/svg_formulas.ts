@@ -12,8 +12,9 @@ export async function loadFormulas(items: readonly DrawingItem[]): Promise<void>
   await Promise.all(formulas.map(({ text }) => loadTypesetter(text)));
 }
 
-/** As the browser's own markup for formulas, which needs no style and no fonts. Nothing for one that cannot be read. */
-export function formulaToXhtml({ text, block = false }: LatexElement): string | undefined {
+/** Without styles, as the browser's own markup for formulas, which needs none. Nothing for one that cannot be read. */
+export function formulaToXhtml({ text, block = false }: LatexElement, hasStyles: boolean): string | undefined {
   const typeset = typesetterFor(text)?.(renderLatexClozes(text).text, block);
-  return typeset && "html" in typeset ? /<math.*<\/math>/s.exec(typeset.html)?.[0] : undefined;
+  if (!typeset || !("html" in typeset)) return undefined;
+  return hasStyles ? typeset.html : /<math.*<\/math>/s.exec(typeset.html)?.[0];
 }

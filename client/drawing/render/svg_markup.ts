@@ -27,6 +27,8 @@ export interface SvgOptions {
   titleOf?(zibId: string): RichText | undefined;
   /** Markup that lies behind all items. */
   behind?: string;
+  /** The style sheets and fonts of formulas reach it. Else the browser draws them, less well. */
+  hasFormulaStyles?: boolean;
   /** Of all mind maps, where the items are only a part of them. */
   nodes?: ReadonlyMap<string, MindMapNode>;
 }
@@ -54,7 +56,7 @@ function itemToSvg(item: DrawingItem, options: SvgOptions): string {
     });
     const { x, y } = labelPoint(item);
     const label = { x: x - LABEL_WIDTH / 2, y: y - 12, width: LABEL_WIDTH, height: 24 };
-    const words = wordsToSvg(item.text, label, { fontSize: 14, look: CENTRED, isDark });
+    const words = wordsToSvg(item.text, label, { fontSize: 14, look: CENTRED }, options);
     return `<path d="${line}${heads}" ${look}/>${words}`;
   }
   const turn = `rotate(${(item.rotation * 180) / Math.PI} ${item.width / 2} ${item.height / 2})`;
@@ -77,7 +79,7 @@ function contentOf(item: DrawingItem, options: SvgOptions): string {
       "stroke-linejoin": "round",
       ...dashLookOf(item),
     });
-    return `<path d="${shapePath(item)}" ${look}/>${textToSvg(item, 16, isDark)}`;
+    return `<path d="${shapePath(item)}" ${look}/>${textToSvg(item, 16, options)}`;
   }
   if (item.type === "image") {
     return `<image ${attributes({ href: addressOf(item.url), width: item.width, height: item.height })} preserveAspectRatio="none"/>`;
@@ -86,10 +88,10 @@ function contentOf(item: DrawingItem, options: SvgOptions): string {
     const frame = attributes({ width: item.width, height: item.height, rx: 8, fill: "none", stroke: "#cacad9" });
     const title = item.type === "group" ? item.text : options.titleOf?.(item.zibId);
     const place = { x: 12, y: 5, width: item.width - 24, height: 24 };
-    return `<rect ${frame}/>${wordsToSvg(title, place, { fontSize: 14, look: "font-weight:600", isDark })}`;
+    return `<rect ${frame}/>${wordsToSvg(title, place, { fontSize: 14, look: "font-weight:600" }, options)}`;
   }
   if (item.type === "mindmap") return nodeToSvg(item, options);
-  return "text" in item && "fontSize" in item ? textToSvg(item, item.fontSize, isDark) : "";
+  return "text" in item && "fontSize" in item ? textToSvg(item, item.fontSize, options) : "";
 }
 
 /** The root of a mind map, and the nodes beside it, as the canvas shows them. Those further out have no ground. */
@@ -98,14 +100,15 @@ const nodeLooks = [
   { rx: 8, light: { fill: "#eaf0ff", color: "#1b1b22" }, dark: { fill: "#1f2b4d", color: "#ececf1" } },
 ];
 
-function nodeToSvg({ _id, text, fontSize, width, height }: TextItem, { isDark, nodes }: SvgOptions): string {
+function nodeToSvg({ _id, text, fontSize, width, height }: TextItem, options: SvgOptions): string {
+  const { isDark, nodes } = options;
   const node = nodes?.get(_id);
   const nodeLook = node && nodeLooks[levelOf(node)];
-  if (!nodeLook) return wordsToSvg(text, { width, height }, { fontSize, look: `${CENTRED};font-weight:500`, isDark });
+  if (!nodeLook) return wordsToSvg(text, { width, height }, { fontSize, look: `${CENTRED};font-weight:500` }, options);
   const { fill, color } = nodeLook[isDark ? "dark" : "light"];
   const look = `${CENTRED};font-weight:600;color:${color}`;
   const ground = `<rect ${attributes({ width, height, rx: nodeLook.rx, fill })}/>`;
-  return ground + wordsToSvg(text, { width, height }, { fontSize, look, isDark });
+  return ground + wordsToSvg(text, { width, height }, { fontSize, look }, options);
 }
 
 function strokeToSvg(item: SquiggleItem, isDark: boolean): string {
@@ -129,18 +132,19 @@ const CENTRED = "height:100%;display:flex;align-items:center;justify-content:cen
 
 type ItemWithText = Extract<DrawingItem, { type: "shape" | "text" | "mindmap" }>;
 
-function textToSvg(item: ItemWithText, fontSize: number, isDark: boolean): string {
+function textToSvg(item: ItemWithText, fontSize: number, options: SvgOptions): string {
   const isText = item.type === "text";
   const look = isText ? `text-align:${item.textAlign ?? "left"}` : CENTRED;
   // A text may be a line longer than its box once another font draws it.
   const size = { width: item.width, height: isText ? item.height * 2 : item.height };
-  return wordsToSvg(item.text, size, { fontSize, look, isDark });
+  return wordsToSvg(item.text, size, { fontSize, look }, options);
 }
 
 function wordsToSvg(
   text: RichText | undefined,
   size: { x?: number; y?: number; width: number; height: number },
-  { fontSize, look, isDark }: { fontSize: number; look: string; isDark: boolean },
+  { fontSize, look }: { fontSize: number; look: string },
+  { isDark, hasFormulaStyles = false }: SvgOptions,
 ): string {
   if (!text || !richTextToString(text).trim()) return "";
   const style = [
@@ -149,14 +153,14 @@ function wordsToSvg(
     "white-space:pre-wrap;overflow-wrap:anywhere",
     look,
   ].join(";");
-  const words = `<div xmlns="http://www.w3.org/1999/xhtml" style="${escapeText(style)}"><div>${toXhtml(text)}</div></div>`;
+  const words = `<div xmlns="http://www.w3.org/1999/xhtml" style="${escapeText(style)}"><div>${toXhtml(text, hasFormulaStyles)}</div></div>`;
   return `<foreignObject ${attributes(size)}>${words}</foreignObject>`;
 }
 
 /** An SVG is read by stricter rules than a page. */
-const toXhtml = (text: RichText): string =>
+const toXhtml = (text: RichText, hasFormulaStyles: boolean): string =>
   text
-    .map((item) => (isFormula(item) && formulaToXhtml(item)) || RichTextStore.toHTML([item]))
+    .map((item) => (isFormula(item) && formulaToXhtml(item, hasFormulaStyles)) || RichTextStore.toHTML([item]))
     .join("")
     .replaceAll("<br>", "<br/>")
     .replace(/<img ([^>]*)>/g, "<img $1/>")
