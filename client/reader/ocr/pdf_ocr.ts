@@ -143,7 +143,9 @@ export async function startOcrIfNeeded(pdfZib: ZibObject, readPageTexts: () => P
     setStatus(pdfZib._id, "failed");
     return;
   }
-  if (!isOffered()) return;
+  // A PDF without text says so also where nobody can recognise it.
+  const isKnown = readSlot(pdfZib, "HasNoTextLayer") !== "";
+  if (!isOffered() && (mode || isKnown)) return;
   try {
     if (mode) {
       await runPdfOcr(pdfZib, { forceOcr: mode === "force" });
@@ -154,7 +156,7 @@ export async function startOcrIfNeeded(pdfZib: ZibObject, readPageTexts: () => P
     const { hasNoTextLayer, run } = ocrNeedOf(pageTexts, readSlot(pdfZib, "HasNoTextLayer") === "true");
     await writeSlots(pdfZib, { HasNoTextLayer: String(hasNoTextLayer) });
     if (readSlot(pdfZib, "DidOCR") === "true") setStatus(pdfZib._id, "completed");
-    else if (run) await runPdfOcr(pdfZib, run);
+    else if (run && isOffered()) await runPdfOcr(pdfZib, run);
   } catch (error) {
     console.error("Error running PDF OCR:", error);
   }
@@ -199,10 +201,17 @@ const keyOf = ({ owner, _id }: ZibObject) => `${owner}:${_id}`;
 const isOffered = () =>
   Tracker.nonreactive(() => isBackendInReach() && !isSignedOut() && enableAIFeatures(AiFeature.PDFOCR));
 
-function refuseWhereNotPossible(): void {
-  if (isOffered()) return;
+/** Tells the user why text cannot be recognised now, and answers that. Nothing where it can be. */
+export function tellOcrRefusal(): string | undefined {
+  if (isOffered()) return undefined;
   const { message, options } = Tracker.nonreactive(reasonForRefusal);
   toast.error(message, options);
+  return message;
+}
+
+function refuseWhereNotPossible(): void {
+  const message = tellOcrRefusal();
+  if (message === undefined) return;
   console.warn("Not running OCR");
   throw new DomainError({ statusCode: 400, code: "not_running_ocr", message, ignoreSentry: true });
 }

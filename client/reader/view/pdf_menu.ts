@@ -14,7 +14,7 @@ import { lastPDFTheme, pdfThemeStateOf } from "../canvas/pdf_theme_choice.ts";
 import type { PdfReadingTools } from "../highlights/reading_tools.ts";
 import { flashcardWriting, notesBeside, studyPlans } from "../needs.ts";
 import { hasOriginalBeforeOcr, pdfHasTextLayer, readSlot, writeSlots } from "../ocr/ocr_slots.ts";
-import { confirmReplaceWithOcrCopy, restoreOriginalPdf } from "../ocr/pdf_ocr.ts";
+import { confirmReplaceWithOcrCopy, restoreOriginalPdf, tellOcrRefusal } from "../ocr/pdf_ocr.ts";
 import { autoHighlightPDFs, showAudioPlayback } from "../reader_settings.ts";
 import { showAsText } from "../text_mode.ts";
 import { recogniseText } from "./ocr_notice.tsx";
@@ -106,6 +106,7 @@ async function setPdfTheme(pdfZib: ZibObject, theme: string): Promise<void> {
 }
 
 async function recogniseAll(tools: PdfReadingTools): Promise<void> {
+  if (tellOcrRefusal() !== undefined) return;
   const hasText = pdfHasTextLayer(tools.pdf.pdfZib);
   if (hasText && !(await confirmReplaceWithOcrCopy())) return;
   await recogniseText(tools, { forceOcr: true });
