@@ -65,10 +65,10 @@ export const pluginHost = service<{
 
 /**
  * Brings a file that notes name and that only other devices of the user have. Answers whether it is here now. One that may be on
- * its way, because the note came first, is waited for.
+ * its way, because the note came first, is waited for. `anew`: also over a copy that is here, and damaged.
  */
 export const filesElsewhere = service<{
-  fetch(url: string, knowledgeBaseId: string, options?: { mayBeOnItsWay?: boolean }): Promise<boolean>;
+  fetch(url: string, knowledgeBaseId: string, options?: { mayBeOnItsWay?: boolean; anew?: boolean }): Promise<boolean>;
 }>("filesElsewhere", { fetch: async () => false });
 
 /** Names this installation in histories that several devices write. */

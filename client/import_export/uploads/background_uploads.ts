@@ -109,22 +109,26 @@ function routeOf(name: string): UploadRoute {
 export async function fetchFileOfAccount(
   url: string,
   knowledgeBaseId: string,
-  { mayBeOnItsWay = false } = {},
+  { mayBeOnItsWay = false, anew = false } = {},
 ): Promise<boolean> {
   const name = nameOfStoredFile(url);
   if (name === undefined || !isOfAccount(knowledgeBaseId)) return false;
   for (const delay of mayBeOnItsWay ? ON_ITS_WAY_DELAYS_MS : [0]) {
     await sleep(delay);
     if (!Tracker.nonreactive(isBackendInReach)) return false;
-    if (await withLock(`fetchFileOfAccount:${name}`, () => fetchNow(url, name, knowledgeBaseId))) return true;
+    if (await withLock(`fetchFileOfAccount:${name}`, () => fetchNow(url, name, { knowledgeBaseId, anew }))) return true;
   }
   return false;
 }
 
-async function fetchNow(url: string, name: string, knowledgeBaseId: string): Promise<boolean> {
+async function fetchNow(
+  url: string,
+  name: string,
+  { knowledgeBaseId, anew }: { knowledgeBaseId: string; anew: boolean },
+): Promise<boolean> {
   try {
     // Somebody else may have waited for the same one.
-    if (await isFileThere(url, knowledgeBaseId)) return true;
+    if (!anew && (await isFileThere(url, knowledgeBaseId))) return true;
     const response = await fetch(addressOfUserFile(name));
     if (!response.ok) return false;
     await writeWhole(pathOfFile(url, knowledgeBaseId), await response.blob());

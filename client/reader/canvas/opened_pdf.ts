@@ -34,6 +34,8 @@ export interface PdfRenderer {
   /** The document is known. All that is asked of its pages waits for it. */
   readonly initializedFlag: WaitableFlag;
   readonly initialPageRenderedFlag: WaitableFlag;
+  /** Reads the file anew. */
+  restart(): Promise<void>;
   getPageCount(): number;
   getViewportForPageNumber(pageNumber: number): PageViewport | undefined;
 

@@ -102,6 +102,11 @@ export class PageRasters {
     this.lastPagesInView = [];
   }
 
+  /** Another file has other pages. */
+  forgetPlaceholders(): void {
+    this.placeholders.clear();
+  }
+
   /** Pages stand elsewhere now, or have other sizes. */
   placePages(): void {
     const rects = this.options.getPageRects();
@@ -183,7 +188,7 @@ export class PageRasters {
 
   /** Until the page is drawn. */
   showMeanwhile(pageNumber: number, picture: ImageBitmap): void {
-    if (this.getPicture(pageNumber)) return;
+    if (this.getPicture(pageNumber) || !this.options.isInFile(pageNumber)) return;
     const canvas = document.createElement("canvas");
     Object.assign(canvas, { width: picture.width, height: picture.height, className: PLACEHOLDER_CLASS });
     canvas.getContext("bitmaprenderer")!.transferFromImageBitmap(picture);

@@ -1,7 +1,11 @@
-import { type ReactElement, Suspense } from "react";
+import { type ReactElement, Suspense, useEffect, useState } from "react";
+import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
+import { filesElsewhere } from "#client/model/needs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
@@ -25,28 +29,7 @@ export function PdfLoadView({ pdf }: { pdf: OpenedPdf }): ReactElement | null {
     "PdfLoadView",
   );
   if (error !== undefined) {
-    const { ReportIssueButton } = lentViews();
-    return (
-      <div className="absolute inset-0 z-20 grid place-items-center zq-clr-background-secondary">
-        <EmptyState
-          icon={FileIcon}
-          title={translate("This PDF can't be opened")}
-          action={
-            // A locked file is in order.
-            ReportIssueButton &&
-            (error as Error).name !== "PasswordException" && (
-              <Suspense>
-                <ReportIssueButton errorMessage={messageOf(error)} pdfZib={pdf.pdfZib} />
-              </Suspense>
-            )
-          }
-        >
-          {name}
-          <br />
-          {reasonOf(error)}
-        </EmptyState>
-      </div>
-    );
+    return <FailedPdf pdf={pdf} name={name} error={error} />;
   }
   // Known pages are there at once, and fill in.
   if (!isLoading || hasPages) return null;
@@ -60,6 +43,58 @@ export function PdfLoadView({ pdf }: { pdf: OpenedPdf }): ReactElement | null {
       </div>
     </div>
   );
+}
+
+function FailedPdf({ pdf, name, error }: { pdf: OpenedPdf; name: string; error: unknown }): ReactElement {
+  const [isTrying, setTrying] = useState(false);
+  const { ReportIssueButton } = lentViews();
+  // Such a file is in order.
+  const isLocked = (error as Error).name === "PasswordException";
+  useEffect(() => {
+    // It may lie on another device.
+    const onOnline = () => void tryAgain(pdf);
+    addEventListener("online", onOnline);
+    return () => removeEventListener("online", onOnline);
+  }, [pdf]);
+  return (
+    <div className="absolute inset-0 z-20 grid place-items-center zq-clr-background-secondary">
+      <EmptyState
+        icon={FileIcon}
+        title={translate("This PDF can't be opened")}
+        action={
+          !isLocked && (
+            <div className="flex flex-wrap justify-center gap-2">
+              <Button
+                isLoading={isTrying}
+                onClick={() => {
+                  setTrying(true);
+                  void tryAgain(pdf).finally(() => setTrying(false));
+                }}
+              >
+                {translate("Try again")}
+              </Button>
+              {ReportIssueButton && (
+                <Suspense>
+                  <ReportIssueButton errorMessage={messageOf(error)} pdfZib={pdf.pdfZib} />
+                </Suspense>
+              )}
+            </div>
+          )
+        }
+      >
+        {name}
+        <br />
+        {reasonOf(error)}
+      </EmptyState>
+    </div>
+  );
+}
+
+/** The file of the account also takes the place of a damaged copy. Without an account the one that is here is read once more. */
+async function tryAgain({ loader, pdfZib, renderer }: OpenedPdf): Promise<void> {
+  const url = Tracker.nonreactive(() => loader.getRawPDFURL());
+  if (nameOfStoredFile(url) !== undefined) await filesElsewhere().fetch(url, pdfZib.owner, { anew: true });
+  await renderer.restart();
 }
 
 function reasonOf(error: unknown): string {

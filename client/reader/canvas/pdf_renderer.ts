@@ -64,6 +64,7 @@ export class PdfRendererModule implements PdfRenderer {
   private rasterWorkerClientPromise?: Promise<DrawingCanvasPDFRasterWorkerClient>;
   private startingClient?: DrawingCanvasPDFRasterWorkerClient;
   private documentInfo?: DocumentInfo;
+  private openedURL?: string;
   private metadata?: Promise<PdfMetadata>;
   private theme: PdfThemeState;
   private pdfThemeSyncVersion = 0;
@@ -117,6 +118,9 @@ export class PdfRendererModule implements PdfRenderer {
   /** With the file that the note names now. What was drawn of the one before goes. */
   async restart(): Promise<void> {
     this.destroyRasterWorkerClient();
+    if (Tracker.nonreactive(() => this.options.loader.getRawPDFURL()) !== this.openedURL) {
+      this.rasters.forgetPlaceholders();
+    }
     this.documentInfo = undefined;
     this.initializedFlag.set(false);
     await this.start();
@@ -289,9 +293,10 @@ export class PdfRendererModule implements PdfRenderer {
     if (this.isDisposed) throw new DrawingCanvasPDFRasterWorkerDestroyedError("The PDF is closed");
     const { loader, pdfZib, canvas } = this.options;
     const { theme } = this;
+    this.openedURL = Tracker.nonreactive(() => loader.getRawPDFURL());
     const client = await createInitializedDrawingCanvasPDFRasterWorkerClient({
       knowledgeBaseId: pdfZib.owner,
-      rawPDFURL: Tracker.nonreactive(() => loader.getRawPDFURL()),
+      rawPDFURL: this.openedURL,
       urlToUse: Tracker.nonreactive(() => loader.getURLToUse()),
       knownPageViewports: getCachedPageViewports(canvas.store.getPagesInfo()),
       pdfThemeState: theme,
