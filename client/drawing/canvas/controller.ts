@@ -42,7 +42,7 @@ import { PagesView } from "./pages_view.ts";
 import { ERASER_BUTTON, PointerInput } from "./pointer_input.ts";
 import { SelectionView } from "./selection_view.ts";
 import { TextEditing } from "./text_editing.ts";
-import { DrawingZoomModule } from "./zoom_module.ts";
+import { DrawingZoomModule, PAGE_MARGIN } from "./zoom_module.ts";
 
 export interface ControllerOptions extends PageCanvasOptions {
   bounds: DrawingBounds;
@@ -122,6 +122,7 @@ export class DrawingCanvasController implements PageCanvas {
     this.zoomModule = new DrawingZoomModule({
       getBounds: () => this.store.getBounds(),
       getItemBoxes: () => this.store.getItemsArray().map(drawnBox),
+      hasPdf: () => this.pdf !== undefined,
     });
     this.toolSettingsManager = viewOf?.toolSettingsManager ?? new ToolSettingsManager();
     this.undoRedo =
@@ -509,5 +510,3 @@ export class DrawingCanvasController implements PageCanvas {
     });
   }
 }
-
-const PAGE_MARGIN = 16;

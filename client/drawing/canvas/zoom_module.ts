@@ -1,5 +1,6 @@
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { Env } from "#libs/shared/env.ts";
 import type { DrawingBounds } from "../items/pages.ts";
 import {
   type Box,
@@ -16,6 +17,8 @@ export interface ZoomOptions {
   getBounds(): DrawingBounds;
   /** The boxes of all items, for what has to hold them all. */
   getItemBoxes(): Iterable<Box>;
+  /** Its pages are read one after the other: they are never shown all at once. */
+  hasPdf?(): boolean;
   /** Neither buttons nor wheel change it. */
   fixedZoomLevel?: number;
 }
@@ -33,6 +36,9 @@ export interface WheelLikeEvent {
 
 const HIGHEST_ZOOM = 8;
 const LOWEST_ZOOM_OF_INFINITE = 0.05;
+const LOWEST_ZOOM_OF_PDF = { phone: 0.45, other: 0.3 };
+/** Beside a page that is seen in its whole width. */
+export const PAGE_MARGIN = 16;
 const BUTTON_STEP = 1.25;
 /** The event of one mouse wheel notch has a delta of at least this, those of a trackpad are small. */
 const NOTCH_DELTA = 100;
@@ -188,6 +194,10 @@ export class DrawingZoomModule {
   /** Answers false where there is nothing to show. */
   zoomToFit(): boolean {
     const bounds = this.options.getBounds();
+    if (bounds.type === "fixed" && this.options.hasPdf?.()) {
+      this.zoomAroundCenterPoint((this.canvasWidth - 2 * PAGE_MARGIN) / Math.max(bounds.width, TINY));
+      return true;
+    }
     const { x = 0, y = 0, ...size } = bounds.type === "fixed" ? bounds : {};
     const content = "width" in size ? { x, y, ...size } : boxAround(this.options.getItemBoxes());
     if (content) this.zoomToWorkspaceBounds(content);
@@ -254,6 +264,10 @@ export class DrawingZoomModule {
   private lowestZoom(): number {
     const bounds = this.options.getBounds();
     if (bounds.type === "infinite") return LOWEST_ZOOM_OF_INFINITE;
+    if (this.options.hasPdf?.()) {
+      const lowest = LOWEST_ZOOM_OF_PDF[Env.mobile.mode.isPhone ? "phone" : "other"];
+      return Math.min(lowest, (this.canvasWidth - 2 * PAGE_MARGIN) / bounds.width);
+    }
     const fit = Math.min(this.canvasWidth / bounds.width, this.canvasHeight / bounds.height);
     return Math.min(0.5, 0.9 * fit);
   }
