@@ -273,7 +273,8 @@ async function speakAnswer(conversation: AgentConversation): Promise<void> {
   const answer = events.at(-1);
   if (!voiceOutputEnabled.get() || errorText || answer?.type !== "assistant" || !(await readingAloud().canRead()))
     return;
-  const text = await readableText(conversation, answer.text);
+  const { spokenTextOf } = await import("#client/ui/markdown/spoken_text.tsx");
+  const text = spokenTextOf(await readableText(conversation, answer.text));
   readingAloud().read({ key: answer.id, label: translate("AI Tutor"), texts: [text] });
 }
 
