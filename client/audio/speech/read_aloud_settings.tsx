@@ -1,9 +1,12 @@
 import { type ReactElement, useEffect, useState } from "react";
+import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { speechToTextLanguage } from "#client/settings/speech_to_text_language.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
 import { labelOfSpeed, playbackSpeedOptions } from "#client/ui/controls/sound_controls.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { isSpeechToTextAvailable } from "#client/ui/hooks/use_speech_to_text.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { voiceFor, voicesOfDevice } from "./device_voice.ts";
@@ -58,6 +61,21 @@ export const readAloudSettings = (): SettingsGroup[] => [
       },
     ],
   },
+  {
+    key: "dictation",
+    title: translate("Voice input"),
+    isShown: () => isSpeechToTextAvailable(),
+    options: [
+      {
+        kind: "view",
+        title: translate("I speak"),
+        description: translate("For voice typing, and for cards that you answer aloud."),
+        keywords: translate("speech to text dictation microphone language"),
+        View: SpokenLanguageChoice,
+        alsoResets: [speechToTextLanguage],
+      },
+    ],
+  },
 ];
 
 const readSample = (): void =>
@@ -66,6 +84,24 @@ const readSample = (): void =>
     label: translate("Listen"),
     texts: [translate("This is how your cards will sound.")],
   });
+
+const INTERFACE_LANGUAGE = "interface";
+
+function SpokenLanguageChoice({ titleId }: { titleId?: string }): ReactElement {
+  const chosen = useReactive(() => speechToTextLanguage.get(), [], "SpokenLanguageChoice");
+  return (
+    <SearchableSelect
+      searchPlaceholder={translate("Search languages")}
+      aria-labelledby={titleId}
+      options={[
+        { value: INTERFACE_LANGUAGE, label: translate("The language of the menus") },
+        ...AiLanguages.map(({ iso, name }) => ({ value: iso, label: name })),
+      ]}
+      value={chosen ?? INTERFACE_LANGUAGE}
+      onChange={(iso) => void speechToTextLanguage.set(!iso || iso === INTERFACE_LANGUAGE ? null : iso)}
+    />
+  );
+}
 
 /** The voices of this computer, and the one that the user has chosen elsewhere. */
 function VoiceChoice({ titleId }: { titleId?: string }): ReactElement {

@@ -1,4 +1,4 @@
-import { getInterfaceLocale } from "#client/runtime/translate.ts";
+import { getSpeechToTextLanguage } from "#client/settings/speech_to_text_language.ts";
 import { tellOfSpeechError } from "#client/ui/hooks/use_speech_to_text.ts";
 import { speechRecognition } from "#client/ui/needs.ts";
 
@@ -20,7 +20,7 @@ export function hearAnswer(signal: AbortSignal, onWords?: (text: string) => void
       clearTimeout(timer);
       timer = setTimeout(finish, milliseconds);
     };
-    const recognition = speechRecognition().listen?.(getInterfaceLocale() || "en", {
+    const recognition = speechRecognition().listen?.(getSpeechToTextLanguage(), {
       onResults(interim, final) {
         heard += final;
         unsure = interim;

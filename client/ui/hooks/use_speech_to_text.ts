@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
-import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { getSpeechToTextLanguage } from "#client/settings/speech_to_text_language.ts";
 import { Env } from "#libs/shared/env.ts";
 import { type SpeechListeners, type SpeechRecognizer, speechRecognition } from "../needs.ts";
 import { toast } from "../popups/toast.ts";
@@ -23,7 +24,7 @@ export function useSpeechToText(isListening: boolean, listeners: SpeechListeners
     const listen = findRecognizer();
     if (!isListening || !isSpeechToTextAvailable(true) || !listen) return;
     let silence: ReturnType<typeof setTimeout> | undefined;
-    const recognition = listen(getInterfaceLocale() || "en", {
+    const recognition = listen(getSpeechToTextLanguage(), {
       onResults: (...results) => latest.current.onResults(...results),
       onError(kind) {
         clearTimeout(silence);
