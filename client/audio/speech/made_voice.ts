@@ -26,7 +26,7 @@ interface Entry {
 export const SPEECH_MODEL = "gemini-3.8-flash-lite-tts";
 
 /** A minute of speech takes 3 MB. */
-const MOST_KEPT = 12;
+const MOST_KEPT = 24;
 
 /** Each text is made once, however many ask for it. What nobody waits for any more is given up, unless it was asked for ahead. */
 export class MadeVoices {

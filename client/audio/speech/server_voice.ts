@@ -1,5 +1,7 @@
+import { getAiGenerationLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
-import { translate } from "#client/runtime/translate.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { callServerApi, isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -17,13 +19,17 @@ export const canUseServerVoice = (): boolean =>
   enableAIFeatures(AiFeature.TextToSpeech) &&
   speechSettings.aiTutorVoice.getNonReactive() !== "onDevice";
 
+/** That in which AI writes for the user, unless somebody knows that of the text. */
+const usualLanguage = (): string =>
+  (Tracker.nonreactive(getAiGenerationLanguage) ?? getInterfaceLocale()).split("-")[0] || "en";
+
 /** What is read next: no silence comes before it then. */
-export const prepareServerVoice = (text: string, languageIso = "en"): Promise<void> =>
+export const prepareServerVoice = (text: string, languageIso = usualLanguage()): Promise<void> =>
   madeVoices.prefetch(text, languageIso);
 
 /** Says the text with a voice of the server, in the manner of `speakOnDevice`. "failed" also when there is none today. */
 export function speakFromServer(text: string, options: DeviceSpeechOptions = {}): DeviceSpeech {
-  const { languageIso = "en", rate = 1, volume = 1 } = options;
+  const { languageIso = usualLanguage(), rate = 1, volume = 1 } = options;
   const request = new AbortController();
   const sound = new GrowingSound();
   let audio: HTMLAudioElement | undefined;

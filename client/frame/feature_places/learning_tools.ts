@@ -24,19 +24,38 @@ function speak(...[text, options]: Parameters<Speak>): SpokenText {
   let speech: SpokenText | undefined;
   const calls: ((speech: SpokenText) => void)[] = [];
   const whenThere = (call: (speech: SpokenText) => void) => (speech ? call(speech) : void calls.push(call));
+  let release = () => {};
   void Promise.all([
+    import("#client/audio/speech/current_speech.ts"),
     import("#client/audio/speech/server_voice.ts"),
     import("#client/audio/speech/device_voice.ts"),
     import("#client/audio/speech/speakable_text.ts"),
-  ]).then(([{ canUseServerVoice, speakFromServer }, { speakOnDevice }, { speakableText }]) => {
-    const speakNow = canUseServerVoice() && !options.isPrivate ? speakFromServer : speakOnDevice;
-    speech = speakNow(options.isMarkdown ? speakableText(text) : text, options);
+  ]).then(([{ currentSpeech }, { canUseServerVoice, speakFromServer }, { speakOnDevice }, { speakableText }]) => {
+    const isFromServer = canUseServerVoice() && !options.isPrivate;
+    const claim = currentSpeech.claim({
+      stop() {
+        speech?.stop();
+        options.onEnd("interrupted");
+      },
+    });
+    release = claim.release;
+    const onEnd = (how: string) => {
+      claim.release();
+      options.onEnd(how);
+    };
+    const said = options.isMarkdown ? speakableText(text) : text;
+    speech = (isFromServer ? speakFromServer : speakOnDevice)(said, { ...options, onEnd });
+    if (isFromServer) options.onRequest?.();
     for (const call of calls) call(speech);
   });
   return {
     pause: () => whenThere(({ pause }) => pause()),
     resume: () => whenThere(({ resume }) => resume()),
-    stop: () => whenThere(({ stop }) => stop()),
+    stop: () =>
+      whenThere(({ stop }) => {
+        stop();
+        release();
+      }),
   };
 }
 

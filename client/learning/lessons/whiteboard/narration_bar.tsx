@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useMemo } from "react";
+import { tutorVoice } from "#client/ai_agent/needs.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
@@ -42,8 +43,13 @@ export function useNarration(
     const { speak } = lessonVoice();
     // It may have become private since the lesson was written.
     const isPrivate = isAnyPrivate([source.zib]);
-    clock.setVoice(speak && !isVoiceOff ? (text, options) => speak(text, { ...options, isPrivate }) : undefined);
+    const sound = () => ({ isPrivate, volume: tutorVoice().volume() });
+    clock.setVoice(speak && !isVoiceOff ? (text, options) => speak(text, { ...options, ...sound() }) : undefined);
   }, [clock, isVoiceOff, source]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with the clock, the slide is another one
+  useEffect(() => {
+    if (!isVoiceOff && !isKnown && !isAnyPrivate([source.zib])) return prepareVoice(textsAhead(lesson, slide));
+  }, [clock, isVoiceOff]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once it is known the words need not stop
   useEffect(() => {
     if (isKnown) clock.finish();
@@ -51,6 +57,31 @@ export function useNarration(
     return () => clock.dispose();
   }, [clock]);
   return { clock, speed, isVoiceOff };
+}
+
+const TEXTS_OF_NEXT_SLIDE = 2;
+
+/** The first one is asked for at once by the clock. */
+function textsAhead(lesson: LessonInPlay["lesson"], slide: LessonSlide | undefined): string[] {
+  if (!slide) return [];
+  const next = lesson.slides[lesson.slides.indexOf(slide) + 1];
+  const later = next ? beatsOf(lesson, next).slice(0, TEXTS_OF_NEXT_SLIDE) : [];
+  return [...beatsOf(lesson, slide).slice(1), ...later].map(({ say }) => say).filter((text) => text.trim());
+}
+
+/** One after the other, in the order in which they are heard. Answers a function that leaves out the rest. */
+function prepareVoice(texts: readonly string[]): () => void {
+  let isOver = false;
+  void (async () => {
+    for (const text of texts)
+      if (!isOver)
+        await lessonVoice()
+          .prepare?.(text)
+          .catch(() => {});
+  })();
+  return () => {
+    isOver = true;
+  };
 }
 
 /** What is being said, phrase by phrase: what was spoken is dark. */

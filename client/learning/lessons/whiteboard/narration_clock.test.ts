@@ -71,3 +71,28 @@ test("A voice sets the pace; when it fails, the words go on without it", () => {
   vi.advanceTimersByTime(6000);
   expect(state().status).toBe("done");
 });
+
+test("A voice that a server makes is waited for, and one that is interrupted goes on with the next press", () => {
+  let options!: Parameters<Speak>[1];
+  const said: string[] = [];
+  const speak: Speak = (text, given) => {
+    said.push(text);
+    options = given;
+    return { pause() {}, resume() {}, stop() {} };
+  };
+  const { clock, state } = start(1, speak);
+  options.onRequest?.();
+  vi.advanceTimersByTime(9000);
+  expect(state()).toMatchObject({ status: "playing" });
+  options.onStart();
+  options.onWord(8);
+  const [first] = said;
+  vi.advanceTimersByTime(60_000);
+  options.onEnd("interrupted");
+  const { status, spoken } = state();
+  expect([status, said.length]).toEqual(["paused", 1]);
+  clock.play();
+  expect(first).toContain(said[1]);
+  expect(spoken).toBeLessThan(clock.length);
+  clock.dispose();
+});

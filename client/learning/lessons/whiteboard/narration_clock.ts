@@ -18,13 +18,17 @@ export type Speak = (
     isPrivate?: boolean;
     /** Signs of formatting are left out. The places of `onWord` mean nothing then. */
     isMarkdown?: boolean;
+    /** A server makes the sound. That takes longer than a voice that is here, and is worth waiting for. */
+    onRequest?(): void;
     onStart(): void;
     onWord(start: number): void;
+    /** "interrupted": something else speaks now. */
     onEnd(how: string): void;
   },
 ) => SpokenText;
 
 const SENTENCE_PAUSE_MS = 300;
+const LONGEST_WAIT_FOR_VOICE_MS = 10_000;
 /** Not by frames: a hidden window has none. */
 const TICK_MS = 50;
 
@@ -47,7 +51,7 @@ export class NarrationClock {
   private elapsedMs = 0;
   private lastTickAt = 0;
   private timer?: ReturnType<typeof setInterval>;
-  private voice?: { speech: SpokenText; beat: number; hasStarted: boolean };
+  private voice?: { speech: SpokenText; beat: number; hasStarted: boolean; patienceMs: number };
   private hasNoVoice = false;
   /** While somebody holds the place: whether it then speaks on. */
   private goesOn?: boolean;
@@ -175,12 +179,14 @@ export class NarrationClock {
     const { status, spoken } = this.state.getNonReactive();
     if (status !== "playing") return;
     const now = this.now();
-    this.elapsedMs += (now - this.lastTickAt) * this.speed;
+    const passedMs = now - this.lastTickAt;
+    this.elapsedMs += passedMs * this.speed;
     this.lastTickAt = now;
     let next = spoken;
     while (next < this.length && this.timesMs[next] <= this.elapsedMs) next++;
     const end = this.voice && this.texts[this.voice.beat].end;
-    if (end !== undefined && next >= end && !this.voice!.hasStarted) {
+    if (this.voice) this.voice.patienceMs -= passedMs;
+    if (end !== undefined && next >= end && !this.voice!.hasStarted && this.voice!.patienceMs <= 0) {
       // It may take long to find out that it cannot speak.
       this.hasNoVoice = true;
       this.silence();
@@ -210,8 +216,10 @@ export class NarrationClock {
     const voice = {
       beat,
       hasStarted: false,
+      patienceMs: 0,
       speech: this.speak(rest, {
         rate: this.speed,
+        onRequest: () => void (voice.patienceMs = LONGEST_WAIT_FOR_VOICE_MS),
         onStart: () => void (voice.hasStarted = true),
         onWord: (at) => {
           if (this.voice !== voice) return;
@@ -222,7 +230,9 @@ export class NarrationClock {
         },
         onEnd: (how) => {
           if (this.voice !== voice) return;
+          if (how === "interrupted") this.pause();
           this.voice = undefined;
+          if (how === "interrupted") return;
           // The rest is read without it.
           if (how !== "ended") this.hasNoVoice = true;
           else {

@@ -39,7 +39,7 @@ export class TutorLines {
         volume,
         onStart() {},
         onWord() {},
-        onEnd: (how) => finish(how === "ended" ? "heard" : "silent"),
+        onEnd: (how) => finish(how === "ended" ? "heard" : how === "interrupted" ? "stopped" : "silent"),
       });
       line.stop = () => {
         speech.stop();
