@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
-import { pastePicture } from "../paste.ts";
+import { paste, pastePicture } from "../paste.ts";
 import { press } from "../press.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
@@ -155,6 +155,34 @@ test("pasted questions and answers become cards, and come back with one undo", a
   await press(page, "Control+z");
   await line("What reads it?").waitFor();
   expect(await line("What holds the DNA?").count()).toBe(0);
+});
+
+test("a picture among pasted questions comes onto its card, and a line whose picture no card shows stays", async () => {
+  backend.reply("quick_classify_is_question_answer_pairs", "YES");
+  const card = { type: "question_answer", question: "What is drawn here? <img1>", answer: "A box" };
+  backend.reply(
+    "convert_existing_flashcards_to_kessaro_cards",
+    JSON.stringify([{ concept: "Box", flashcards: [card] }]),
+  );
+  await press(page, "Control+n", "With pictures", "Enter");
+  const [first, second] = await page.evaluate(() =>
+    ["red", "blue"].map((colour) => {
+      const canvas = document.createElement("canvas");
+      canvas.getContext("2d")!.fillStyle = colour;
+      canvas.getContext("2d")!.fillRect(0, 0, 40, 30);
+      return `<img src="${canvas.toDataURL()}">`;
+    }),
+  );
+  const below = (image?: string) => `<ul><li>Look: ${image}</li></ul>`;
+  await paste(page, {
+    "text/html": `<ul><li>What is red? A box${below(first)}</li><li>What is blue? A sea${below(second)}</li></ul>`,
+    "text/plain": "What is red? A box\nWhat is blue? A sea",
+  });
+  await page.getByRole("button", { name: "Make flashcards", exact: true }).click();
+  await line("What is drawn here?").locator("img").waitFor();
+  await line("What is red?").waitFor({ state: "detached" });
+  expect(await line("What is blue?").count()).toBe(1);
+  expect(backend.calls("convert_existing_flashcards_to_kessaro_cards").at(-1)!.body.args.imageUrls).toHaveLength(2);
 });
 
 test("a column that an AI fills has a value for each row with a name, and what somebody types there stays", async () => {

@@ -6,15 +6,18 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { countSourceSentences, type GeneratedCardItem, parseGeneratedFlashcards } from "./generated_cards.ts";
+import { wordlessElementsOf } from "../ask/kept_marks.ts";
+import { countSourceSentences, parseGeneratedFlashcards } from "./generated_cards.ts";
 import { outlineTextOf } from "./outline_text.ts";
-import { saveGeneratedCards } from "./save_cards.ts";
+import { type CardLine, type CardToSave, linesOfCards, saveGeneratedCards } from "./save_cards.ts";
+import { sendImages } from "./section_images.ts";
 
 const OFFER = "cards-of-paste";
 const OFFERED_FOR_MS = 15_000;
@@ -29,19 +32,20 @@ export function offerCardsOfPaste(lines: readonly CopiedLine[], parentId: string
   });
 }
 
-/** Cards take the place of the lines, in one step for undo. Lines that somebody has changed stay. */
+/** Cards take the place of the lines, in one step for undo. Lines that somebody has changed stay, and those with a picture that no card shows. */
 async function makeCardsOfPaste(lines: readonly CopiedLine[], parentId: string): Promise<void> {
   await writeAllEdits();
   const pasted = await findPasted(lines, parentId);
-  const text = await outlineTextOf(pasted);
+  const images: ImageElement[] = [];
+  const text = await outlineTextOf(pasted, images);
   if (!text) {
     toast.warning(translate("The pasted lines have changed meanwhile."));
     return;
   }
   toast.info(translate("Making flashcards…"), { id: OFFER, autoClose: false });
   try {
-    const cards = await convert(text, pasted);
-    const isUnchanged = (await outlineTextOf(await findPasted(lines, parentId))) === text;
+    const cards = await convert(text, images, pasted);
+    const isUnchanged = (await outlineTextOf(await findPasted(lines, parentId), [])) === text;
     if (cards.length > 0 && isUnchanged) await replace(pasted, cards);
     else toast.warning(translate("No flashcards could be made of these lines. They are as they were."));
   } catch (error) {
@@ -62,7 +66,17 @@ async function findPasted(lines: readonly CopiedLine[], parentId: string): Promi
 }
 
 /** Nothing of a reply that ends early: the rest would be lost. */
-async function convert(text: string, about: readonly ZibObject[]): Promise<GeneratedCardItem[]> {
+async function convert(
+  written: string,
+  writtenImages: readonly ImageElement[],
+  about: readonly ZibObject[],
+): Promise<CardToSave[]> {
+  const { section, imageUrls } = await sendImages(
+    { title: "", text: written, images: writtenImages },
+    about[0]!.owner,
+    new AbortController().signal,
+  );
+  const { text, images } = section;
   const isQuiz = (text.match(/^\s*\(?[a-e][.)]\s/gim)?.length ?? 0) > 1;
   const sentences = countSourceSentences(text);
   const { output, wasCut } = await runAIPromptCallAsync({
@@ -70,6 +84,7 @@ async function convert(text: string, about: readonly ZibObject[]): Promise<Gener
     promptVersion: isQuiz ? 3 : 1,
     args: {
       input: text,
+      ...(imageUrls.length > 0 && { imageUrls }),
       enableConcept: false,
       enableDescriptor: false,
       enableCloze: false,
@@ -85,16 +100,29 @@ async function convert(text: string, about: readonly ZibObject[]): Promise<Gener
     aiArea: "BulkGenerateCards",
     about,
   });
-  return wasCut ? [] : parseGeneratedFlashcards(output);
+  return wasCut ? [] : parseGeneratedFlashcards(output).map((card) => ({ ...card, images }));
 }
 
-async function replace(pasted: readonly ZibObject[], cards: readonly GeneratedCardItem[]): Promise<void> {
+async function replace(pasted: readonly ZibObject[], cards: readonly CardToSave[]): Promise<void> {
   const parent = await pasted[0]!.parentZibAsync();
   if (!parent) return;
+  const shown = new Set(linesOfCards(cards).flatMap(picturesOf));
+  const done: ZibObject[] = [];
+  for (const zib of pasted) {
+    const media = [zib, ...(await zib.allDescendantsAsync())].flatMap((each) =>
+      wordlessElementsOf([...(each.key ?? []), ...(each.value ?? [])], each.owner),
+    );
+    if (media.every((item) => RichTextStore.isRichTextImageItem(item) && shown.has(item.url))) done.push(zib);
+  }
   await writeGuarantee("makeCardsOfPaste", async () => {
     await saveGeneratedCards(cards, { parent, after: pasted.at(-1) });
-    for (const zib of pasted) {
+    for (const zib of done) {
       await zib.remove(RemoveReason.EDITOR_REMOVE_TEXT, { skipLargeDeletionConfirmation: true });
     }
   });
 }
+
+const picturesOf = ({ key, value = [], children }: CardLine): string[] => [
+  ...[...key, ...value].filter(RichTextStore.isRichTextImageItem).map(({ url }) => url),
+  ...children.flatMap(picturesOf),
+];
