@@ -72,4 +72,6 @@ export const cardSources = service<{
   show(card: ZibObject): Promise<void>;
   /** A highlight of the sentence, in an open PDF. Nothing where it has none like it. */
   mark(source: ZibObject, sentence: string): Promise<ZibObject | undefined>;
-}>("cardSources", { async show() {}, mark: async () => undefined });
+  /** The document that has the notes on a source. Where there is none, the source itself. */
+  notesOn(source: ZibObject): Promise<ZibObject>;
+}>("cardSources", { async show() {}, mark: async () => undefined, notesOn: async (source) => source });

@@ -11,14 +11,14 @@ import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type GeneratedCard, toQuestionAndAnswer } from "./generated_cards.ts";
-import { saveGeneratedCards } from "./save_cards.ts";
+import { placeOfCardOn, saveGeneratedCards } from "./save_cards.ts";
 import { facesOf } from "./written_cards.tsx";
 
 interface QuickCardsProps {
   words: string;
   sentence: string;
   contextText: string;
-  /** Behind which the card goes. */
+  /** That has the words. */
   note: ZibObject;
 }
 
@@ -100,10 +100,8 @@ function QuickCardOption(props: QuickCardsProps & { option: CardOption }): React
     setState("saving");
     void recordUsage("UsedSingleSentenceCardOption");
     try {
-      const parent = await note.parentZibAsync();
-      if (!parent) throw new Error("A card needs a place");
       const item = { concept, card, sentence, sectionIndex: "1", sectionTitle: "" };
-      await saveGeneratedCards([item], { parent, after: note }, { source: note });
+      await saveGeneratedCards([item], await placeOfCardOn(note), { source: note });
       setState("saved");
       toast.success(translate("Added card to editor"));
     } catch (failure) {

@@ -38,6 +38,25 @@ test("what belongs to a concept stands below it, whichever comes first", () => {
   ]);
 });
 
+test("a further definition of a concept stands below it, also where people have a note about it", async () => {
+  const model = await openExams();
+  const notes = await model.createZib("userA", { key: ["Cells"] });
+  await notes.setIsDocument(true);
+  const own = await model.createZib("userA", { key: ["Pump"], value: ["Lifts water"] });
+  await own.setParent(notes);
+  await own.setDelimiterInfo("::");
+  await model.followUp();
+  const definitions = ["Moves ions", "Burns ATP", "Moves ions"].map((definition) =>
+    card({ type: "concept_definition", definition }),
+  );
+  await model.saveGeneratedCards(definitions, { parent: notes }, { joinsOwnConcepts: true });
+  expect(own.value).toEqual(["Lifts water"]);
+  expect((await own.childrenZibAsync()).map(({ key, value }) => [key, value])).toEqual([
+    [["Definition"], ["Moves ions"]],
+    [["Definition"], ["Burns ATP"]],
+  ]);
+});
+
 async function openExams() {
   const model = await openModel(server);
   (await import("#client/cards/provide_cards.ts")).provideCards();

@@ -3,12 +3,14 @@ import { leaveCardsToExamPlan } from "#client/cards/card/need_to_learn.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { type CreatedLine, createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type ImageElement, type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { cardSources } from "../needs.ts";
@@ -64,9 +66,10 @@ export async function saveGeneratedCards(
   if (marksSentences) onPhase?.("mark sentences");
   const marks = source && marksSentences ? await markSentences(cards, source) : undefined;
   onPhase?.("create cards");
-  const written = marks ? withPins(linesOfCards(cards), marks) : linesOfCards(cards);
   // Before there are new ones of the same name.
   const ownConcepts = joinsOwnConcepts ? await findOwnConcepts(cards, parent.owner) : new Map<string, ZibObject>();
+  const unmarked = linesOfCards(cards).map((line) => besideOwnDefinition(line, ownConcepts));
+  const written = marks ? withPins(unmarked, marks) : unmarked;
   const powerupCodes = [BuiltInPowerupCode.AIGeneratedFlashcardSection];
   const below: CardLine[] = heading ? [{ key: [heading], kind: { powerupCodes }, children: written }] : written;
   const last = after ?? (await parent.childrenZibAsync()).at(-1);
@@ -120,6 +123,27 @@ async function findOwnConcepts(cards: readonly CardToSave[], knowledgeBaseId: st
 
 const nameOf = (zib: ZibObject) => zib.getKeyAsString().trim().toLowerCase();
 
+/** A concept that is joined keeps its own definition: another one goes below it. */
+function besideOwnDefinition(line: CardLine, ownConcepts: ReadonlyMap<string, ZibObject>): CardLine {
+  const { value, sentence, picture, isChecked, ...concept } = line;
+  const name = RichTextStore.toString(line.key, {}).trim().toLowerCase();
+  const own = line.kind?.cardDelimiter === "::" ? ownConcepts.get(name)?.value : undefined;
+  if (!own?.length || !value?.length || isSameText(own, value)) return line;
+  return { ...concept, children: [definitionLine({ value, sentence, picture, isChecked }), ...line.children] };
+}
+
+const isSameText = (one: RichText, other: RichText): boolean => {
+  const [a, b] = [one, other].map((text) => RichTextStore.toString(text, {}).trim().toLowerCase());
+  return a === b;
+};
+
+const definitionLine = (definition: Partial<CardLine>): CardLine => ({
+  key: [translate("Definition")],
+  kind: { cardDelimiter: ";;" },
+  children: [],
+  ...definition,
+});
+
 /** Answers what stands in its place now. */
 async function joinOwnConcept(
   line: ZibObject,
@@ -165,7 +189,10 @@ export function linesOfCards(cards: readonly CardToSave[]): CardLine[] {
     const textOf: TextReader = (text = "", newClozeId) => richTextOfReply(text, { numberedImages: images, newClozeId });
     const origin = { sentence, picture, ...(isChecked && { isChecked }) };
     if (card.type === "concept_definition") {
-      Object.assign(conceptLine(concept, textOf), { value: textOf(card.definition), ...origin });
+      const line = conceptLine(concept, textOf);
+      const definition = { value: textOf(card.definition), ...origin };
+      if (!line.value) Object.assign(line, definition);
+      else if (!isSameText(line.value, definition.value)) line.children.push(definitionLine(definition));
     } else if (card.type === "concept_descriptor") {
       const text = { key: textOf(card.descriptor), value: textOf(card.answer) };
       conceptLine(concept, textOf).children.push({ ...text, kind: { cardDelimiter: ";;" }, ...origin, children: [] });
@@ -208,8 +235,16 @@ interface ConceptCard {
   answer: string;
   /** The note that people have of the concept. */
   ownConcept?: ZibObject;
-  /** Behind which the concept gets a line, while it has none. */
+  /** That the words are from. Beside it the concept gets a line, while it has none. */
   note?: ZibObject;
+}
+
+/** For a card on some words of a note: behind their line, or with the notes on the document or source that has them. */
+export async function placeOfCardOn(note: ZibObject): Promise<CardPlace> {
+  if (note.isTaggedAsDocument() || note.isLearningSourceFile()) return { parent: await cardSources().notesOn(note) };
+  const parent = await note.parentZibAsync();
+  if (!parent) throw new Error("A card needs a place");
+  return { parent, after: note };
 }
 
 /** Something that belongs to a concept, below it. */
@@ -217,11 +252,10 @@ export async function saveCardOfConcept({ ownConcept, note, ...card }: ConceptCa
   const [line] = linesOfCards([
     { concept: card.concept, card: { type: "concept_descriptor", ...card }, sectionIndex: "1", sectionTitle: "" },
   ]);
-  const parent = ownConcept ?? (await note?.parentZibAsync());
-  if (!parent || !line) throw new Error("A card needs a place");
-  const after = ownConcept ? (await ownConcept.childrenZibAsync()).at(-1) : note;
-  const place = { portalId: parent._id, parentId: parent._id, afterId: after?._id };
+  const { parent, after } = ownConcept ? { parent: ownConcept } : await placeOfCardOn(note!);
+  const last = after ?? (await parent.childrenZibAsync()).at(-1);
+  const place = { portalId: parent._id, parentId: parent._id, afterId: last?._id };
   await writeGuarantee("saveCardOfConcept", () =>
-    createLines(getZibNotes(parent.owner), ownConcept ? line.children : [line], place),
+    createLines(getZibNotes(parent.owner), ownConcept ? line!.children : [line!], place),
   );
 }

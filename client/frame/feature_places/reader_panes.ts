@@ -96,6 +96,10 @@ export function provideReaderPanes(): void {
       const { addPdfHighlightForSentence } = await import("#client/reader/highlights/citations.ts");
       return addPdfHighlightForSentence(sentence, { pdfZibId: source._id });
     },
+    async notesOn(source) {
+      const notes = await import("#client/learning/source_summary/notes_of_source.ts");
+      return (await notes.resolveLearningSourceFileParent({ parentZib: source })).parentZib;
+    },
   });
   provide(flashcardWriting, {
     isOffered: (source) => isMagicCopyPasteEnabled() && !isAnyPrivate([source]),
