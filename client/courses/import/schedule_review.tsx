@@ -6,8 +6,8 @@ import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
-import { TextField } from "#client/ui/controls/text_field.tsx";
 import { RenameIcon } from "#client/ui/icons/icons.ts";
+import { DateField } from "#client/ui/pickers/date_field.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { formatDay } from "../page/course_calendar.tsx";
 import type { ScheduleItem } from "../schedule/class_todos.ts";
@@ -90,14 +90,12 @@ export function CourseScheduleReviewSteps({ analysis, course, onStored }: Review
         onSkip={() => setStep("summary")}
       >
         <div className="flex gap-3 *:flex-1">
-          <TextField
-            type="date"
+          <DateField
             label={translate("First day")}
             value={term.start ?? ""}
             onChange={(start) => setTerm({ ...term, start })}
           />
-          <TextField
-            type="date"
+          <DateField
             label={translate("Last day")}
             value={term.end ?? ""}
             onChange={(end) => setTerm({ ...term, end })}

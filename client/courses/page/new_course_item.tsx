@@ -1,12 +1,12 @@
 import { type FormEvent, type ReactElement, useState } from "react";
-import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
+import { toDayText } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useKeptFields } from "#client/ui/hooks/use_kept_draft.ts";
-import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
+import { DateField } from "#client/ui/pickers/date_field.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { createCourseTask, createLecture } from "../record/course_writes.ts";
 
@@ -36,7 +36,7 @@ function NewCourseItem({ course, kind }: { course: ZibObject; kind: "lecture" | 
         onChange={(next) => set({ title: next })}
         autoFocus
       />
-      <LazyDatePicker value={parseDayText(day)} onChange={(next) => set({ day: toDayText(next) })} />
+      <DateField label={translate("Day")} value={day} onChange={(next) => set({ day: next })} />
       <Button type="submit" kind="primary" isLoading={isBusy} disabled={!title.trim()} className="self-end">
         {translate("Add")}
       </Button>

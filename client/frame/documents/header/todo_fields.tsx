@@ -1,5 +1,5 @@
 import { dequal } from "dequal";
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useRef, useState } from "react";
 import { TaskPriorityField } from "#client/calendar/task_priority.tsx";
 import { addDays, parseDayText, startOfDay, toDayText } from "#client/model/todos/calendar_days.ts";
 import type { Recurrence } from "#client/model/todos/recurrence.ts";
@@ -21,6 +21,7 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { dateWords } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, FlagIcon } from "#client/ui/icons/icons.ts";
+import { DateField } from "#client/ui/pickers/date_field.tsx";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { weekStartsOnMonday } from "../../language/interface_language.ts";
@@ -122,8 +123,12 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
   const [recurrence, setRecurrence] = useState(schedule.recurrence);
   const startsOnMonday = weekStartsOnMonday.useHook();
   const finish = (date: Date | undefined) => onClose({ when: date && { date, time: time || undefined }, recurrence });
-  // Half a date takes none away.
-  const finishAsTyped = () => finish(parseDayText(day) ?? schedule.when?.date);
+  const latestDay = useRef(day);
+  const finishAsTyped = () => {
+    // The field reads its words when it is left.
+    if (document.activeElement instanceof HTMLInputElement) document.activeElement.blur();
+    finish(parseDayText(latestDay.current));
+  };
   const today = startOfDay(new Date(currentTimeMs()));
   const kinds = Object.entries(recurrenceNames()) as [Recurrence, string][];
   return (
@@ -139,7 +144,17 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
       }}
     >
       <div className="flex gap-2">
-        <TextField type="date" aria-label={translate("Date")} value={day} onChange={setDay} className="flex-1" />
+        <DateField
+          aria-label={translate("Date")}
+          value={day}
+          onChange={(next) => {
+            latestDay.current = next;
+            setDay(next);
+          }}
+          mayBeEmpty
+          hasPicker={false}
+          className="flex-1"
+        />
         <TextField type="time" aria-label={translate("Time")} value={time} onChange={setTime} />
       </div>
       <Select
