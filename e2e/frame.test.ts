@@ -509,6 +509,43 @@ test("a new document is called for in the moment in which a question is answered
   await untilNewDocument(page);
 });
 
+test("what was typed into a form or a small field is kept when somebody goes on elsewhere, unless by Escape", async () => {
+  const page = await application.window();
+  const run = async (command: string) => {
+    await page.keyboard.press("Control+/");
+    await page.keyboard.type(command);
+    await page.getByRole("option", { name: command }).first().waitFor();
+    await page.keyboard.press("Enter");
+  };
+  const eventTitle = page.getByRole("textbox", { name: "Title" });
+  await run("New Event");
+  await eventTitle.fill("Seminar");
+  await page.mouse.click(5, 600);
+  await eventTitle.waitFor({ state: "detached" });
+  await reload(page);
+  await run("New Event");
+  await expect.poll(() => eventTitle.inputValue()).toBe("Seminar");
+  await page.keyboard.press("Enter");
+  await eventTitle.waitFor({ state: "detached" });
+
+  await run("Open Calendar");
+  await page.locator("main").getByRole("button", { name: "Seminar" }).click();
+  await eventTitle.fill("Seminar on cells");
+  await page.getByRole("button", { name: "Open its notes" }).click();
+  await expect.poll(() => title(page).last().textContent()).toBe("Seminar on cells");
+
+  await run("New To-do");
+  await page.keyboard.type("Call Anna");
+  await page.keyboard.press("Control+n");
+  await untilNewDocument(page);
+  await run("New To-do");
+  await page.keyboard.type("Call Ben");
+  await page.keyboard.press("Escape");
+  await page.locator("aside").getByText("To-dos").click();
+  await page.getByRole("checkbox", { name: "Call Anna" }).waitFor();
+  expect(await page.getByRole("checkbox", { name: "Call Ben" }).count()).toBe(0);
+});
+
 test("on a phone a document keeps to its room when the keyboard takes half of it", async () => {
   const page = await application.window();
   await writeDocument(page, "Shopping", "Bread");

@@ -11,9 +11,14 @@ export function provideCalendar(): void {
     newCalendarEvent: {
       row: { name: "New Event", category: "Navigate", quickCode: "nev", when: [], icon: SidebarCalendarIcon },
       action: {
+        opens: true,
         async run() {
-          (await import("#client/model/daily/calendar_events.ts")).requestCalendarCreateEvent();
-          openCalendar();
+          const [{ openNewEvent }, { today }, { toDayText }] = await Promise.all([
+            import("./event_editor.tsx"),
+            import("#client/model/daily/daily_documents.ts"),
+            import("#client/model/todos/calendar_days.ts"),
+          ]);
+          openNewEvent({ day: toDayText(today()) });
         },
       },
     },

@@ -14,6 +14,7 @@ import { provideExams } from "#client/exams/provide_exams.ts";
 import { provideAccount } from "#client/frame/account/provide_account.ts";
 import { provideClipper } from "#client/frame/clipper/provide_clipper.ts";
 import { provideSettings } from "#client/frame/settings/provide_settings.ts";
+import { provideTodos } from "#client/frame/todos/provide_todos.ts";
 import { provideGraphView } from "#client/graph_view/provide_graph_view.ts";
 import { provideImportExport } from "#client/import_export/provide_import_export.ts";
 import { provideLearning } from "#client/learning/provide_learning.ts";
@@ -43,6 +44,7 @@ export function provideFeatures(): void {
   provideAccount();
   provideClipper();
   provideSettings();
+  provideTodos();
   provideImportExport();
   provideDrawing();
   provideAudio();

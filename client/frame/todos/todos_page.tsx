@@ -1,13 +1,9 @@
 import { type ReactElement, useMemo, useState } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
-import { askForText } from "#client/editor/line/text_question.tsx";
-import { getTodaysDocument, today } from "#client/model/daily/daily_documents.ts";
-import { addTaskFromTodoQuickEntry } from "#client/model/todos/quick_entry.ts";
-import { createTodoZib } from "#client/model/todos/tasks.ts";
+import { today } from "#client/model/daily/daily_documents.ts";
 import { filterTodosForView, type TodoEntry, type TodoView } from "#client/model/todos/todo_views.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
@@ -21,6 +17,7 @@ import { iconOf, titleOf } from "../documents/documents.ts";
 import { moveBetweenRows } from "../screen/row_keys.ts";
 import { openRow } from "../sidebar/open_row.ts";
 import { SidebarRow } from "../sidebar/sidebar_row.tsx";
+import { askForNewTodo } from "./new_todo.ts";
 import { PinButton } from "./pin_button.tsx";
 import { type ListedTodo, useTodos } from "./todo_lists.ts";
 import { TODO_ROW_HEIGHT, TodoRow } from "./todo_row.tsx";
@@ -129,23 +126,12 @@ export function TodosPage(): ReactElement {
   );
 }
 
-/** It stands on the page of the day, like all that is written in passing. "Call Anna tomorrow" gets its date. */
 function NewTodoButton(): ReactElement {
-  const ask = async (anchor: DOMRect) => {
-    const title = (
-      await askForText({ anchor, label: translate("What needs to be done?"), icon: SquareCheckIcon })
-    )?.trim();
-    if (!title) return;
-    await writeGuarantee("newTodo", async () => {
-      const parent = await getTodaysDocument();
-      await addTaskFromTodoQuickEntry(await createTodoZib(title, { parent }));
-    });
-  };
   return (
     <Button
       kind="primary"
       startEnhancer={PlusIcon}
-      onClick={({ currentTarget }) => void ask(currentTarget.getBoundingClientRect())}
+      onClick={({ currentTarget }) => void askForNewTodo(currentTarget.getBoundingClientRect())}
     >
       {translate("New to-do")}
     </Button>
