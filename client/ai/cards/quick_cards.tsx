@@ -6,6 +6,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { CheckMark } from "#client/ui/controls/checkbox.tsx";
 import { SkeletonBar } from "#client/ui/controls/skeleton.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
@@ -116,7 +117,7 @@ function QuickCardOption(props: QuickCardsProps & { option: CardOption }): React
       <h3 className="mb-1 flex items-center gap-2 font-semibold text-sm zq-clr-content-secondary">
         {option.title}
         {state === "saving" && <Spinner size={12} />}
-        {state === "saved" && "✓"}
+        {state === "saved" && <CheckMark />}
       </h3>
       <button
         type="button"

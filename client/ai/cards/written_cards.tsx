@@ -4,6 +4,7 @@ import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { CheckMark } from "#client/ui/controls/checkbox.tsx";
 import { SkeletonBar } from "#client/ui/controls/skeleton.tsx";
 import type { CardPicture } from "./card_pictures.ts";
 import type { SectionResult } from "./card_run.ts";
@@ -111,9 +112,9 @@ function Card({ card, images: numberedImages, concept, isKept, problem, picture,
     >
       <span
         aria-hidden
-        className="mt-0.5 grid size-4 shrink-0 place-items-center rounded-[5px] border-[1.5px] border-(--border-control) text-[11px] leading-none zq-clr-content-on-accent group-aria-checked:border-transparent group-aria-checked:bg-(--content-accent)"
+        className="mt-0.5 grid size-4 shrink-0 place-items-center rounded-[5px] border-[1.5px] border-(--border-control) zq-clr-content-on-accent group-aria-checked:border-transparent group-aria-checked:bg-(--content-accent)"
       >
-        {isKept && "✓"}
+        {isKept && <CheckMark />}
       </span>
       <div
         className={`min-w-0 flex-1 text-base [&_.line-image_img]:max-h-40 [&_.line-image_img]:w-auto! ${isKept ? "" : "opacity-60"}`}

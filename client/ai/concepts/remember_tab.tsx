@@ -79,7 +79,7 @@ export function HelpMeRememberTab({
           </Idea>
         ))}
       {written.done && mnemonics.some(({ isBest }) => !isBest) && (
-        <Button kind="quiet" size="small" className="-ml-2 self-start" onClick={() => setExpanded(!isExpanded)}>
+        <Button kind="quiet" size="small" isInLine className="self-start" onClick={() => setExpanded(!isExpanded)}>
           {isExpanded ? translate("Show Less") : translate("Show More")}
         </Button>
       )}

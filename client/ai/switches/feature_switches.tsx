@@ -12,6 +12,7 @@ import {
   storeAiFeaturesEnabled,
 } from "#client/settings/ai_features.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 
@@ -55,21 +56,15 @@ interface FeatureBoxProps {
 }
 
 function FeatureBox({ definition, disabled, onChange }: FeatureBoxProps): ReactElement {
-  const box = useRef<HTMLInputElement>(null);
   const isAlwaysOn = isAlwaysOnAiFeature(definition.feature);
   const leaves = leavesOf(definition);
   const enabled = leaves.filter((feature) => !disabled.includes(feature)).length;
-  useEffect(() => {
-    box.current!.indeterminate = enabled > 0 && enabled < leaves.length;
-  });
   const input = (
-    <input
-      ref={box}
-      type="checkbox"
+    <Checkbox
       aria-label={definition.name}
       checked={isAlwaysOn || leaves.length === 0 || enabled > 0}
+      isPartial={enabled > 0 && enabled < leaves.length}
       disabled={isAlwaysOn}
-      className="size-4 accent-(--content-accent)"
       onChange={() => onChange(switchedWith(definition), enabled < leaves.length)}
     />
   );

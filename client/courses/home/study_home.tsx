@@ -74,7 +74,7 @@ export function NextHomePage(): ReactElement {
               <Button onClick={() => pages().open("Calendar", {})}>{translate("Calendar")}</Button>
             </div>
             <StudyPlanComingUp deadlines={coming} />
-            <Button kind="quiet" className="-ms-3 mt-6" onClick={() => pages().open("LearningHub", {})}>
+            <Button kind="quiet" isInLine className="mt-6" onClick={() => pages().open("LearningHub", {})}>
               {translate("How learning works")}
             </Button>
           </aside>
@@ -107,7 +107,7 @@ function CourseList({ courses }: { courses: readonly ListedCourse[] }): ReactEle
           </li>
         ))}
       </ul>
-      <Button kind="quiet" startEnhancer={PlusIcon} className="-ms-2 mt-2" onClick={() => void startCourse()}>
+      <Button kind="quiet" startEnhancer={PlusIcon} isInLine className="mt-2" onClick={() => void startCourse()}>
         {translate("New course")}
       </Button>
     </section>

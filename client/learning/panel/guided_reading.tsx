@@ -56,7 +56,8 @@ export function GuidedReading({ canUseAi, section, source }: GuidedReadingProps)
       <Button
         kind="quiet"
         size="small"
-        className="-ms-2.5 mb-2"
+        isInLine
+        className="mb-2"
         startEnhancer={ChevronLeftIcon}
         onClick={() => FastSession.guidedReading.set(null)}
       >

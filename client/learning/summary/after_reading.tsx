@@ -38,7 +38,7 @@ export function AfterReading({ keyTopics = [], onFlashcards, onQuiz }: AfterRead
         <>
           <Button
             kind="quiet"
-            className="-ms-3"
+            isInLine
             aria-expanded={isExpanded}
             endEnhancer={Chevron}
             onClick={() => setExpanded(!isExpanded)}

@@ -98,6 +98,7 @@ function WayToHelp({ card }: { card: MultipleChoiceCard }): ReactElement | null 
     <Button
       kind="quiet"
       size="small"
+      isInLine
       className="mt-2"
       startEnhancer={HintIcon}
       shortcut={keyHintOf("QueueHighlightKeyInformation")}

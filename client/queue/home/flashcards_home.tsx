@@ -129,7 +129,7 @@ function NewSemester({ decks }: { decks: DecksOfHome }): ReactElement | null {
   if (!open) return null;
   const folders = () => decks.active.flatMap(({ zibId }) => decks.zibs.get(zibId) ?? []);
   return (
-    <Button size="small" kind="quiet" className="-ms-2" onClick={() => open(folders())}>
+    <Button size="small" kind="quiet" isInLine onClick={() => open(folders())}>
       {translate("New semester…")}
     </Button>
   );

@@ -108,7 +108,8 @@ function WrittenInsight({ section, texts, zib }: WrittenInsightProps): ReactElem
         <Button
           kind="quiet"
           size="small"
-          className="-ml-2 mt-1 flex!"
+          isInLine
+          className="mt-1 flex!"
           startEnhancer={SparklesOneIcon}
           onClick={() => goOnFrom(flashcardOf(texts), said)}
         >

@@ -64,6 +64,7 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
       {record && (
         <Button
           kind="quiet"
+          isInLine
           startEnhancer={RecordLectureIcon}
           className="self-start"
           onClick={async () => {

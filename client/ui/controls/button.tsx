@@ -23,6 +23,8 @@ export interface ButtonProps extends NativeButtonProps {
   isLoading?: boolean;
   /** The keys that do the same, such as "Mod+Enter". */
   shortcut?: string;
+  /** For a quiet button at the start of a row: its words begin where the text above them does. */
+  isInLine?: boolean;
   children?: ReactNode;
 }
 
@@ -37,6 +39,9 @@ const looksByKind: Record<ButtonKind, string> = {
     "border-transparent bg-(--danger) zq-clr-content-on-accent enabled:hover:bg-[color-mix(in_srgb,var(--danger)_88%,var(--content-primary))]",
 };
 
+/** Takes the room before the words back. */
+const marginsInLine: Record<ButtonSize, string> = { small: "-ms-2.5", medium: "-ms-3", large: "-ms-4" };
+
 const looksBySize: Record<ButtonSize, string> = {
   small: "h-[26px] px-2.5 text-sm gap-1.5",
   medium: "h-[30px] px-3 text-ui gap-[7px]",
@@ -50,6 +55,7 @@ export function Button({
   endEnhancer: End,
   isLoading = false,
   shortcut,
+  isInLine = false,
   disabled,
   className = "",
   children,
@@ -64,7 +70,7 @@ export function Button({
       aria-busy={isLoading || undefined}
       // Not disabled while it loads: a disabled button would lose the focus. Its form must not be sent again either.
       onClick={isLoading ? (event) => event.preventDefault() : onClick}
-      className={`inline-flex shrink-0 items-center justify-center whitespace-nowrap rounded-sm border font-medium transition-colors disabled:opacity-50 ${looksBySize[size]} ${looksByKind[kind]} ${className}`}
+      className={`inline-flex shrink-0 items-center justify-center whitespace-nowrap rounded-sm border font-medium transition-colors disabled:opacity-50 ${looksBySize[size]} ${looksByKind[kind]} ${isInLine ? marginsInLine[size] : ""} ${className}`}
       {...rest}
     >
       {isLoading ? <Spinner size={iconSize} /> : Start && <Start size={iconSize} />}

@@ -2,6 +2,8 @@ import type { ReactElement, ReactNode } from "react";
 
 export interface CheckboxProps {
   checked: boolean;
+  /** It stands for several things, of which only some are on. */
+  isPartial?: boolean;
   onChange(checked: boolean): void;
   /** Stands beside the box and switches it too. Without it, give an `aria-label`. */
   label?: ReactNode;
@@ -14,6 +16,7 @@ export interface CheckboxProps {
 
 export function Checkbox({
   checked,
+  isPartial = false,
   onChange,
   label,
   hint,
@@ -28,13 +31,20 @@ export function Checkbox({
       <span className="relative my-px grid size-4 shrink-0 place-items-center">
         <input
           type="checkbox"
+          ref={(box) => {
+            if (box) box.indeterminate = isPartial;
+          }}
           checked={checked}
           disabled={disabled}
           onChange={(event) => onChange(event.target.checked)}
-          className="peer absolute inset-0 cursor-[inherit] appearance-none rounded-[5px] border-[1.5px] border-(--border-control) zq-clr-background-primary transition-colors checked:border-transparent checked:bg-(--content-accent)"
+          className="peer absolute inset-0 cursor-[inherit] appearance-none rounded-[5px] border-[1.5px] border-(--border-control) zq-clr-background-primary transition-colors checked:border-transparent checked:bg-(--content-accent) indeterminate:border-transparent indeterminate:bg-(--content-accent)"
           {...rest}
         />
-        <CheckMark className="pointer-events-none relative hidden zq-clr-content-on-accent peer-checked:block" />
+        {isPartial ? (
+          <span className="pointer-events-none relative h-0.5 w-2 rounded-full bg-(--content-on-accent)" />
+        ) : (
+          <CheckMark className="pointer-events-none relative hidden zq-clr-content-on-accent peer-checked:block" />
+        )}
       </span>
       {(label || hint) && (
         <span className="flex flex-col">

@@ -8,6 +8,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { CheckMark } from "#client/ui/controls/checkbox.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PlusIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
@@ -198,11 +199,7 @@ function ChoiceRow(props: ChoiceRowProps): ReactElement {
           </span>
         </>
       )}
-      {isChosen && (
-        <span aria-hidden className="ml-auto zq-clr-content-accent">
-          ✓
-        </span>
-      )}
+      {isChosen && <CheckMark className="ml-auto zq-clr-content-accent" />}
       {option && isActive && onMenu && (
         <button
           type="button"

@@ -13,7 +13,8 @@ export function RepeatBackIntroSlide({ title, markdown }: { title: string; markd
         kind="quiet"
         size="small"
         aria-expanded={isShown}
-        className="-ms-2 self-start"
+        isInLine
+        className="self-start"
         onClick={() => setShown(!isShown)}
       >
         {translate("Where does this come from?")}

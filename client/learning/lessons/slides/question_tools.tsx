@@ -78,6 +78,7 @@ export function QuestionTools({
           <Button
             kind="quiet"
             size="small"
+            isInLine
             startEnhancer={HintOutlineIcon}
             isLoading={state.isRunning}
             onClick={() => void ask()}

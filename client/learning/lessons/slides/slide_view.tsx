@@ -82,7 +82,8 @@ function ExplainMore({ text }: { text: string }): ReactElement | null {
     <Button
       kind="quiet"
       size="small"
-      className="-ms-2 -mt-5 self-start"
+      isInLine
+      className="-mt-5 self-start"
       onClick={() => askTutor((tutor) => tutor.quickExplainMore(text))}
     >
       {translate("Explain more")}

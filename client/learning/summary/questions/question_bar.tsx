@@ -41,7 +41,8 @@ export function TutorQuestionBar({ summaryId }: { summaryId: string }): ReactEle
         <div className="flex items-center py-1.5">
           <Button
             kind="quiet"
-            className="-ms-2 min-w-0 flex-1 justify-start!"
+            isInLine
+            className="min-w-0 flex-1 justify-start!"
             startEnhancer={LightbulbOutlineIcon}
             aria-expanded={isExpanded}
             onClick={() => setExpanded(!isExpanded)}
