@@ -1,5 +1,5 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { SyncFieldKeys } from "#client/records/document_fields.ts";
+import { LastUpdatedTimeFields, SyncFieldKeys } from "#client/records/document_fields.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { getZibIdsFromRichText } from "#client/records/rich_text_ids.ts";
 import { ZibFieldKeys as Z, type ZibDocument } from "#client/records/zib_fields.ts";
@@ -34,8 +34,19 @@ export function zibAttributes(document: ZibDocument): ZibAttributes {
     kind: zibKind(document),
     orderKey: document[Z.PARENT_FRACTIONAL_INDEX] || undefined,
     createdMinutes: toMinutes(created),
-    updatedMinutes: toMinutes(document[SyncFieldKeys.U_LAST_UPDATE_TIME] ?? created),
+    updatedMinutes: toMinutes(lastEditOf(document) ?? created),
   };
+}
+
+/** Documents are also written to when somebody practises them: their cards are counted there. Their lines speak for themselves. */
+function lastEditOf(document: ZibDocument): number | undefined {
+  if (!document[Z.APPLIED_POWERUPS]?.[BuiltInPowerupCode.Document]?.v)
+    return document[SyncFieldKeys.U_LAST_UPDATE_TIME];
+  const { KEY_LAST_UPDATED_TIME, VALUE_LAST_UPDATED_TIME } = LastUpdatedTimeFields;
+  const times = [Z.CREATED_AT, Z.DOC_UPDATED, KEY_LAST_UPDATED_TIME, VALUE_LAST_UPDATED_TIME].map(
+    (field) => document[field] ?? 0,
+  );
+  return Math.max(...times) || undefined;
 }
 
 /** The lists of links that a Zib has. Of types that are not there it has none. */
