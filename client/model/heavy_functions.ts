@@ -9,6 +9,10 @@ type DrawingItems = Parameters<ZibObject["setDrawingItems__RUNS_IN_WORKER__"]>[0
 
 /** What the heavy worker does for notes, by the names under which windows call it. */
 export const noteHeavyFunctions: Record<string, () => Promise<HeavyFunction>> = {
+  async fixLargeDrawingItems() {
+    const { fixLargeDrawingItems } = await import("./upgrades/files.ts");
+    return (knowledgeBaseId: string) => fixLargeDrawingItems({ knowledgeBaseId });
+  },
   async fixDuplicateDrawingItems() {
     const { fixDuplicateDrawingItems } = await import("./upgrades/files.ts");
     return (knowledgeBaseId: string) => fixDuplicateDrawingItems({ knowledgeBaseId });

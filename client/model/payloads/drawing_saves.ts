@@ -33,7 +33,7 @@ declare module "../zib/zib_object.ts" {
 }
 
 const ITEMS_OF_A_HOLDER = 100;
-/** In characters, for holders that are to be made smaller. */
+/** In characters. The backend refuses notes that are much larger. */
 const SIZE_OF_A_HOLDER = 500_000;
 const { APPLIED_POWERUPS, DRAWING, IS_NOT_SHOWN_IN_EDITOR } = ZibFieldKeys;
 
@@ -136,9 +136,10 @@ export async function writeDrawingItems(
   }
 
   const last = holders.at(-1);
-  if (last) {
+  if (last && homeless.length > 0) {
     const taken = new Set([...Object.keys(last[DRAWING] ?? {}), ...itemIdsIn(changesByHolder.get(last)!)]);
-    for (const item of homeless.splice(0, Math.max(0, ITEMS_OF_A_HOLDER - taken.size))) write(last, item._id, item);
+    const count = countFitting(homeless, taken.size, JSON.stringify(last[DRAWING] ?? {}).length);
+    for (const item of homeless.splice(0, count)) write(last, item._id, item);
   }
   for (const [holder, changes] of changesByHolder) {
     if (Object.keys(changes).length === 0) continue;
@@ -146,7 +147,7 @@ export async function writeDrawingItems(
     await holder.markTemplateInstanceAsChangedAfterCreation();
   }
   const newHolders: ZibObject[] = [];
-  while (homeless.length > 0) newHolders.push(await createHolder(owner, homeless.splice(0, ITEMS_OF_A_HOLDER)));
+  for (const items of inPortions(homeless)) newHolders.push(await createHolder(owner, items));
   return { removed, hasOtherAreas, newHolders };
 }
 
@@ -179,19 +180,19 @@ export function spreadOverHolders(document: ZibObject, holder: ZibObject): Promi
 /** One that is larger than a holder should be has its own. */
 function inPortions(items: readonly DrawingItem[]): DrawingItem[][] {
   const portions: DrawingItem[][] = [];
-  let size = 0;
-  for (const item of items) {
-    const ownSize = JSON.stringify(item).length;
-    const last = portions.at(-1);
-    if (last && last.length < ITEMS_OF_A_HOLDER && size + ownSize <= SIZE_OF_A_HOLDER) {
-      last.push(item);
-      size += ownSize;
-    } else {
-      portions.push([item]);
-      size = ownSize;
-    }
-  }
+  for (const rest = [...items]; rest.length > 0; ) portions.push(rest.splice(0, Math.max(1, countFitting(rest))));
   return portions;
+}
+
+/** How many of them, from the first on, go into a holder that has so many already, of that size. */
+function countFitting(items: readonly DrawingItem[], taken = 0, size = 0): number {
+  let count = 0;
+  for (const item of items.slice(0, Math.max(0, ITEMS_OF_A_HOLDER - taken))) {
+    size += JSON.stringify(item).length;
+    if (size > SIZE_OF_A_HOLDER) break;
+    count++;
+  }
+  return count;
 }
 
 const itemIdsIn = (changes: ChangeSet) => Object.keys(changes).map((path) => path.split(".")[1]!);

@@ -79,6 +79,20 @@ test("a large drawing is spread over holders, where each stroke stays", async ()
   expect(updates.flatMap(({ mock }) => mock.calls)).toEqual([]);
 });
 
+test("no holder of a drawing becomes larger than what the backend takes, however few strokes it has", async () => {
+  const zib = await openOutline("doc");
+  const long = (id: string) => stroke(id, { path: "x".repeat(300_000) });
+  const counts = () =>
+    [zib("doc"), ...zib("doc").childrenZibLazy()].map((holder) => holder.getNumDirectlyStoredDrawingItems());
+  for (const id of ["a", "b"]) {
+    await zib("doc").setDrawingItemDiffs__RUNS_IN_WORKER__({ changedItems: [long(id)], deletedItemIds: [] });
+  }
+  expect(counts()).toEqual([1, 1]);
+  const changedItems = ["c", "d", "e"].map(long);
+  await zib("doc").setDrawingItemDiffs__RUNS_IN_WORKER__({ changedItems, deletedItemIds: [] });
+  expect(counts()).toEqual([1, 1, 1, 1, 1]);
+});
+
 test("occlusions on an image from a template are the user's, and the older ones are kept aside", async () => {
   const blocks = [{ cId: "old" }] as ImageElement["blocks"];
   const zib = await openOutline("copy", { copy: { key: [{ i: "i", url: "u", blocks }], template_source_id: "item" } });

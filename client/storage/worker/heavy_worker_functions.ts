@@ -33,6 +33,7 @@ export const heavyWorkerFunctions = {
   /** Adds to what the worker knows; twice changes nothing. */
   registerPowerupInWorker: registerHeavyFunction("registerPowerupInWorker", { mayRepeat: true, atOnce: true }),
   fixDuplicateDrawingItems: registerHeavyFunction("fixDuplicateDrawingItems"),
+  fixLargeDrawingItems: registerHeavyFunction("fixLargeDrawingItems", saving),
   tryRunningConsumerJobsForAllRegisteredKBs: registerHeavyFunction("tryRunningConsumerJobsForAllRegisteredKBs"),
   saveDrawingItemsInHeavyWorker: registerHeavyFunction("saveDrawingItemsInHeavyWorker", saving),
   saveDrawingItemDiffsInHeavyWorker: registerHeavyFunction("saveDrawingItemDiffsInHeavyWorker", saving),

@@ -2,11 +2,14 @@ import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts";
 import { isInExperiment } from "#client/settings/experiments/experiments.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functions.ts";
 import { settingsPage } from "#client/ui/needs.ts";
 import { contactSupport, isSupportOffered } from "#client/ui/popups/contact_support.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
 import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { router } from "../../routes/page_router.ts";
-import { isCurrentKnowledgeBaseSynced } from "../../trouble/repair.ts";
+import { isCurrentKnowledgeBaseSynced, showFailure } from "../../trouble/repair.ts";
 
 export function helpSettings(): SettingsGroup[] {
   return [
@@ -19,11 +22,12 @@ export function helpSettings(): SettingsGroup[] {
           description: translate(
             "Please use these buttons only if a member of our support team recommends you do so, or if you fully understand what they do.",
           ),
-          keywords: translate("help debug information log report problem search index"),
+          keywords: translate("help debug information log report problem search index drawing too large sync"),
           buttons: [
             { settingButtonName: translate("Copy debug information"), action: copyDebugInformation },
             { settingButtonName: translate("Copy the log to Downloads"), action: copyLog },
             { settingButtonName: translate("Prepare search again"), action: rebuildSearchIndex },
+            { settingButtonName: translate("Fix Large Drawing Items"), action: fixLargeDrawingItems },
             ...(isCurrentKnowledgeBaseSynced()
               ? [{ settingButtonName: translate("Delete local databases"), action: deleteLocalDatabases }]
               : []),
@@ -62,6 +66,16 @@ async function copyLog(): Promise<void> {
 async function deleteLocalDatabases(): Promise<void> {
   await settingsPage().close();
   await (await import("../../trouble/delete_local_databases.tsx")).askToDeleteLocalDatabases();
+}
+
+/** The backend refuses them as they are, and all that wait behind them. */
+async function fixLargeDrawingItems(): Promise<void> {
+  try {
+    await heavyWorkerFunctions.fixLargeDrawingItems(currentKnowledgeBaseId());
+    toast.success(translate("Large drawings are stored in smaller parts now."));
+  } catch (error) {
+    showFailure(error);
+  }
 }
 
 async function openSupportTicket(): Promise<void> {
