@@ -6,6 +6,7 @@ import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { CardCounts } from "./card_counts.ts";
 import { priorityMenu } from "./deck_priority.ts";
 import { practiceGate, practiseDocument } from "./document_practice.ts";
+import { flashcardScreens } from "./needs.ts";
 import { practiceAllMenuOptions, practiceKindDescription } from "./practice_kinds.tsx";
 
 /** The ways to practise the cards of a document. */
@@ -32,12 +33,20 @@ export function practiceMenu(zib: ZibObject, { all, due }: CardCounts): MenuEntr
       options: [...practiceAllOf(zib, false), ...practiceAllOf(zib, true)],
     },
     { label: translate("Show its cards"), dataTest: "show-flashcards", action: () => zib.openFlashcardPage() },
+    ...examEntry(zib),
     priorityMenu(zib),
     {
       label: translate("When its cards come back…"),
       action: async () => (await import("./mending/document_scheduler.tsx")).openDocumentScheduler(zib),
     },
   ];
+}
+
+/** Its date and its plan. */
+function examEntry(zib: ZibObject): MenuEntry[] {
+  const { openExamSetup } = flashcardScreens();
+  const label = zib.getExamDate() ? translate("Change the exam…") : translate("Exam…");
+  return openExamSetup ? [{ label, action: () => openExamSetup(zib) }] : [];
 }
 
 /** All cards of a document. */
