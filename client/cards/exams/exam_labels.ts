@@ -33,20 +33,28 @@ export function examProgressPercent(snapshot: ProgressFigures, practicedToday: n
   return done + remaining === 0 ? 0 : Math.round((100 * done) / (done + remaining));
 }
 
+interface CardsOfToday {
+  due: number;
+  /** Of the exam's part of the day. */
+  remaining: number;
+}
+
 /** Reactive. `items`: what exams ask to be learnt for the first time. */
 export function getExamLabel(
   deck: ZibObject,
-  dueCards: number,
+  { due, remaining }: CardsOfToday,
   items: readonly LearnNewItem[],
   learned: LearnedByExam,
 ): ExamLabel {
   const { _id, owner } = deck;
   const snapshot = deck.getExamProgressSnapshot() as ExamProgressSnapshot | undefined;
   const practicedToday = (getPracticedByScopeForTodayIncludingPending(owner)[_id] ?? 0) + (learned.today[_id] ?? 0);
-  const percent = snapshot ? examProgressPercent(snapshot, practicedToday, dueCards) : 0;
+  const percent = snapshot ? examProgressPercent(snapshot, practicedToday, due) : 0;
   if (getVisibleExamWarningForExam(_id, "behind_on_schedule", owner)) {
     return { percent, statusLabel: translate("Needs attention"), isWarning: true };
   }
+  // Only who has done the day's part is on track, as on the exam's own page.
+  if (remaining > 0) return { percent, statusLabel: translate("Study more today"), isWarning: true };
   const own = items.filter((item) => item.deck._id === _id);
   const status = learnNewStatusOf(own, learned);
   return { percent, statusLabel: status?.label ?? translate("On track"), isWarning: !!status?.isWarning };

@@ -120,17 +120,17 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
     () => {
       const examDate = zib.getExamDate();
       const queue = { knowledgeBaseId: zib.owner, numberOfCards: row.due, subQueueId: zib._id };
+      const goal = examDate && getQueueGoalDisplay(queue);
+      const today = { due: row.due, remaining: goal?.displayCount ?? 0 };
       return {
         examDate,
         countdown: examDate && formatExamCountdown(examDate),
         isFolder: zib.isExplicitFolder(),
         name: examDate ? zib.getExamName() || nameOf(zib) : nameOf(zib),
-        exam: examDate && getExamLabel(zib, row.due, newContent, getLearnedByExam(zib.owner)),
+        exam: examDate && getExamLabel(zib, today, newContent, getLearnedByExam(zib.owner)),
         // An exam has its share of the day. What is due beyond that is nobody's duty.
-        isDoneForToday: !!examDate && isScopeGoalReached(getQueueGoalDisplay(queue)),
-        badge: examDate
-          ? getQueueCountBadge(row.due, getQueueGoalDisplay(queue))
-          : { count: row.due, kind: "due" as const },
+        isDoneForToday: !!goal && isScopeGoalReached(goal),
+        badge: goal ? getQueueCountBadge(row.due, goal) : { count: row.due, kind: "due" as const },
       };
     },
     [zib, row.due, newContent],
@@ -142,7 +142,7 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
       type="button"
       data-test={`Flashcards Home ${name} Title Menu Trigger`}
       className="-mx-2 flex min-h-8 w-[calc(100%+16px)] items-center gap-x-2.5 rounded-sm px-2 text-start text-ui hover:zq-clr-background-tertiary @max-[560px]:flex-wrap"
-      onClick={({ currentTarget }) => showMenu(currentTarget, deckMenu(zib, row, !!examDate))}
+      onClick={({ currentTarget }) => showMenu(currentTarget, deckMenu(zib, row))}
     >
       <DeckIcon size={16} className="shrink-0 zq-clr-content-secondary" />
       <span className="max-w-[calc(100%-26px)] truncate font-medium">{name}</span>
@@ -171,15 +171,12 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
   );
 }
 
-function deckMenu(zib: ZibObject, { all, due }: HomeDeck, hasExam: boolean): MenuEntry[] {
-  const { deleteDeck, openExamSetup } = flashcardScreens();
+function deckMenu(zib: ZibObject, { all, due }: HomeDeck): MenuEntry[] {
+  const { deleteDeck } = flashcardScreens();
   return [
     ...practiceMenu(zib, { all, due }),
     "divider",
     { label: translate("Open Document"), artwork: TextDocumentIcon, action: () => void zib.zoomIntoZib() },
-    ...(hasExam && openExamSetup
-      ? [{ label: translate("Change the exam…"), artwork: ExamPadFilledIcon, action: () => openExamSetup(zib) }]
-      : []),
     ...(deleteDeck
       ? [
           "divider" as const,
