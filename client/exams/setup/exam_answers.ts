@@ -55,6 +55,8 @@ export interface SetupState {
   lectureCount?: number;
   /** Whole days until the exam, once its date is chosen. */
   daysLeft?: number;
+  /** Once it is known what the plan asks for. */
+  isForToday?: boolean;
   canUpload?: boolean;
   hasContentList?: boolean;
 }
@@ -93,7 +95,7 @@ export function slidesOf(answers: ExamAnswers, state: SetupState): ExamSlide[] {
     "high-retention": false,
     retrievability: hasPlan,
     "daily-goal": hasDays,
-    "daily-goal-preview": !isExisting && hasPlan,
+    "daily-goal-preview": !isExisting && hasPlan && state.isForToday !== false,
     "study-days": hasDays,
     // A card can be asked until it is known only in the last review.
     mastery: hasFinalReview && hasPlan,
@@ -102,6 +104,12 @@ export function slidesOf(answers: ExamAnswers, state: SetupState): ExamSlide[] {
     confirm: true,
   };
   return examSchedulerSlides.flatMap(({ key }) => (isAsked[key] ? key : []));
+}
+
+/** An answer, or what followed from it, may have taken a question away: then the next one is asked. */
+export function slideNear(wanted: ExamSlide, slides: readonly ExamSlide[]): ExamSlide {
+  const order = examSchedulerSlides.map(({ key }) => key);
+  return slides.find((slide) => order.indexOf(slide) >= order.indexOf(wanted)) ?? "confirm";
 }
 
 /** Of an exam that exists, each question leads back to the summary; those about learning belong together. */

@@ -24,6 +24,7 @@ import {
   FEW_CARDS,
   learningConfigOf,
   slideAfter,
+  slideNear,
   slidesOf,
 } from "./exam_answers.ts";
 import {
@@ -98,6 +99,9 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
     return undefined;
   }, [deck, sourceIds.join()]);
   const found = { ...inDeck, ...ofSources };
+  // Only to see what would follow: they are never stored.
+  const [missedDays, setMissedDays] = useState<readonly string[]>([]);
+  const plans = usePlans({ answers, deck, existing, found, missedDays, chosenIds: sourceIds });
   const { newCards, overdueCards } = found;
   const slides = slidesOf(answers, {
     isExisting,
@@ -108,17 +112,14 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
     documentCount: documents.length,
     lectureCount: lectures.length,
     daysLeft: answers.examDate && getDaysFromToday(answers.examDate),
+    isForToday: isForToday(plans.schedule),
     canUpload: !!learningContent().upload,
     hasContentList: !!learningContent().ContentList,
   });
   const [wanted, setSlide] = useState(() => firstSlide(props, existing));
-  // An answer may have taken the question away.
-  const slide = slides.includes(wanted) ? wanted : isExisting ? "confirm" : slides[0]!;
+  const slide = slides.includes(wanted) ? wanted : isExisting ? "confirm" : slideNear(wanted, slides);
   const place = slides.indexOf(slide);
 
-  // Only to see what would follow: they are never stored.
-  const [missedDays, setMissedDays] = useState<readonly string[]>([]);
-  const plans = usePlans({ answers, deck, existing, found, missedDays, chosenIds: sourceIds });
   // Made once, also when saving fails and is tried again.
   const collection = useRef<ZibObject>(undefined);
   const saving = useAsyncAction(async () => {
@@ -218,6 +219,10 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
     </div>
   );
 }
+
+/** Nothing until it is known. */
+const isForToday = ({ isComputing, plan }: ExamPlans["schedule"]): boolean | undefined =>
+  isComputing || !plan ? undefined : !!plan.totalCardsPerDay[getToday().toDateString()];
 
 interface PlanBasis {
   deck: ZibObject;
