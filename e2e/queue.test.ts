@@ -56,7 +56,7 @@ test("what is typed as a question is practised by keys, and stays answered when 
   await application.restart();
   page = await application.window();
   await openFlashcards(page);
-  await page.getByText("Nothing is due now").waitFor();
+  await page.getByText(/^Nothing is due now|^You're done for today/).waitFor();
   expect(application.pageErrors).toEqual([]);
 });
 

@@ -119,7 +119,7 @@ function TodayRow(): ReactElement {
 }
 
 function FlashcardsRow(): ReactElement {
-  const { due, remainingToDailyTarget: toGoal } = useQueueCount();
+  const { due, isCounted, remainingToDailyTarget: toGoal } = useQueueCount();
   const isCurrent = useReactive(isFlashcardsRoute, [], "isFlashcardsRoute");
   return (
     <SidebarRow
@@ -129,10 +129,13 @@ function FlashcardsRow(): ReactElement {
       // Without a number once the goal is reached: what comes then is for whoever likes.
       countHint={due > toGoal && translate("{{toGoal, number}} to today's goal, {{due, number}} due", { due, toGoal })}
       isCurrent={isCurrent}
-      onClick={() => router.go("Flashcards")}
+      onClick={() => router.go(isCounted && due === 0 && hasCards() ? "Flashcards.home" : "Flashcards")}
     />
   );
 }
+
+/** With none, practice tells how to make one. With nothing to practise, the overview says more. */
+const hasCards = (): boolean => getTinyGraph(CURRENT_KNOWLEDGE_BASE).hasNonzeroPresentCards();
 
 /** Only once there is one. */
 function TodosRow(): ReactElement | null {

@@ -107,6 +107,13 @@ export class QueueController {
     return this.chain.head.numRemainingCards() + (ignoreNonLoadedCards ? 0 : this.extraExternalCardsToFetch);
   }
 
+  /** The user has put all that is left off for later, and would only be asked about it again. */
+  get isAllLeftForLater(): boolean {
+    const { withholding } = this.chain;
+    const numPostponed = withholding.reduce((sum, link) => sum + (link.isPostponed ? link.withheldCards.length : 0), 0);
+    return numPostponed === this.numRemaining.get();
+  }
+
   /** Those that are loaded, the one on screen first. */
   allCardsInQueue(): CardItem[] {
     const { onScreen } = this;

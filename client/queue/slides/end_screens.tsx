@@ -150,7 +150,9 @@ function wayBack(practice: Practice): SlideAction | undefined {
 function waysToGoOn(practice: Practice, outlook: Outlook, numLeft: number): SlideAction[] {
   const { beforeExam, examLeft, toLearn, unlearnedCardIds } = outlook;
   const { embedded, knowledgeBaseId, subQueueAllMode, subQueueId } = practice.props;
-  if (numLeft > 0) return [{ label: translate("Go on"), run: () => void practice.queue.goOn() }];
+  if (numLeft > 0 && !practice.queue.isAllLeftForLater) {
+    return [{ label: translate("Go on"), run: () => void practice.queue.goOn() }];
+  }
   const unlearned = {
     label: translate("Learn the cards not yet learned ({{count, number}})", { count: unlearnedCardIds.length }),
     run: () => openFilteredQueue(unlearnedCardIds, knowledgeBaseId, { all: true }),
