@@ -1,4 +1,14 @@
-import { type ReactElement, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import {
+  type ReactElement,
+  type ReactNode,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type WheelEvent,
+} from "react";
 import { NoteSearch } from "#client/editor/query_builder/note_search.tsx";
 import { withoutBlanks } from "#client/editor/query_builder/query_edits.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -16,6 +26,7 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
 import { ChevronDownIcon, CloseIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { type QuickFilter, quickFilters } from "./card_filter.ts";
@@ -36,8 +47,12 @@ interface FilterBarProps {
 }
 
 export function FilterBar({ filter, setFilter, list, searchField }: FilterBarProps): ReactElement {
+  const { hasMore, ...row } = useScrolledRow();
   return (
-    <div className="flex min-w-0 flex-[1_1_320px] items-center gap-1.5 overflow-x-auto py-1 ps-1 -ms-1 [scrollbar-width:none]">
+    <div
+      {...row}
+      className={`flex min-w-0 flex-[1_1_320px] items-center gap-1.5 overflow-x-auto py-1 ps-1 -ms-1 [scrollbar-width:none] ${hasMore ? "[mask-image:linear-gradient(to_right,black_calc(100%-40px),transparent)] rtl:[mask-image:linear-gradient(to_left,black_calc(100%-40px),transparent)]" : ""}`}
+    >
       <SearchField search={filter.search} onChange={(search) => setFilter({ search })} field={searchField} />
       <NoteChip
         name={translate("Document")}
@@ -53,6 +68,21 @@ export function FilterBar({ filter, setFilter, list, searchField }: FilterBarPro
       <QuickFilterChips filter={filter} list={list} onChoose={(quickFilter) => setFilter({ quickFilter })} />
     </div>
   );
+}
+
+/** A row without a scroll bar tells in another way that it goes on, and any wheel moves it. */
+function useScrolledRow() {
+  const ref = useRef<HTMLDivElement>(null);
+  const [hasMore, setHasMore] = useState(false);
+  const look = useCallback(() => {
+    const { clientWidth, scrollLeft, scrollWidth } = ref.current!;
+    setHasMore(Math.abs(scrollLeft) + clientWidth < scrollWidth - 1);
+  }, []);
+  // Chips come and go with the cards that are found.
+  useLayoutEffect(look);
+  useResizeObserver(ref, look);
+  const onWheel = ({ deltaX, deltaY }: WheelEvent) => deltaX === 0 && ref.current!.scrollBy({ left: deltaY });
+  return { ref, hasMore, onScroll: look, onWheel };
 }
 
 interface QuickFilterChipsProps {
