@@ -49,7 +49,12 @@ export function MultipleChoicePrompt({ card }: { card: MultipleChoiceCard }): Re
                 className={`flex w-full items-center gap-3 rounded-md border px-3.5 py-2 text-start transition-colors ${lookOf(isRevealed, isSelected, isCorrect)}`}
                 onClick={() => card.choose(option)}
               >
-                {i < 9 && <KeyHint keys={String(i + 1)} />}
+                {i < 9 && (
+                  // All as wide as each other, so that the options begin in one line.
+                  <span className="shrink-0 tabular-nums">
+                    <KeyHint keys={String(i + 1)} />
+                  </span>
+                )}
                 <CardText zib={option} text={text} className="min-w-0 flex-1" />
                 {isRevealed && isCorrect && !isSelected && !card.hasOneAnswer && (
                   <span className="text-sm zq-clr-content-success">{translate("missed")}</span>

@@ -20,8 +20,9 @@ export function TodaysGoal({ studyingDue }: { studyingDue: number }): ReactEleme
     segments,
   } = useReactive(() => getTodaysGoal(currentKnowledgeBaseId(), due), [due], "FlashcardsHomeProgressWidgetGoal");
   return (
-    <section className="flex gap-8 pb-6 @max-[560px]:flex-col">
-      <div className="w-[192px] shrink-0">
+    <section className="flex gap-6 pb-6 @max-[560px]:flex-col">
+      {/* Its button may be longer than the names of the sections below. */}
+      <div className="min-w-[200px] shrink-0">
         <h1 className="flex min-h-[60px] items-baseline gap-2 whitespace-nowrap font-semibold text-lg">
           {remaining > 0 ? (
             <>

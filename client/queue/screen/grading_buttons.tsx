@@ -53,7 +53,7 @@ export function GradingButtons({ card, intervals, practice }: GradingButtonsProp
             onClick={onSingleClick(() => card.answerCard(score))}
           >
             {translate(label)}
-            <small className="block font-normal text-sm leading-4 zq-clr-content-tertiary">
+            <small className="block font-normal text-sm leading-4 zq-clr-content-secondary">
               {!isDisabled && intervals[score]}
             </small>
           </button>

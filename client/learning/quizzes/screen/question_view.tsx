@@ -79,7 +79,7 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
       className="mx-auto max-w-[720px] px-4 pt-14 pb-10 outline-none"
     >
       {props.progress}
-      <div className="rounded-lg border px-9 pt-7 pb-6 shadow-10 zq-clr-background-primary @max-[560px]:px-5">
+      <div className="rounded-lg border px-9 pt-7 pb-6 shadow-10 zq-clr-background-elevated @max-[560px]:px-5">
         {!props.topicTitle && <span className="float-end ms-3 -mt-1">{props.courseMenu}</span>}
         {props.topicTitle && (
           <div className="mb-2 flex items-center gap-4 text-sm zq-clr-content-secondary">
