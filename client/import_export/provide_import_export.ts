@@ -72,7 +72,10 @@ export function provideImportExport(): void {
     isAvailable: () => isBackendInReach() && SignInStore.get() !== undefined,
     makeSource: async (...file) => (await import("./uploads/convert_to_pdf.ts")).makeConvertedSource(...file),
   });
-  provide(fileImport, { uploadFiles: async (files, place) => (await dialog()).importFiles(files, { place }) });
+  provide(fileImport, {
+    uploadFiles: async (files, place) => (await dialog()).importFiles(files, { place }),
+    getDefaultFolder: async (id) => (await import("./uploads/upload_files.ts")).getDefaultUploadFolder(id),
+  });
   provide(filesElsewhere, {
     fetch: async (...file) => !!SignInStore.get() && (await backgroundUploads()).fetchFileOfAccount(...file),
   });

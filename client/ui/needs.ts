@@ -79,10 +79,11 @@ export type UploadPlace =
   { context: "global"; target?: ZibObject | null } | { context: "folder" | "document"; target: ZibObject };
 
 /** Makes documents of files, and answers those that are there already: some kinds ask first. Without it nobody takes any. */
-export const fileImport = service<{ uploadFiles?(files: File[], place: UploadPlace): Promise<ZibObject[]> }>(
-  "fileImport",
-  {},
-);
+export const fileImport = service<{
+  uploadFiles?(files: File[], place: UploadPlace): Promise<ZibObject[]>;
+  /** Where files go for which nobody has named a place. It is made when it is not there yet. */
+  getDefaultFolder?(knowledgeBaseId: string): Promise<ZibObject>;
+}>("fileImport", {});
 
 /** The note that stands for a video on the web, where it can be watched. Nothing for an address that leads to none. */
 export const webVideos = service<{ noteOf?(address: string, knowledgeBaseId: string): Promise<ZibObject | undefined> }>(

@@ -10,9 +10,11 @@ import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { fileImport } from "#client/ui/needs.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { SOUND_FILE_ENDINGS } from "../player/sound_kinds.ts";
+import { openRecording } from "../recording/open_recording.ts";
 import { GlobalAudioRecordingController } from "../recording/recording_controller.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
 import {
@@ -120,9 +122,9 @@ function UploadAudio({ document }: { document: ZibObject }): ReactElement {
   const add = async (file: File) => {
     setAdding(true);
     try {
-      const { addSoundFile } = await import("../recording/added_sound.ts");
-      const recording = await addSoundFile(file, document.owner);
-      await document.addSource(recording);
+      // It says itself what went wrong.
+      const [recording] = (await fileImport().uploadFiles?.([file], { context: "document", target: document })) ?? [];
+      if (recording) await openRecording(recording);
     } catch (error) {
       toast.error(messageOf(error));
     } finally {

@@ -4,9 +4,10 @@ import type { FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { FlagIcon, FolderOneIcon, RecordLectureIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
-import { folderQuestions } from "#client/ui/needs.ts";
+import { fileImport, folderQuestions } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { recordingSettings } from "../recording/recording_settings.ts";
@@ -18,8 +19,8 @@ const OPENED = "AudioViewerOpenedStartRecordingPopup";
 const { hasOpenedLectureRecorder } = recordingSettings;
 
 interface StartRecordingOptions {
-  /** The folder of the new notes. Nothing stands for the top level. */
-  initialDestination?: ZibObject;
+  /** The folder of the new notes. Null stands for the top level, nothing for the folder of all that is brought in. */
+  initialDestination?: ZibObject | null;
   focusId?: FocusId;
 }
 
@@ -30,7 +31,7 @@ export function openStartRecordingPopup({ focusId, initialDestination }: StartRe
     <RecordingStartForm
       initialFolder={initialDestination}
       // The question takes the place of this popup, which comes back after it.
-      onFolderChosen={(folder) => openStartRecordingPopup({ initialDestination: folder, focusId })}
+      onFolderChosen={(folder) => openStartRecordingPopup({ initialDestination: folder ?? null, focusId })}
       onStart={async (folder) => {
         await closePopup(false);
         await createAudioRecordingInFolder(folder, focusId, { openUserNotesDocumentInCurrentPane: true });
@@ -42,7 +43,7 @@ export function openStartRecordingPopup({ focusId, initialDestination }: StartRe
 }
 
 interface RecordingStartFormProps {
-  initialFolder?: ZibObject;
+  initialFolder?: ZibObject | null;
   /** After the question for another folder, whether there is one or not. */
   onFolderChosen?(folder: ZibObject | undefined): void;
   onStart?(folder: ZibObject | undefined): void;
@@ -53,7 +54,15 @@ interface RecordingStartFormProps {
 /** What one chooses before a recording into new notes. */
 export function RecordingStartForm(props: RecordingStartFormProps): ReactElement {
   const { initialFolder, isPreview = false, onFolderChosen, onStart } = props;
-  const [folder, setFolder] = useState(initialFolder);
+  const [chosenFolder, setFolder] = useState(initialFolder);
+  const folder = chosenFolder ?? undefined;
+  useEffect(() => {
+    if (isPreview || initialFolder !== undefined) return;
+    void fileImport()
+      .getDefaultFolder?.(currentKnowledgeBaseId())
+      // Whoever has chosen one meanwhile means that.
+      .then((usual) => setFolder((chosen) => (chosen === undefined ? usual : chosen)));
+  }, [isPreview, initialFolder]);
   const [isFirst] = useState(() => !hasOpenedLectureRecorder.getNonReactive());
   useEffect(() => {
     if (!isPreview) return () => void hasOpenedLectureRecorder.set(true, NOT_FOR_UNDO);
@@ -64,7 +73,7 @@ export function RecordingStartForm(props: RecordingStartFormProps): ReactElement
       initialFolder: folder,
       onSelectFolder: (next) => {
         chosen = next;
-        setFolder(next);
+        setFolder(next ?? null);
       },
       onBack: () => onFolderChosen?.(chosen),
     });

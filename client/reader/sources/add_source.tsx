@@ -6,13 +6,14 @@ import { AddressForm } from "#client/ui/controls/address_form.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { FileDrop } from "#client/ui/controls/file_drop.tsx";
 import { CardsIcon, CloseIcon, RecordLectureIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
-import { fileImport } from "#client/ui/needs.ts";
+import { fileImport, surroundingWindow } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
-import { documentRecorder } from "../needs.ts";
+import { documentRecorder, readerPanes } from "../needs.ts";
 import { ArticleError, messageOfFailure } from "../web/article_errors.ts";
 import { asWebAddress, pdfAt, sourceAt } from "./address_source.ts";
+import { openPDFOrWebOrAudioReader } from "./open_source.ts";
 
 /** Asks for a file, a web page or a recording that the document is written from. */
 export function openAddSourcePopup(document: ZibObject): void {
@@ -27,13 +28,20 @@ export function openAddSourcePopup(document: ZibObject): void {
 function AddSource({ document }: { document: ZibObject }): ReactElement {
   const { record } = documentRecorder();
 
+  /** Beside the notes, where they are still open. */
+  const show = async (source: ZibObject) => {
+    await closePopup();
+    if (!readerPanes().isOpen(document._id)) return;
+    const focusId = surroundingWindow().getLastFocusedPaneComponentFocusId();
+    await openPDFOrWebOrAudioReader(source, focusId, { forceOtherPane: true, fromDocumentSourcePill: document });
+  };
   const add = async (source: ZibObject) => {
     await document.addSource(source);
-    await closePopup();
+    await show(source);
   };
   const addFiles = async (files: readonly File[]) => {
     const added = await fileImport().uploadFiles?.([...files], { context: "document", target: document });
-    if (added?.length) await closePopup();
+    if (added?.length) await show(added.at(-1)!);
   };
   const addAddress = (address: string) => {
     const url = asWebAddress(address);

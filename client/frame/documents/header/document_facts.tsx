@@ -12,7 +12,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ChevronRightIcon, FlashcardsPlusIcon, LayersIcon, LinkSourceIcon } from "#client/ui/icons/icons.ts";
+import { ChevronRightIcon, FlashcardsPlusIcon, LayersIcon, LinkSourceIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import { findZib, iconOf, openDocument, titleOf, useZib } from "../documents.ts";
@@ -34,6 +34,7 @@ export function DocumentFacts({ zibId, readOnly, openNote }: DocumentFactsProps)
       <References zibId={zibId} />
       <CardFact zibId={zibId} />
       <AIFlashcardSectionsPill zibId={zibId} />
+      {!readOnly && <FirstSource zibId={zibId} />}
     </div>
   );
 }
@@ -150,6 +151,23 @@ function Sources({ zibId }: { zibId: string }): ReactElement | null {
   const zib = useZib(zibId);
   const hasSources = useReactive(() => !!findZib(zibId)?.getSourcesRichText().length, [zibId], "hasSources");
   return zib && hasSources ? <SourcePills document={zib} /> : null;
+}
+
+/** Who points at the title finds it. Behind the first source stands the same button. */
+function FirstSource({ zibId }: { zibId: string }): ReactElement | null {
+  const zib = useZib(zibId);
+  const hasSources = useReactive(() => !!findZib(zibId)?.getSourcesRichText().length, [zibId], "hasSources");
+  if (!zib || hasSources) return null;
+  return (
+    <span className="opacity-0 focus-within:opacity-100 group-hover/header:opacity-100 print:hidden [@media(hover:none)]:opacity-100">
+      <Fact
+        icon={PlusIcon}
+        onClick={async () => (await import("#client/reader/sources/add_source.tsx")).openAddSourcePopup(zib)}
+      >
+        {translate("Add a source")}
+      </Fact>
+    </span>
+  );
 }
 
 interface FactProps {
