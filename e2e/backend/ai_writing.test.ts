@@ -233,6 +233,15 @@ test("lines change as asked, in one step; a reply that was cut can't take their 
   expect(await page.getByRole("button", { name: "Accept & Replace" }).count()).toBe(0);
   await page.getByRole("button", { name: "Discard" }).click();
   backend.calm();
+
+  // Accepted, it would take both lines away.
+  backend.reply("ai_assistant", "\n");
+  await press(page, "Shift+ArrowUp", "Shift+ArrowUp");
+  await page.getByRole("button", { name: "Ask AI" }).click();
+  await press(page, "correct it", "Enter");
+  await page.getByText("No answer arrived.").waitFor();
+  expect(await page.getByRole("button", { name: "Accept & Replace" }).count()).toBe(0);
+  await page.getByRole("button", { name: "Discard" }).click();
   expect(await page.locator(".outline-line", { hasText: "It " }).count()).toBe(2);
 });
 

@@ -94,7 +94,8 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
           setState({ step: "writing", lines });
         },
       });
-      setState({ step: "written", reply, lines: reply.lines });
+      // Taken over, an empty one would delete the lines.
+      setState(hasText(reply.lines) ? { step: "written", reply, lines: reply.lines } : { step: "failed", lines: [] });
     } catch {
       if (!call.signal.aborted) setState({ step: "failed", lines });
     }
@@ -224,6 +225,9 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
     </Popup>
   );
 }
+
+const hasText = (lines: readonly ReplyLine[]): boolean =>
+  lines.some(({ text, children }) => text !== "" || hasText(children));
 
 function Choice({ onChoose, children }: { onChoose(): void; children: string }): ReactElement {
   return (
