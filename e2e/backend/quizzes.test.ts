@@ -88,6 +88,22 @@ test("a quiz is written from a text, and its answers outlive a kill", async () =
   await page.getByText("1/2").waitFor();
 });
 
+test("a quiz whose writing broke off says so, is no triumph, and gets its other questions", async () => {
+  await runCommand("Generate AI Quiz");
+  await page.getByPlaceholder("Paste your text here").fill("# Ice\nIce floats. It is cold. It melts. It is water.");
+  await button("Generate Quiz").click();
+  backend.disturb("make_practice_exam", { kind: "end", how: "broken", after: 35 });
+  await button("Create Practice Exam").click();
+  await page.getByText("Not all questions were written.").waitFor();
+  backend.calm();
+  await page.getByRole("radio").first().click();
+  await button("Finish now").click();
+  await page.getByText("A part is done").waitFor();
+  await button("Write the rest").click();
+  await button("Question 4").waitFor();
+  expect(await page.getByText("Not all questions were written.").count()).toBe(0);
+});
+
 test("a quiz from a text asks in the styles that were picked", async () => {
   await runCommand("Generate AI Quiz");
   await page

@@ -1,5 +1,6 @@
 import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { resultOfCloze } from "../questions/cloze_answer.ts";
+import { wantedQuestionCount } from "../writing/quiz_options.ts";
 
 /** The user has said something, if only "I don't know". */
 export function isQuestionAnswered(question: PracticeExamQuestion): boolean {
@@ -28,9 +29,16 @@ const NOTHING_SKIPPED: ReadonlySet<number> = new Set();
 
 /** Whether "Quiz Me" should write a new one. An exam that is still being written is not finished. */
 export function isPracticeExamFinished(exam: PracticeExam, skippedBullets = NOTHING_SKIPPED): boolean {
-  if (exam.completedAt || exam.generationError || exam.generationStatus === "failed") return true;
+  if (exam.completedAt) return true;
   if (exam.generationStatus === "streaming") return false;
   return exam.questions.every((question) => isQuestionDone(question, skippedBullets));
+}
+
+/** Its writing broke off: only so many questions are there. Nothing for one without any. */
+export function unwrittenQuestionsOf(exam: PracticeExam): { written: number; wanted: number } | undefined {
+  const written = exam.questions.filter(({ followUpOf }) => followUpOf === undefined).length;
+  const wanted = wantedQuestionCount(exam.generationOptions);
+  return exam.generationStatus === "failed" && written > 0 && written < wanted ? { written, wanted } : undefined;
 }
 
 export interface SectionExamProgress {

@@ -9,6 +9,8 @@ import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts
 import { usePolling } from "#client/ui/hooks/use_polling.ts";
 import { BookFilledIcon, ExamPadFilledIcon, StopwatchOutlineIcon } from "#client/ui/icons/icons.ts";
 import { Env } from "#libs/shared/env.ts";
+import { canBeWrittenAgain } from "../exam/exam_operations.ts";
+import { unwrittenQuestionsOf } from "../exam/exam_progress.ts";
 
 /** Nobody knows how long it will take: the bar comes near its end and never reaches it. */
 export function SessionQuizWaitProgressBar({ seconds }: { seconds: number }): ReactElement {
@@ -86,6 +88,33 @@ export function EmptyPracticeExamView({ reason, onClose, onTryAgain }: EmptyPrac
     >
       {reason ? undefined : translate("Go back and generate a new practice exam.")}
     </EmptyState>
+  );
+}
+
+interface UnwrittenQuestionsProps {
+  exam: PracticeExam;
+  onWriteRest(): void;
+}
+
+/** Where the writing of an exam broke off. */
+export function UnwrittenQuestions({ exam, onWriteRest }: UnwrittenQuestionsProps): ReactElement | null {
+  const missing = unwrittenQuestionsOf(exam);
+  if (!missing) return null;
+  return (
+    <div
+      role="status"
+      className="mx-auto mb-4 flex max-w-[720px] flex-wrap items-center gap-x-4 gap-y-2 rounded-lg border px-4 py-3 text-ui zq-clr-background-primary"
+    >
+      <p className="min-w-0 flex-1 basis-60">
+        <strong className="font-semibold">
+          {exam.generationOptions.selectedQuestionCount === undefined
+            ? translate("Not all questions were written.")
+            : translate("Only {{written, number}} of {{wanted, number}} questions were written.", missing)}
+        </strong>{" "}
+        <span className="zq-clr-content-secondary">{exam.generationError}</span>
+      </p>
+      {canBeWrittenAgain(exam) && <Button onClick={onWriteRest}>{translate("Write the rest")}</Button>}
+    </div>
   );
 }
 

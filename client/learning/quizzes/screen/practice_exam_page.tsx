@@ -66,6 +66,7 @@ import {
   GradingExamView,
   PracticeExamDots,
   PracticeExamModeSwitcher,
+  UnwrittenQuestions,
 } from "./exam_views.tsx";
 import { askTutorToExplain } from "./question_context.ts";
 import { QuestionTopicDebugButton } from "./question_debug.tsx";
@@ -109,7 +110,8 @@ export function PracticeExamPage(props: PracticeExamPageProps): ReactElement {
   };
 
   if (!exam) return isMissing ? <EmptyPracticeExamView onClose={props.onClose} /> : <CenteredSpinner />;
-  if (exam.questions.length > 0) return <OpenExam {...props} attempt={attempt} exam={exam} />;
+  if (exam.questions.length > 0)
+    return <OpenExam {...props} attempt={attempt} exam={exam} onWriteRest={() => void writeAgain()} />;
   if (isBeingWritten) return <GeneratingPracticeExamView exam={exam} />;
   return (
     <EmptyPracticeExamView
@@ -121,6 +123,7 @@ export function PracticeExamPage(props: PracticeExamPageProps): ReactElement {
 }
 
 interface OpenExamProps extends PracticeExamPageProps {
+  onWriteRest(): void;
   attempt: ExamAttempt;
   exam: PracticeExam;
 }
@@ -335,6 +338,11 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
           onResumeTest={resume}
           onTryMoreQuestions={section && (() => void writeNewQuiz())}
           onClose={props.onClose}
+          onWriteRest={() => {
+            props.onWriteRest();
+            setIndex(stored.length);
+            end.goOn();
+          }}
           recap={
             props.isSession && (
               <SessionRecap
@@ -355,6 +363,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const { Menu: CourseScopeMenu } = courseScope();
   const task = (
     <>
+      <UnwrittenQuestions exam={exam} onWriteRest={props.onWriteRest} />
       <div ref={asked}>
         <QuestionSetFrame
           questions={questions}

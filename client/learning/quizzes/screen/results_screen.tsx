@@ -12,9 +12,11 @@ import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts
 import { CheckIcon, CloseIcon, LearnPdfReviewTrendUpIcon, StopwatchOutlineIcon } from "#client/ui/icons/icons.ts";
 import { learningPlace } from "../../needs.ts";
 import { navigateToLearnSummary } from "../../summary/open_summary.ts";
+import { unwrittenQuestionsOf } from "../exam/exam_progress.ts";
 import type { ExamScore } from "../exam/exam_score.ts";
 import type { ProgressUpdateSummary, TopicResult } from "../exam/finish_attempt.ts";
 import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
+import { UnwrittenQuestions } from "./exam_views.tsx";
 import { KnownSections } from "./known_sections.tsx";
 import { pickResultsMessage } from "./results_message.ts";
 import { QuestionReviewList } from "./review_list.tsx";
@@ -39,6 +41,8 @@ interface PracticeExamResultsScreenProps {
   /** Not there for an exam that belongs to no section. */
   onTryMoreQuestions?(): void;
   onClose(): void;
+  /** Of an exam whose writing broke off. */
+  onWriteRest(): void;
   /** What a guided quiz says in place of the changes in topics. */
   recap?: ReactNode;
 }
@@ -59,15 +63,17 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
     },
     pick,
   );
-  const showsNextSection = isAllCorrect && nextSection && isReady;
+  const isWhole = !unwrittenQuestionsOf(exam);
+  const showsNextSection = isAllCorrect && isWhole && nextSection && isReady;
   const showsFocusedSummary = !showsNextSection && isReady && section && !isAllCorrect;
   return (
     <Page>
       <div className="flex items-center gap-8">
         <AccuracyRing percent={score.scorePercent} />
         <div className="min-w-0">
-          <PageTitle>{message.title}</PageTitle>
-          <p className="text-base zq-clr-content-secondary">{message.subtitle}</p>
+          {/* A few right answers of many that were to come are no triumph. */}
+          <PageTitle>{isWhole ? message.title : translate("A part is done")}</PageTitle>
+          {isWhole && <p className="text-base zq-clr-content-secondary">{message.subtitle}</p>}
           <div className="mt-2 flex flex-wrap gap-4 text-md zq-clr-content-secondary">
             <Stat icon={<CheckIcon size={14} />} label={translate("Correct")}>
               {`${score.correctCount}/${score.totalQuestions}`}
@@ -77,6 +83,9 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
             </Stat>
           </div>
         </div>
+      </div>
+      <div className="mt-6 empty:hidden">
+        <UnwrittenQuestions exam={exam} onWriteRest={props.onWriteRest} />
       </div>
       {showsNextSection && <RecommendedNextSectionCard sourceId={exam.learnPdfZibId} section={nextSection} />}
       <div className="mt-6 flex flex-wrap items-center gap-2">

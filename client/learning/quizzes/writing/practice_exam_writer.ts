@@ -8,6 +8,7 @@ import { isAiCallError } from "../../pipeline/learning_prompt.ts";
 import { learnPdfPageUpdateStreamingPracticeExamData as update } from "../exam/exam_operations.ts";
 import { examStore } from "../exam/exam_store.ts";
 import { QuizNoQuestionsError } from "./no_questions.ts";
+import { wantedQuestionCount } from "./quiz_options.ts";
 
 type OnQuestions = (questions: readonly GeneratedQuizQuestion[]) => void;
 
@@ -51,7 +52,7 @@ export async function runPracticeExamGeneration(job: WriterJob): Promise<void> {
       const extra = { ...job.details, ...exam, partialQuestionCount: longest, elapsedMs, error };
       reportErrorToSentry("Practice exam generation failed", { extra });
     }
-    await endWriting(practiceExamId, learnPdfZibId, message);
+    await endWriting(practiceExamId, learnPdfZibId, message, error instanceof QuizNoQuestionsError);
   }
 }
 
@@ -63,13 +64,19 @@ export function wordsFor(error: unknown): string {
 
 const LEAVING_MS = 1000;
 
-/** What is there can be answered. Only an exam without a question has failed, and says why. */
-export async function endWriting(practiceExamId: string, learnPdfZibId: string, message: string): Promise<void> {
+/** What is there can be answered. As long as questions are missing, the exam says why and can be written on. */
+export async function endWriting(
+  practiceExamId: string,
+  learnPdfZibId: string,
+  message: string,
+  isNothingLeftToAsk = false,
+): Promise<void> {
   // The requests of a window that closes fail too. It is gone by then, and the next one goes on with the writing.
   await sleep(LEAVING_MS);
   await examStore.change(practiceExamId, learnPdfZibId, ({ generationError, sourceText, ...exam }): PracticeExam => {
-    const hasQuestions = exam.questions.some(({ followUpOf }) => followUpOf === undefined);
-    return hasQuestions
+    const written = exam.questions.filter(({ followUpOf }) => followUpOf === undefined).length;
+    const isWhole = written >= wantedQuestionCount(exam.generationOptions) || (written > 0 && isNothingLeftToAsk);
+    return isWhole
       ? { ...exam, generationStatus: "completed" }
       : { ...exam, sourceText, generationStatus: "failed", generationError: message };
   });

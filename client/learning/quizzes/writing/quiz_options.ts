@@ -21,6 +21,9 @@ export const stylesOfAnyText = ["recall", "application", "definition", "comparis
 
 export const questionCounts = [5, 10, 15, 20, 25, 30] as const;
 export const DEFAULT_QUESTION_COUNT = 10;
+/** Where none was chosen, what the writer aims at. */
+export const wantedQuestionCount = ({ selectedQuestionCount }: QuizGenerationOptions): number =>
+  selectedQuestionCount ?? DEFAULT_QUESTION_COUNT;
 const LONGEST_EXAMPLE = 8000;
 
 /** What `options` may carry beside the stored ones: they say what to do now. */

@@ -30,12 +30,12 @@ import { mayWriteQuiz } from "./may_write_quiz.ts";
 import { endWriting, runPracticeExamGeneration, wordsFor } from "./practice_exam_writer.ts";
 import { chooseBullets, linesOfBulletKeys, practiceOutlineOf } from "./practice_outline.ts";
 import {
-  DEFAULT_QUESTION_COUNT,
   examStyleLabel,
   normalizeQuizGenerationOptions,
   type QuizRequestOptions,
   questionStyles,
   quizGenerationOptionsEqual,
+  wantedQuestionCount,
 } from "./quiz_options.ts";
 import {
   buildSectionQuizOutline,
@@ -263,7 +263,7 @@ export async function resumeIfNobodyWrites(examId: string, sourceId: string, sig
   });
 }
 
-/** One that has failed, for somebody who has asked for it. */
+/** One that has failed, or what is missing of it, for somebody who has asked for it. */
 export function writeExamAgain(examId: string, sourceId: string): Promise<void> {
   return asOnlyWriter(examId, async () => {
     const failed = await examStore.read(examId, sourceId);
@@ -283,7 +283,10 @@ async function resumeInterruptedLearnPdfQuiz(
   exam: PracticeExam,
   isAskedFor = false,
 ): Promise<void> {
-  const noQuestions = translate("This quiz stopped before any questions were written. Go back and start a new quiz.");
+  const noQuestions =
+    exam.questions.length > 0
+      ? translate("Its writing was interrupted.")
+      : translate("This quiz stopped before any questions were written. Go back and start a new quiz.");
   try {
     if (exam.pipelineRunId) {
       await runPracticeExamGeneration({
@@ -312,7 +315,7 @@ async function questionsLeftToWrite(
 ): Promise<QuestionsToWrite | undefined> {
   const options = normalizeQuizGenerationOptions(exam.generationOptions);
   const written = exam.questions.filter(({ followUpOf }) => followUpOf === undefined).length;
-  const missing = (options.selectedQuestionCount ?? DEFAULT_QUESTION_COUNT) - written;
+  const missing = wantedQuestionCount(options) - written;
   const source = await findSource(sourceId);
   const keys = exam.bulletKeysByNumber;
   if (!source || missing <= 0 || !canBeWrittenAgain(exam)) return undefined;
