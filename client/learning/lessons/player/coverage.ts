@@ -74,6 +74,16 @@ export function placeOfSlideAbout(text: string, slides: readonly LessonSlide[]):
   return most === 0 ? -1 : shared.indexOf(most);
 }
 
+/** Whether a text says much the same as one of the others. */
+export function isAboutOneOf(text: string, others: readonly string[]): boolean {
+  const sought = wordsOf(text);
+  return others.some((other) => {
+    const words = wordsOf(other);
+    const shared = [...sought].filter((word) => words.has(word)).length;
+    return shared > 0 && 2 * shared >= Math.min(sought.size, words.size);
+  });
+}
+
 /** Whether the student has left out the slide that teaches it. */
 export function isTaughtBySkipped(
   text: string,

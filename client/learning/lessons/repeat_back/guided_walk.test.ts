@@ -8,7 +8,11 @@ import { isSilenceReport } from "./silence_report.ts";
 
 const preparation = {
   topics: [{ title: "Nucleus" }],
-  targets: ["What does it hold?", "Where is it?"].map((question) => ({ topic: "Nucleus", point: question, question })),
+  targets: ["What does it hold?", "Where is it?"].map((question) => ({
+    topic: "Nucleus",
+    point: `${question}!`,
+    question,
+  })),
 };
 const said = applyOutlineEdits(
   { ...emptyOutline, preparation },
@@ -16,7 +20,7 @@ const said = applyOutlineEdits(
   1,
 );
 
-function begin(before: FeynmanOutline) {
+function begin(before: FeynmanOutline, points: string[] = []) {
   let outline = before;
   const answers: ((reply: string) => void)[] = [];
   const tutor = {
@@ -28,7 +32,7 @@ function begin(before: FeynmanOutline) {
   const onGoOn = vi.fn();
   const walk = new GuidedWalk({
     source: { zib: {}, section: { title: "The cell" } } as unknown as LessonSource,
-    ...{ lessonKey: "", points: [], tutor, onGoOn },
+    ...{ lessonKey: "", part: { title: "The cell", pages: [] }, points, tutor, onGoOn },
     read: () => outline,
     change: (next) => void (outline = next(outline)),
   });
@@ -48,6 +52,16 @@ test("What was said before the window closed is written down the next time", asy
   await walk.prepare();
   expect(outline().nodes.map(({ text }) => text)).toEqual(["It is round", "It holds the DNA"]);
   expect(outline().writtenThrough).toBe(1);
+});
+
+test("Without a plan the points of a lesson are asked for one by one, and no question tells its point", async () => {
+  const told = { topic: "The cell", point: "It holds the DNA", question: "It holds the DNA" };
+  const before = { ...emptyOutline, preparation: { topics: [{ title: "The cell" }], targets: [told], fallback: true } };
+  const { walk, outline } = begin(before, ["It holds the DNA", "It is round"]);
+  await walk.prepare();
+  const asked = applyGrades(outline(), { marks: [], covered: [] }, 2);
+  expect(asked.nodes.map(({ text }) => text)).toEqual(["What else belongs to “The cell”?"]);
+  expect(asked.preparation!.targets).toHaveLength(2);
 });
 
 test("After it the student answers, asks back, or goes on; only answers become lines", async () => {

@@ -6,6 +6,7 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { isAboutOneOf } from "../player/coverage.ts";
 import { callForLesson, RepeatBackEdits, RepeatBackGrades, RepeatBackPlan } from "../run/lesson_calls.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 import {
@@ -21,6 +22,7 @@ import {
   retryAlmostBullet,
   routeFeynmanUtterance,
   takeUnwrittenSpeech,
+  withoutToldPoints,
   withPlan,
 } from "./outline.ts";
 import { isSilenceReport } from "./silence_report.ts";
@@ -43,6 +45,8 @@ export interface SectionTutor {
 interface WalkParts {
   source: LessonSource;
   lessonKey: string;
+  /** Of the lesson, or the whole section. */
+  part: { title: string; pages: readonly number[] };
   /** What is to be said, where the lesson has it already. */
   points: readonly string[];
   /** The student does not want to learn it. */
@@ -78,12 +82,13 @@ export class GuidedWalk {
   private readonly view = new AbortController();
   /** Whatever was asked before is stale once it is another one. */
   private turn = 0;
+  private prepared: Promise<void> = Promise.resolve();
   private writing: Promise<void> = Promise.resolve();
   /** Questions that the student has left behind. */
   private readonly passed = new Set<string>();
 
   constructor(private readonly parts: WalkParts) {
-    const { title } = parts.source.section;
+    const { title } = parts.part;
     const line = translate("Tell me what you know about “{{title}}”. I am listening.", { title });
     this.state = new ReactiveVar<WalkState>({ line, requests: 0 }, Object.is, "guidedWalk");
     if (parts.read().checks > 0) this.goOn();
@@ -96,28 +101,43 @@ export class GuidedWalk {
 
   /** Takes up what was said before, and finds out what there is to be said. */
   async prepare(): Promise<void> {
-    await this.findPoints();
+    this.prepared = this.findPoints();
+    await this.prepared;
     // The window may have closed before it was written down.
     await this.writeSpeech();
   }
 
-  /** Topics and points of the section. What somebody has begun to say keeps its topics. */
+  /** Topics and points of the part. What somebody has begun to say keeps its topics. */
   private async findPoints(): Promise<void> {
-    const { source, lessonKey, points, read, change } = this.parts;
+    const { source, lessonKey, part, points, read, change } = this.parts;
     const { signal } = this.view;
-    const { title, pageNumbers: pages = [], sectionId: section } = source.section;
+    const { title, pages } = part;
+    change(withoutToldPoints);
     if (read().preparation && !read().preparation!.fallback) return;
+    // Until the plan is there nothing is asked for.
     if (!read().preparation) {
-      const targets = points.map((point) => ({ topic: title, point, question: point }));
-      change((outline) => ({ ...outline, preparation: { topics: [{ title }], targets, fallback: true } }));
+      change((outline) => ({ ...outline, preparation: { topics: [{ title }], targets: [], fallback: true } }));
     }
-    if (!hasBackend()) return;
-    const args = { title, section, pages, languageSpec: languageSpec() };
+    const args = { title, section: source.section.sectionId, pages, languageSpec: languageSpec() };
     const given = { source, lessonKey, args, result: RepeatBackPlan, signal };
-    const plan = await callForLesson("repeatBackPlan", given).catch((error) => {
-      if (!signal.aborted) failures().report(error, "Repeat-back plan failed");
-    });
-    if (plan && !signal.aborted) change((outline) => withPlan(outline, plan));
+    const plan = hasBackend()
+      ? await callForLesson("repeatBackPlan", given).catch((error) => {
+          if (!signal.aborted) failures().report(error, "Repeat-back plan failed");
+        })
+      : undefined;
+    if (signal.aborted) return;
+    const planned = plan?.targets.filter(({ point }) => points.length === 0 || isAboutOneOf(point, points)) ?? [];
+    // A question must not tell the point that it asks for.
+    const question = translate("What else belongs to “{{title}}”?", { title });
+    const targets = planned.length > 0 ? planned : points.map((point) => ({ topic: title, point, question }));
+    change((outline) =>
+      withPlan(outline, {
+        ...(plan ?? { topics: [{ title }], fallback: true }),
+        targets: targets.map((target) =>
+          plan && planned.length === 0 ? { ...target, topic: plan.topics[0]?.title ?? title } : target,
+        ),
+      }),
+    );
   }
 
   /** Says what Zibby's line is by now. */
@@ -197,13 +217,14 @@ export class GuidedWalk {
 
   /** Marks what was said. Rejects when nobody can. */
   async check(): Promise<void> {
-    const { source, lessonKey, read, change, isSkipped = () => false } = this.parts;
+    const { source, lessonKey, part, read, change, isSkipped = () => false } = this.parts;
     const { signal } = this.view;
+    await this.counted(() => this.prepared);
     const { nodes, preparation } = read();
     const args = {
       nodes: nodes.filter(isVisibleBullet),
       targets: preparation?.targets ?? [],
-      pages: source.section.pageNumbers,
+      pages: part.pages,
     };
     const given = { source, lessonKey, args, result: RepeatBackGrades, signal };
     const grades = await this.counted(() => callForLesson("repeatBackGrade", given));
@@ -259,7 +280,7 @@ export class GuidedWalk {
 
   /** Without somebody who could answer, all that is said belongs to the explanation. */
   private async explainsMaterial(message: string): Promise<boolean> {
-    const { source, read, tutor } = this.parts;
+    const { source, part, read, tutor } = this.parts;
     if (!tutor || !Tracker.nonreactive(() => enableAIFeatures(AiFeature.FeynmanMode))) return true;
     const { signal } = this.view;
     const topics = (read().preparation?.topics ?? []).map(({ title }) => title).join("\n");
@@ -268,7 +289,7 @@ export class GuidedWalk {
       const { answers } = await this.counted(() =>
         runAIDecisionCallAsync({
           ...{ promptName: "feynman_ask_or_explain", feature: AiFeature.FeynmanMode, about: [source.zib], signal },
-          args: { title: source.section.title, topics, zibbyLine, message },
+          args: { title: part.title, topics, zibbyLine, message },
         }),
       );
       return (answers.explains_material?.noul ?? 1) >= 0.5;
@@ -279,7 +300,7 @@ export class GuidedWalk {
   }
 
   private async ask(question: string): Promise<void> {
-    const { source, read, tutor } = this.parts;
+    const { part, read, tutor } = this.parts;
     if (!tutor) {
       this.update({ line: translate("Say “continue” to go on, or ask me a question.") });
       return;
@@ -291,7 +312,7 @@ export class GuidedWalk {
       .map(({ text, mark }) => `- ${text}${mark ? ` (${mark})` : ""}`);
     const asked = read().nodes.find(({ id }) => id === step)?.text ?? step;
     const context = [
-      `The student explains the section “${source.section.title}” in their own words, and has a question.`,
+      `The student explains the section “${part.title}” in their own words, and has a question.`,
       `Current step: ${asked}`,
       `You have just said: ${line}`,
       `What the student has said so far:\n${notes.join("\n")}`,

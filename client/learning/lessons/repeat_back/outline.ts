@@ -103,6 +103,21 @@ export function withPlan(outline: FeynmanOutline, plan: RepeatBackPreparation): 
   return { ...outline, preparation: { ...plan, topics: [...before.topics, ...added] } };
 }
 
+/** Older outlines ask for a point with its own words, which gives the answer. */
+export function withoutToldPoints(outline: FeynmanOutline): FeynmanOutline {
+  const { nodes, preparation } = outline;
+  const told = new Set(
+    preparation?.targets.filter(({ point, question }) => point === question).map(({ point }) => point),
+  );
+  if (!preparation || told.size === 0) return outline;
+  return {
+    ...outline,
+    preparation: { ...preparation, targets: preparation.targets.filter(({ point }) => !told.has(point)) },
+    // Those that are answered have lines below them.
+    nodes: nodes.filter((node) => !isQuestion(node) || node.answered || !told.has(node.point ?? "")),
+  };
+}
+
 const CONTEXT_LENGTH = 3000;
 
 /** The next piece of speech for the writer, what came before it, and where it ends. */
@@ -248,7 +263,7 @@ function addPointQuestions(outline: FeynmanOutline, covered: readonly string[], 
     const topic = topics.findIndex((each) => each.title === title) + 1;
     const questions = nodes.filter(isQuestion);
     const open = questions.filter((each) => each.point && !each.answered && each.topic === topic);
-    const isAsked = questions.some((each) => each.point === point);
+    const isAsked = questions.some((each) => each.point === point) || open.some(({ text }) => text === tidy(question));
     if (covered.includes(point) || isAsked || open.length >= MOST_OPEN_QUESTIONS) continue;
     nodes.push({
       ...{ id: `q${nextId++}`, kind: "question", topic, text: tidy(question), point },

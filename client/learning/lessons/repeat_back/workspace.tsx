@@ -30,6 +30,8 @@ interface WorkspaceProps {
   title: string;
   source: LessonSource;
   lessonKey: string;
+  /** Of the section, where it is not about all of it. */
+  part?: { title: string; pages: readonly number[] };
   points: readonly string[];
   /** Not to be asked for. */
   isSkipped?(point: string): boolean;
@@ -60,7 +62,9 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
   };
   const [walk] = useState(() => {
     const hasTutor = Tracker.nonreactive(() => isAiTutorEnabled()) && !isAnyPrivate([source.zib]);
+    const { title: sectionTitle, pageNumbers } = source.section;
     return new GuidedWalk({
+      part: props.part ?? { title: sectionTitle, pages: pageNumbers ?? [] },
       ...{ source, lessonKey, points, read: () => latest.current, change },
       isSkipped: (point) => latestProps.current.isSkipped?.(point) === true,
       tutor: hasTutor ? new AgentSectionTutor(lessonKey) : undefined,

@@ -185,6 +185,7 @@ function OwnWords({ slide }: SlideProps): ReactElement {
       title={slide.title}
       source={source}
       lessonKey={lessonKey}
+      part={partOf(slide, lesson.slides)}
       points={slide.repeatBackData?.points.map(({ text }) => text) ?? []}
       isSkipped={(point) => isTaughtBySkipped(point, lesson.slides, progress.skippedSlideIds)}
       outline={outline}
@@ -195,4 +196,12 @@ function OwnWords({ slide }: SlideProps): ReactElement {
       <KnowledgeCards slide={slide} />
     </FeynmanOutlineWorkspace>
   );
+}
+
+/** What a lesson teaches before it asks for it. */
+function partOf({ section }: LessonSlide, slides: readonly LessonSlide[]) {
+  const taught = slides.filter((each) => each.section === section && !hasOwnTitle.includes(each.kind));
+  const pages = [...new Set(taught.flatMap(({ sourcePageNumbers = [] }) => sourcePageNumbers))];
+  const title = taught.find(({ title }) => title)?.title;
+  return section !== undefined && title && pages.length > 0 ? { title, pages } : undefined;
 }
