@@ -36,7 +36,11 @@ describe("an uploaded report", () => {
     ["https://files.example/log%201", "https://app.example", "https://app.example/view_debug_log?logId=log%25201"],
     ["https://files.example/", "https://app.example", "https://files.example/"],
     ["https://files.example/log1", "", "https://files.example/log1"],
-  ])("at %s is read at its viewer", (url, application, viewer) => expect(viewerUrlOf(url, application)).toBe(viewer));
+    ["/log1", "https://app.example", "https://app.example/view_debug_log?logId=log1"],
+    ["/log1", "", "https://backend.example/log1"],
+  ])("at %s is read at its viewer", (url, application, viewer) => {
+    expect(viewerUrlOf(url, { application, backend: "https://backend.example/api" })).toBe(viewer);
+  });
 
   test.each([
     [429, "rate-limited"],

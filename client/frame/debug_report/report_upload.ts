@@ -1,17 +1,9 @@
-import { createSetting } from "#client/settings/setting_definition.ts";
 import { callServerApi, NO_BACKEND } from "#client/storage/backend/backend_request.ts";
-import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
+import { backendBaseUrl, webAppBaseUrl } from "#libs/shared/env.ts";
 import { redactDebugInfo } from "#libs/shared/redaction.ts";
 
 const UPLOAD_LIMIT_MS = 10_000;
-
-/** Where uploaded reports can be read. Empty: at the address that the backend answers with. */
-const webApplicationAddress = createSetting({
-  key: "webApplicationAddress",
-  syncType: SettingSyncType.Local,
-  defaultValue: "",
-});
 
 type UploadFailure = "server" | "network" | "auth" | "rate-limited" | "other";
 export type UploadResult = { ok: true; viewerUrl: string } | { ok: false; failure: UploadFailure; reason: string };
@@ -33,9 +25,13 @@ export async function uploadDebugInfoAndGetResult(text: string): Promise<UploadR
   }
 }
 
-export function viewerUrlOf(url: string, application = webApplicationAddress.getNonReactive()): string {
-  const logId = URL.canParse(url) ? new URL(url).pathname.slice(1) : "";
-  return logId && application ? `${application}/view_debug_log?logId=${encodeURIComponent(logId)}` : url;
+/** The backend names a report by a path, whose rest is the report's id. Support reads it in the web application. */
+export function viewerUrlOf(url: string, { backend = backendBaseUrl, application = webAppBaseUrl } = {}): string {
+  const address = URL.parse(url, backend || undefined);
+  const logId = address?.pathname.slice(1);
+  return logId && application
+    ? `${application}/view_debug_log?logId=${encodeURIComponent(logId)}`
+    : (address?.href ?? url);
 }
 
 export function failureOf(error: unknown): UploadFailure {
