@@ -3,13 +3,14 @@ import { forEachDocument } from "#client/model/upgrades/stored_documents.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { CardFieldKeys } from "#client/records/card_fields.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { inSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Cards } from "../card/card_collection.ts";
 import { recomputeCardStatus } from "../card/card_history.ts";
 import type { Card } from "../card/card_object.ts";
-import { checkCards, fixImportedCards } from "../upgrades/card_upgrades.ts";
+import { checkCards } from "../upgrades/card_upgrades.ts";
 import { saveScheduleOfExam } from "./exam_writes.ts";
 
 /** For support: in the heavy worker, over everything. */
@@ -40,7 +41,11 @@ export async function fixActiveNextTimeOnAllDecks(owner: string): Promise<void> 
 /** Every note gets the cards that it asks for, cards without a next time get one, and documents count theirs anew. */
 export async function checkAllCards(owner: string): Promise<void> {
   await checkCards({ knowledgeBaseId: owner });
-  await fixImportedCards({ knowledgeBaseId: owner });
+  await forEachDocument(Cards(owner), "checkNextTimes", async (card) => {
+    if (card[CardFieldKeys.NEXT_TIME]) return;
+    // A scheduler that is missing now must not keep the others from theirs.
+    await recomputeCardStatus(card).catch((error) => console.warn(`The card ${card._id} has no next time`, error));
+  });
   for (const document of await findTagged(owner, BuiltInPowerupCode.Document)) {
     await document.countOfActiveAndDueCardsRecomputeAndCache();
   }

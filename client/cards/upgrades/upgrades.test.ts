@@ -156,8 +156,10 @@ test("of more than a hundred schedulers the oldest stay", async () => {
 });
 
 test("checking all cards makes what is missing, finds next times and counts anew", async () => {
-  const { Cards, createZib, flush } = application;
+  const { Cards, createZib, flush, SpacedRepetitionSchedulerCollection } = application;
   const owner = "userD";
+  // Upgrades leave such a knowledge base alone. Who asks for the check wants all cards.
+  await SpacedRepetitionSchedulerCollection(owner).insert({ _id: "own", schedulerType: "plugin" });
   const document = await createZib(owner, { _id: "page", key: ["Cells"], applied_powerups: { o: { v: true } } });
   await createZib(owner, { _id: "dna", parent: "page", key: ["DNA"], value: ["nucleus"] });
   await createZib(owner, { _id: "rna", parent: "page", key: ["RNA"], value: ["everywhere"] });
