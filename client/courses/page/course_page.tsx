@@ -33,7 +33,7 @@ import { NextCourseSchedule } from "./course_schedule.tsx";
 import { NextCourseTodos } from "./course_todos.tsx";
 import { ImportScheduleButton } from "./import_schedule_button.tsx";
 import { openCourseLectureFilesUpload } from "./lecture_files_upload.tsx";
-import { colorOfExam, LectureList } from "./lecture_list.tsx";
+import { colorOfExam, LectureList, PracticeExams } from "./lecture_list.tsx";
 import { openNewCourseItem } from "./new_course_item.tsx";
 import { useFileDrop } from "./use_file_drop.ts";
 
@@ -118,6 +118,7 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
           ) : (
             <LectureList course={course} items={items} onEdit={showLecture} />
           )}
+          {view === "lectures" && <PracticeExams course={course} />}
           {view === "lectures" && <CommunityLectures course={course} items={items} />}
         </div>
         {view === "lectures" && (

@@ -8,12 +8,19 @@ import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
-import { CalendarAltIcon, FileIcon, PlusIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { CalendarAltIcon, ExamPadFilledIcon, FileIcon, PlusIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { classIdOf } from "../classes/class_folder.ts";
 import { moveCourseLectureFile } from "../files/lecture_files.ts";
 import { canShare, courseTools } from "../needs.ts";
-import { type CourseItems, type CourseLecture, daysUntil, isOnExam, learntShareOf } from "../record/course_items.ts";
+import {
+  type CourseItems,
+  type CourseLecture,
+  daysUntil,
+  isOnExam,
+  learntShareOf,
+  practiceExamsOf,
+} from "../record/course_items.ts";
 import { formatDay } from "./course_calendar.tsx";
 import { classThatHas, openCourseLectureFilesUpload, openShareFile } from "./lecture_files_upload.tsx";
 import { COURSE_FILE, useFileDrop } from "./use_file_drop.ts";
@@ -62,6 +69,32 @@ export function LectureList({ course, items, onEdit }: LectureListProps): ReactE
         </section>
       )}
     </>
+  );
+}
+
+/** Each opens its questions. */
+export function PracticeExams({ course }: { course: ZibObject }): ReactElement | null {
+  const exams = useReactive(
+    () => practiceExamsOf(course).map((zib) => ({ zib, name: zib.getKeyAsString() || translate("Untitled") })),
+    [course],
+    "useCoursePracticeExams",
+  );
+  if (exams.length === 0) return null;
+  return (
+    <section className="mt-6 border-t pt-6">
+      <h3 className="mb-1 font-semibold text-ui">{translate("Practice exams")}</h3>
+      {exams.map(({ name, zib }) => (
+        <button
+          key={zib._id}
+          type="button"
+          className="flex h-[30px] w-full items-center gap-2 text-start text-ui zq-clr-content-secondary"
+          onClick={() => courseTools().open(zib)}
+        >
+          <ExamPadFilledIcon size={15} className="shrink-0" />
+          <span className="min-w-0 flex-1 truncate">{name}</span>
+        </button>
+      ))}
+    </section>
   );
 }
 

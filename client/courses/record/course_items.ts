@@ -1,14 +1,15 @@
 import { calendarEventInfoOf, nextDayOfEvent } from "#client/model/daily/calendar_events.ts";
 import { daysBetween, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { taskOfZib } from "#client/model/todos/tasks.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { MasteryLevelKind } from "#client/records/card_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 
-const { AudioRecording, Deck, HandwrittenDocument, Lecture, Sources, Todo, UploadedFile } = BuiltInPowerupCode;
+const { AIPracticeExam, AudioRecording, Deck, HandwrittenDocument, Lecture, Sources, Todo, UploadedFile } =
+  BuiltInPowerupCode;
 
 export interface CourseLecture {
   /** In the order of their days. */
@@ -113,7 +114,20 @@ const isLearningFile = (zib: ZibObject) =>
   zib.hasPowerup(UploadedFile) ||
   zib.hasPowerup(AudioRecording) ||
   zib.hasPowerup(HandwrittenDocument) ||
-  (zib.isTaggedAsDocument() && !zib.hasPowerup(Lecture) && !zib.getExamDate() && !isDeckOfDocuments(zib));
+  (zib.isTaggedAsDocument() &&
+    ![Lecture, AIPracticeExam].some((code) => zib.hasPowerup(code)) &&
+    !zib.getExamDate() &&
+    !isDeckOfDocuments(zib));
+
+/** Reactive. Quizzes that lie in the course, at any depth. They are no files to learn from. */
+export function practiceExamsOf(course: ZibObject): ZibObject[] {
+  const ids = getTinyGraph(course.owner).getZibIdsTaggedWithPowerupAsyncReactive(AIPracticeExam);
+  return getZibCollection(course.owner)
+    .findManyAsyncReactive(ids)
+    .filter(
+      (zib) => zib.getAncestors().some(({ _id }) => _id === course._id) && !zib.getHasAncestorWithPrivatePowerup(),
+    );
+}
 
 /** An exam on some documents stays as a deck of them when it is over. There is nothing to read in it. */
 const isDeckOfDocuments = (zib: ZibObject) =>
