@@ -5,7 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { BookFilledIcon } from "#client/ui/icons/icons.ts";
+import { BookOpenTextIcon } from "#client/ui/icons/icons.ts";
 import { courseScope } from "#client/ui/registries/course_scope.ts";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -39,7 +39,7 @@ export function provideCourses(): void {
   });
   newDocumentKinds.add({
     getLabel: () => translate("New course"),
-    icon: BookFilledIcon,
+    icon: BookOpenTextIcon,
     create: async () => (await import("./home/new_course.ts")).askForNewCourse(),
   });
 }

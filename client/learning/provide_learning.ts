@@ -6,7 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { BookFilledIcon } from "#client/ui/icons/icons.ts";
+import { BookOpenTextIcon } from "#client/ui/icons/icons.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
 import { learningPlace } from "./needs.ts";
@@ -37,7 +37,7 @@ export function provideLearning(): void {
         category: "AI Tools",
         quickCode: "learnfile",
         when: "always",
-        icon: BookFilledIcon,
+        icon: BookOpenTextIcon,
         keywords: "upload pdf study plan chapter textbook slides",
         description: "Reads it in and makes a study plan of it",
       },
@@ -52,7 +52,7 @@ export function provideLearning(): void {
         category: "AI Tools",
         quickCode: "learn",
         when: [],
-        icon: BookFilledIcon,
+        icon: BookOpenTextIcon,
         keywords: "study plan sections summary notes exam",
         description: "A study plan with summaries, flashcards and quizzes",
       },

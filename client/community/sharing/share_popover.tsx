@@ -7,7 +7,7 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
-  BookFilledIcon,
+  BookOpenTextIcon,
   CheckIcon,
   ChevronLeftIcon,
   ChevronRightIcon,
@@ -172,7 +172,7 @@ function Options({ classes, onView, sharing, state }: OptionsProps): ReactElemen
       />
       {classes.length > 0 && (
         <OptionRow
-          icon={BookFilledIcon}
+          icon={BookOpenTextIcon}
           title={attended ? attended.label : translate("Share to a course")}
           description={translate("Its members find it among their files")}
           onChoose={classId ? undefined : () => onView("classes")}

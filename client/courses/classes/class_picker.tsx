@@ -3,7 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useSearchAfterTyping } from "#client/ui/hooks/use_search_after_typing.ts";
-import { BookFilledIcon } from "#client/ui/icons/icons.ts";
+import { BookOpenTextIcon } from "#client/ui/icons/icons.ts";
 import {
   type ClassOption,
   makePendingClassOption,
@@ -92,7 +92,7 @@ export function JoinOrCreateClassPicker({
   if (value) {
     return (
       <div className="flex items-center gap-2 text-ui">
-        <BookFilledIcon size={16} className="zq-clr-content-secondary" />
+        <BookOpenTextIcon size={16} className="zq-clr-content-secondary" />
         <span className="min-w-0 flex-1 truncate font-medium">{value.label}</span>
         <Button size="small" onClick={() => onChange(null)}>
           {translate("Change")}

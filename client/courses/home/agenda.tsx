@@ -7,10 +7,10 @@ import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
-  BookFilledIcon,
   ExamPadFilledIcon,
   ExplainAiTutorIcon,
   LayersIcon,
+  NotesIcon,
   SquareCheckIcon,
   UndoIcon,
 } from "#client/ui/icons/icons.ts";
@@ -127,7 +127,7 @@ export function StudyPlanOptionPills({
     },
     ...(lesson ? [{ kind: "learn" as const, icon: ExplainAiTutorIcon, ...lesson }] : []),
     ...(lecture
-      ? [{ kind: "lecture" as const, icon: BookFilledIcon, title: lecture.title, open: () => openDeadline(lecture) }]
+      ? [{ kind: "lecture" as const, icon: NotesIcon, title: lecture.title, open: () => openDeadline(lecture) }]
       : []),
     ...(exam
       ? [{ kind: "exam" as const, icon: ExamPadFilledIcon, title: exam.title, open: () => void prepareForExam(exam) }]

@@ -11,7 +11,7 @@ import { Page } from "#client/ui/display/page.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
-import { BookFilledIcon, FolderOneIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import { BookOpenTextIcon, FolderOneIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { courseTools } from "../needs.ts";
 import { StudyPlanComingUp } from "../page/course_calendar.tsx";
 import { hasNoCourses, type ListedCourse, listCourses } from "../record/all_courses.ts";
@@ -43,7 +43,7 @@ export function NextHomePage(): ReactElement {
           {courses.length === 0 ? (
             isEmpty && (
               <EmptyState
-                icon={BookFilledIcon}
+                icon={BookOpenTextIcon}
                 title={translate("No courses yet")}
                 action={
                   <Button kind="primary" onClick={() => void startCourse()}>

@@ -3,7 +3,7 @@ import { daysBetween, parseDayText, toDayText } from "#client/model/todos/calend
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
-import { BookFilledIcon, CalendarAltIcon, ExamPadFilledIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
+import { CalendarAltIcon, ExamPadFilledIcon, NotesIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { openDeadline } from "../needs.ts";
 import { type Deadline, daysUntil } from "../record/course_items.ts";
@@ -92,7 +92,7 @@ export function StudyPlanComingUp({
 
 export function DeadlineIcon({ kind }: Pick<Deadline, "kind">): ReactElement {
   if (kind === "exam") return <ExamPadFilledIcon size={16} className="shrink-0 zq-clr-content-warning" />;
-  const Icon = { event: CalendarAltIcon, lecture: BookFilledIcon, task: SquareCheckIcon }[kind];
+  const Icon = { event: CalendarAltIcon, lecture: NotesIcon, task: SquareCheckIcon }[kind];
   return <Icon size={16} className="shrink-0 zq-clr-content-secondary" />;
 }
 

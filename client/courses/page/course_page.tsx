@@ -18,7 +18,7 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
-import { BookFilledIcon, PlusIcon, UploadIcon } from "#client/ui/icons/icons.ts";
+import { NotesIcon, PlusIcon, UploadIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { usePageUndo } from "#client/ui/registries/page_undo.ts";
@@ -109,7 +109,7 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
             <NextCourseSchedule course={course} date={day} eventId={shownEventId} />
           ) : items.lectures.length === 0 && items.otherFiles.length === 0 ? (
             <EmptyState
-              icon={BookFilledIcon}
+              icon={NotesIcon}
               title={translate("No lectures yet")}
               action={<Button onClick={() => openNewCourseItem(course, "lecture")}>{translate("New lecture")}</Button>}
             >

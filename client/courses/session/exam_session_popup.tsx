@@ -7,7 +7,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { StaggeredTutorMessages, TutorChatBubble } from "#client/ui/display/tutor_chat.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
-import { BookFilledIcon, UndoIcon } from "#client/ui/icons/icons.ts";
+import { BookOpenTextIcon, UndoIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -61,7 +61,7 @@ function ExamSession({ exam, title, materials, onContinue, onMissed }: ExamSessi
         },
         {
           label: translate("Change class"),
-          icon: BookFilledIcon,
+          icon: BookOpenTextIcon,
           dataTest: "Course Session Change Class",
           onClick: leaveTo(() => pages().open("Next.home", {})),
         },

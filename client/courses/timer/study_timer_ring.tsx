@@ -1,10 +1,16 @@
 import type { ReactElement } from "react";
-import { BookFilledIcon, CheckIcon, PauseOutlineIcon, SunIcon, TargetIcon } from "#client/ui/icons/icons.ts";
+import { BookOpenTextIcon, CheckIcon, PauseOutlineIcon, SunIcon, TargetIcon } from "#client/ui/icons/icons.ts";
 import type { TimerStatus } from "./timer_record.ts";
 
 const RADIUS = 18;
 const CIRCLE = 2 * Math.PI * RADIUS;
-const icons = { idle: TargetIcon, running: BookFilledIcon, paused: PauseOutlineIcon, break: SunIcon, done: CheckIcon };
+const icons = {
+  idle: TargetIcon,
+  running: BookOpenTextIcon,
+  paused: PauseOutlineIcon,
+  break: SunIcon,
+  done: CheckIcon,
+};
 const colors: Partial<Record<TimerStatus, string>> = {
   done: "zq-clr-content-success",
   paused: "zq-clr-content-tertiary",

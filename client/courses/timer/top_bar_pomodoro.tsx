@@ -4,9 +4,7 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
-import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { XpIcon } from "#client/ui/icons/icons.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -35,11 +33,9 @@ export function TopBarPomodoro({ idleClassName, withXP = false }: TopBarPomodoro
   return (
     <div className="flex items-center gap-2">
       {withXP && (
-        <Tooltip label={translate("Points today")}>
-          <span data-points-today className="flex items-center gap-1 font-medium text-ui zq-clr-content-secondary">
-            <XpIcon size={16} /> {xp}
-          </span>
-        </Tooltip>
+        <span data-points-today className="text-ui zq-clr-content-secondary">
+          {xp === 1 ? translate("1 point today") : translate("{{count, number}} points today", { count: xp })}
+        </span>
       )}
       <PopupWithTrigger
         placement="bottom-end"
@@ -53,6 +49,7 @@ export function TopBarPomodoro({ idleClassName, withXP = false }: TopBarPomodoro
           className={`flex items-center gap-1.5 rounded-md text-ui tabular-nums hover:zq-clr-background-secondary ${session ? "" : (idleClassName ?? "")}`}
         >
           <StudyTimerRing small status={status} remaining={remaining} />
+          {!session && withXP && <span className="pe-2">{translate("Timer")}</span>}
           {session && <span className="pe-2">{status === "done" ? translate("Done") : clockOf(left)}</span>}
         </button>
       </PopupWithTrigger>

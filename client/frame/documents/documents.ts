@@ -8,7 +8,15 @@ import { translate } from "#client/runtime/translate.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CalendarAltIcon, FileIcon, FolderOneIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
+import {
+  CalendarAltIcon,
+  DrawingPenIcon,
+  DrawingShapesIcon,
+  FileIcon,
+  FolderOneIcon,
+  RecordLectureIcon,
+  TextDocumentIcon,
+} from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { typingAhead } from "../panes/pane_carets.ts";
 import { focusLine, goOnWriting, SIDE_PANE } from "../panes/pane_focus.ts";
@@ -98,10 +106,15 @@ export function useZib(zibId: string): ZibObject | undefined {
 }
 
 export function iconOf(zib: ZibObject | undefined, isFolder = zib?.isFolder()): Icon {
-  const { Document } = BuiltInPowerupCode;
+  const { AudioRecording, Document, HandwrittenDocument } = BuiltInPowerupCode;
   const chosen = emojiIcon(zib?.getPowerupProperty(Document, PowerupSlotCodes.Document.BulletIcon));
   if (chosen) return chosen;
   if (isFolder) return FolderOneIcon;
+  if (zib?.hasPowerup(AudioRecording)) return RecordLectureIcon;
+  if (zib?.isDrawing()) {
+    const { InfiniteCanvas } = PowerupSlotCodes.HandwrittenDocument;
+    return zib.getPowerupPropertyBoolean(HandwrittenDocument, InfiniteCanvas) ? DrawingShapesIcon : DrawingPenIcon;
+  }
   if (zib?.hasPowerup(BuiltInPowerupCode.UploadedFile)) return FileIcon;
   return zib?.hasPowerup(BuiltInPowerupCode.DailyDocument) ? CalendarAltIcon : TextDocumentIcon;
 }

@@ -6,7 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ArrowLeftIcon, BookFilledIcon } from "#client/ui/icons/icons.ts";
+import { ArrowLeftIcon, BookOpenTextIcon } from "#client/ui/icons/icons.ts";
 import { PageActionPlace } from "#client/ui/registries/page_action.tsx";
 import { findZib, titleOf } from "../documents/documents.ts";
 import { learning } from "../needs.ts";
@@ -56,7 +56,7 @@ export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
           {hasSyncDot && <SyncDot />}
           {sourceToLearn && (
             <IconButton
-              icon={BookFilledIcon}
+              icon={BookOpenTextIcon}
               size="large"
               label={translate("Learn This")}
               onClick={() => void learningPlace().open(sourceToLearn)}

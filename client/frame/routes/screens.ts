@@ -1,8 +1,9 @@
 import { translate } from "#client/runtime/translate.ts";
 import {
-  BookFilledIcon,
+  BookOpenTextIcon,
   HelpDocsOutlineIcon,
   LayersIcon,
+  LightbulbOutlineIcon,
   NotesIcon,
   SettingsIcon,
   SidebarCalendarIcon,
@@ -20,8 +21,8 @@ const iconsByRoute: Record<string, Icon> = {
   Calendar: SidebarCalendarIcon,
   Cards: LayersIcon,
   Flashcards: LayersIcon,
-  LearningHub: BookFilledIcon,
-  Next: BookFilledIcon,
+  LearningHub: LightbulbOutlineIcon,
+  Next: BookOpenTextIcon,
   Notes: NotesIcon,
   Search: SidebarSearchIcon,
   Settings: SettingsIcon,

@@ -13,7 +13,7 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
-  BookFilledIcon,
+  BookOpenTextIcon,
   CalendarAltIcon,
   LayersIcon,
   NotesIcon,
@@ -52,7 +52,7 @@ const links: readonly SidebarLink[] = [
     isOffered: () => editingSettings.enableFlashcardFeatures.get(),
   },
   { id: "todos", name: "To-dos", icon: SquareCheckIcon, Row: TodosRow },
-  { id: "courses", name: "Courses", icon: BookFilledIcon, Row: CoursesRow, isOffered: hasCourses },
+  { id: "courses", name: "Courses", icon: BookOpenTextIcon, Row: CoursesRow, isOffered: hasCourses },
   { id: "notes", name: "All notes", icon: NotesIcon, Row: NotesRow },
 ];
 
@@ -154,7 +154,7 @@ function TodosRow(): ReactElement | null {
 function CoursesRow(): ReactElement {
   return (
     <SidebarRow
-      icon={BookFilledIcon}
+      icon={BookOpenTextIcon}
       label={translate("Courses")}
       isCurrent={useRouteName() === "Next.home"}
       onClick={() => router.go("Next.home")}

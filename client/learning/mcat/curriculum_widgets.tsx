@@ -5,7 +5,7 @@ import { settingsTable } from "#client/settings/settings_table.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
-import { BookFilledIcon, ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
+import { ExamPadFilledIcon, WhiteboardIcon } from "#client/ui/icons/icons.ts";
 
 /* Small views of the MCAT curriculum, for screens that lead through it. */
 
@@ -48,7 +48,7 @@ export function MCATGoNextLessonWidget({ title, chapter, onOpen }: NextLessonPro
   };
   return (
     <div className="flex items-center gap-3 rounded-md border p-4">
-      <BookFilledIcon size={20} className="shrink-0 zq-clr-content-accent" />
+      <WhiteboardIcon size={20} className="shrink-0 zq-clr-content-accent" />
       <div className="min-w-0 flex-1">
         <div className="text-ui zq-clr-content-secondary">{chapter}</div>
         <div className="truncate font-semibold">{title}</div>

@@ -7,7 +7,7 @@ import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { BookFilledIcon } from "#client/ui/icons/icons.ts";
+import { BookOpenTextIcon } from "#client/ui/icons/icons.ts";
 import { openLessonSection } from "../lessons/open_lesson.ts";
 import { coursesOfSources } from "../needs.ts";
 import { readPdfLessonState, summarizeSectionLearning } from "./lesson_states.ts";
@@ -66,7 +66,7 @@ function NextLearnSyllabusStrip({ source }: { source: ZibObject }): ReactElement
         className="flex min-w-0 items-center gap-2 rounded-sm px-2 py-1 text-start hover:zq-clr-background-secondary"
         onClick={open}
       >
-        <BookFilledIcon size={15} className="shrink-0" />
+        <BookOpenTextIcon size={15} className="shrink-0" />
         <span className="shrink-0">{translate("Syllabus")}</span>
         <span className="truncate font-medium zq-clr-content-primary">{title}</span>
         {facts.length > 0 && <span className="shrink-0">{facts.join(" · ")}</span>}

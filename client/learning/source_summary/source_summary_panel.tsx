@@ -12,7 +12,7 @@ import { CalloutBox } from "#client/ui/controls/banner.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useDelayedFlag } from "#client/ui/hooks/use_delayed_flag.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { BookFilledIcon } from "#client/ui/icons/icons.ts";
+import { BookOpenTextIcon } from "#client/ui/icons/icons.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { learningPlace, sourceReading } from "../needs.ts";
@@ -46,7 +46,11 @@ function SourceSummaryPanel({ source, onRegenerate }: PanelProps): ReactElement 
   return (
     <div className="flex h-full flex-col gap-6 overflow-auto p-6">
       {backendBaseUrl && (
-        <Button className="w-full" startEnhancer={BookFilledIcon} onClick={() => void learningPlace().open(source._id)}>
+        <Button
+          className="w-full"
+          startEnhancer={BookOpenTextIcon}
+          onClick={() => void learningPlace().open(source._id)}
+        >
           {translate("Learn This Fully")}
         </Button>
       )}

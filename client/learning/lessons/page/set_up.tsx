@@ -12,7 +12,7 @@ import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { BookFilledIcon, DrawingPenIcon } from "#client/ui/icons/icons.ts";
+import { BookOpenTextIcon, DrawingPenIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { type LessonPreferences, lessonPreferences } from "../player/lesson_settings.ts";
 import { callForLesson, LessonFocus } from "../run/lesson_calls.ts";
@@ -198,7 +198,7 @@ const formats = [
   },
   {
     value: "read",
-    Icon: BookFilledIcon,
+    Icon: BookOpenTextIcon,
     title: () => translate("To read"),
     note: () => translate("Page by page, as quickly as you like."),
   },

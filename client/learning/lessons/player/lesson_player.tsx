@@ -12,7 +12,7 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { BookFilledIcon, DrawingPenIcon, ExplainAiTutorIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { BookOpenTextIcon, DrawingPenIcon, ExplainAiTutorIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { Env } from "#libs/shared/env.ts";
@@ -168,7 +168,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
           theme="pill"
           aria-label={translate("How the lesson is shown")}
           segments={[
-            { value: "read", label: translate("Read"), icon: <BookFilledIcon size={16} /> },
+            { value: "read", label: translate("Read"), icon: <BookOpenTextIcon size={16} /> },
             { value: "whiteboard", label: translate("Whiteboard"), icon: <DrawingPenIcon size={16} /> },
           ]}
           value={format}

@@ -7,7 +7,7 @@ import { ProgressBar, TenSecondProgressBar } from "#client/ui/controls/progress_
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { usePolling } from "#client/ui/hooks/use_polling.ts";
-import { BookFilledIcon, ExamPadFilledIcon, StopwatchOutlineIcon } from "#client/ui/icons/icons.ts";
+import { BookOpenTextIcon, ExamPadFilledIcon, StopwatchOutlineIcon } from "#client/ui/icons/icons.ts";
 import { Env } from "#libs/shared/env.ts";
 import { canBeWrittenAgain } from "../exam/exam_operations.ts";
 import { unwrittenQuestionsOf } from "../exam/exam_progress.ts";
@@ -149,7 +149,7 @@ export function PracticeExamModeSwitcher({ mode, onModeChange }: PracticeExamMod
           {
             value: "study",
             label: isWide ? translate("Study Mode") : translate("Study"),
-            icon: <BookFilledIcon size={14} />,
+            icon: <BookOpenTextIcon size={14} />,
             tooltip: translate(
               "Learn at your own pace. Answers are revealed immediately when you click, with options to get AI explanations.",
             ),

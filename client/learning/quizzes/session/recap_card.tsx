@@ -2,7 +2,7 @@ import { type ReactElement, type ReactNode, useRef, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { BookFilledIcon, CheckIcon, CloseIcon, ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
+import { CheckIcon, CloseIcon, ExamPadFilledIcon, WhiteboardIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 
 interface SessionQuizRecapCardProps {
@@ -100,7 +100,7 @@ export function SessionQuizRecapCard(props: SessionQuizRecapCardProps): ReactEle
           <Button
             kind={onAnotherQuiz ? "outline" : "primary"}
             size="large"
-            startEnhancer={BookFilledIcon}
+            startEnhancer={WhiteboardIcon}
             isLoading={running === "lesson"}
             disabled={running === "quiz"}
             onClick={count("Session Quiz Targeted Lesson", () => void run("lesson", onTargetedLesson))}
