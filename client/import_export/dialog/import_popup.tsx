@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
+import { WorkerGoneError } from "#client/storage/worker/link/shared_worker_client_linker.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { waitForWorkerWrites } from "#client/storage/worker/wait_for_worker_writes.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -47,14 +48,26 @@ export async function showImportFailedPopup(backupType: string, error: unknown, 
   run.onFail?.();
   await closePopup();
   const text = "Importing failed. Is your import a properly formatted {{backupType}} file?";
-  const isFull = refusalIn(messageOf(error)) === "full" || (error as Error).name === "QuotaExceededError";
-  const noRoom = translate("There is no room on your disk for this import. Please make some, and try again.");
-  await confirmUser(isFull ? noRoom : translate(text, { backupType }), {
+  const reason = reasonBesideFile(error);
+  await confirmUser(reason ?? translate(text, { backupType }), {
     title: translate("Import"),
-    hint: isFull ? undefined : messageOf(error),
+    hint: reason ? undefined : messageOf(error),
     hasCancelButton: false,
   });
   run.chooseAgain();
+}
+
+/** Nothing, where the file itself may be wrong. */
+function reasonBesideFile(error: unknown): string | undefined {
+  const message = messageOf(error);
+  if (refusalIn(message) === "full" || (error as Error).name === "QuotaExceededError") {
+    return translate("There is no room on your disk for this import. Please make some, and try again.");
+  }
+  // Whatever writes the notes has ended. Nobody may know how far it came.
+  if (error instanceof WorkerGoneError || /^\[SQL\] Transaction \S+ is not open|SQLite server was lost/.test(message)) {
+    return translate("The import was interrupted. Please try again: what is here already is not added twice.");
+  }
+  return undefined;
 }
 
 export interface ImportOutcome {

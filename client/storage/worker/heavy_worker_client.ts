@@ -27,8 +27,10 @@ const RETRY_MS = 100;
 const RESTART_AFTER_MS = 500;
 const LOOK_FOR_WORKER_MS = 1000;
 const STARTUP_TIMEOUT_MS = 30_000;
-/** A worker that ends more often than this within a minute does not get better by being started again. */
+/** A worker that gives up more often than this within a minute does not get better by being started again. */
 const MAX_RESTARTS_A_MINUTE = 3;
+/** Others are ended from outside. Each end of the browser's network process may take several, and harms no note. */
+const MAX_SILENT_RESTARTS_A_MINUTE = 12;
 
 /**
  * `extendedLifetime`: when the last window closes, the worker lives on for some seconds and writes what it has just been
@@ -166,16 +168,21 @@ export function startHeavyWorkerClient(address: string): void {
 }
 
 class RestartLimit {
-  private times: number[] = [];
+  private ends: { time: number; isSilent: boolean }[] = [];
+  private isSilent = true;
   private reason = { message: "The heavy worker keeps ending", restartSource: "ended" };
 
   noteReason(message: string, restartSource: string): void {
     this.reason = { message, restartSource };
+    this.isSilent = false;
   }
 
   mayRestart(): boolean {
-    this.times = [...this.times.filter((time) => Date.now() - time < 60_000), Date.now()];
-    if (this.times.length <= MAX_RESTARTS_A_MINUTE) return true;
+    const { isSilent } = this;
+    this.isSilent = true;
+    this.ends = [...this.ends.filter(({ time }) => Date.now() - time < 60_000), { time: Date.now(), isSilent }];
+    const numSilent = this.ends.filter((end) => end.isSilent).length;
+    if (this.ends.length - numSilent <= MAX_RESTARTS_A_MINUTE && numSilent <= MAX_SILENT_RESTARTS_A_MINUTE) return true;
     const { message, restartSource } = this.reason;
     setDatabaseError(`Need to restart tab. ${message}`, undefined, undefined, { workerRestartSource: restartSource });
     return false;
