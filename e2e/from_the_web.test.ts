@@ -51,7 +51,8 @@ async function standInForImageArchive(): Promise<void> {
 }
 
 test("somebody without notes begins with a link, and a page that can't be read leaves nothing", async () => {
-  const article = `<title>Cells</title><article>${"<p>Every living thing is made of cells, of one or of very many.</p>".repeat(9)}</article>`;
+  const formulas = `<p>Growth is \\(2^n\\), <math><mfrac><mi>a</mi><mi>b</mi></mfrac></math> or <code>\\(x=1\\)</code>.</p>`;
+  const article = `<title>Cells</title><article>${"<p>Every living thing is made of cells, of one or of very many.</p>".repeat(9)}${formulas}</article>`;
   const site = createServer(({ url }, reply) => {
     reply.writeHead(url === "/cells" ? 200 : 404, { "content-type": "text/html" }).end(article);
   }).listen(0, "127.0.0.1");
@@ -66,6 +67,7 @@ test("somebody without notes begins with a link, and a page that can't be read l
   await page.keyboard.press("Enter");
   await page.getByText("Every living thing").first().waitFor();
   site.close();
+  expect(await page.locator(".katex annotation").allTextContents()).toEqual(["2^n", "\\frac{a}{b}"]);
   await page.getByText("All notes").first().click();
   await page.getByRole("heading", { name: "All notes" }).waitFor();
   expect(await page.getByText(`${origin}/gone`).count()).toBe(0);

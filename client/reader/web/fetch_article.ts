@@ -4,6 +4,7 @@ import { ipcFetchHttpFile } from "#client/runtime/desktop_host.ts";
 import { callServerApi, isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { cleanArticle } from "#client/ui/clean_html.ts";
 import { ArticleError, articleErrorKinds, kindOfFailure } from "./article_errors.ts";
+import { markFormulas } from "./page_formulas.ts";
 
 export interface Article {
   title: string;
@@ -40,6 +41,7 @@ async function readArticle(address: string): Promise<Article> {
   // In a document of its own, nothing runs and nothing is loaded.
   const page = new DOMParser().parseFromString(text, "text/html");
   setBase(page, address);
+  markFormulas(page);
   const { Readability } = await import("@mozilla/readability");
   const article = new Readability(page).parse();
   if (!article?.content) throw new ArticleError("NoContent");
