@@ -20,7 +20,7 @@ test("a picture that is shown twice is in the file once, and a lost one is left 
   const text = main && !main.directory ? await main.getData(new TextWriter()) : "";
   expect(text.match(/r:embed="picture1"/g)).toHaveLength(2);
   expect(text).toContain(">a &amp; b</w:t>");
-  // As wide as the page allows.
-  expect(text).toContain('<wp:extent cx="5715000" cy="2857500"/>');
+  // As wide as the list leaves room.
+  expect(text).toContain('<wp:extent cx="3562350" cy="1781175"/>');
   expect(text).not.toContain("lost");
 });

@@ -1,7 +1,7 @@
 import { BlobReader, BlobWriter, TextReader, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js";
 import { LOCAL_FILE_PLACEHOLDER, readStoredFile } from "#client/model/files/stored_files.ts";
 
-/** Stands around the name of a picture until it is put there. XML allows the sign, and hardly a text has it. */
+/** Stands around the name of a picture, and how wide it may be, until it is put there. XML allows the sign, and hardly a text has it. */
 export const PICTURE_SIGN = "\uE0D0";
 
 const XML = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
@@ -13,7 +13,7 @@ const PARTS = "application/vnd.openxmlformats-officedocument.wordprocessingml";
 /** The format measures pictures in these. */
 const UNITS_PER_PIXEL = 9525;
 /** What fits between the margins of a page. */
-const WIDEST_PIXELS = 600;
+const HIGHEST_PIXELS = 850;
 
 export interface DocxPicture {
   content: Blob;
@@ -40,9 +40,9 @@ export async function packDocx(
     links.push(link(id, "image", `media/${id}.png`));
   }
   let drawings = 0;
-  const text = body.replace(pictures, (_, name: string) => {
+  const text = body.replace(pictures, (_, name: string, room: string) => {
     const { picture, id } = found.get(name) ?? {};
-    return picture ? drawing(picture, id!, ++drawings) : "";
+    return picture ? drawing(picture, id!, ++drawings, Number(room)) : "";
   });
   await add("[Content_Types].xml", contentTypes);
   await add("_rels/.rels", relationships([link("document", "officeDocument", "word/document.xml")]));
@@ -51,7 +51,7 @@ export async function packDocx(
   await add("word/numbering.xml", numbering);
   await add(
     "word/document.xml",
-    `<w:document ${WORDS} xmlns:r="${RELATIONSHIPS}"><w:body>${text}<w:sectPr/></w:body></w:document>`,
+    `<w:document ${WORDS} xmlns:m="${OFFICE}/officeDocument/2006/math" xmlns:r="${RELATIONSHIPS}"><w:body>${text}<w:sectPr/></w:body></w:document>`,
   );
   return new Uint8Array(await (await writer.close()).arrayBuffer());
 }
@@ -71,7 +71,7 @@ export async function pngOfStoredPicture(name: string, knowledgeBaseId: string):
   }
 }
 
-const pictures = new RegExp(`${PICTURE_SIGN}([^${PICTURE_SIGN}]*)${PICTURE_SIGN}`, "g");
+const pictures = new RegExp(`${PICTURE_SIGN}([^${PICTURE_SIGN}]*) (\\d+)${PICTURE_SIGN}`, "g");
 
 const link = (id: string, type: string, target: string) =>
   `<Relationship Id="${id}" Type="${RELATIONSHIPS}/${type}" Target="${target}"/>`;
@@ -98,8 +98,8 @@ const levels = Array.from({ length: 9 }, (_, level) => {
 const numbering = `<w:numbering ${WORDS}><w:abstractNum w:abstractNumId="0">${levels.join("")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`;
 
 /** `number`: each drawing has its own, also where two show one picture. */
-function drawing({ width, height }: DocxPicture, id: string, number: number): string {
-  const scale = UNITS_PER_PIXEL * Math.min(1, WIDEST_PIXELS / width);
+function drawing({ width, height }: DocxPicture, id: string, number: number, room: number): string {
+  const scale = UNITS_PER_PIXEL * Math.min(1, room / width, HIGHEST_PIXELS / height);
   const size = `cx="${Math.round(width * scale)}" cy="${Math.round(height * scale)}"`;
   const about = `id="${number}" name="Picture ${number}"`;
   const art = `${OFFICE}/drawingml/2006`;

@@ -9,14 +9,20 @@ import {
   replaceOPMLSpecialCharacters,
   type TreeFormatter,
 } from "./tree_formatters.ts";
+import { wordFormula } from "./word_formulas.ts";
 
 /** Word numbers the levels of a list from 0 to 8. */
 const DEEPEST_LEVEL = 8;
+/** In pixels. What is wider than its place is not shown at all, or cut off. */
+const PAGE_WIDTH = 590;
+const LEVEL_WIDTH = 24;
+const CELL_PADDING = 16;
 
 /** The text of a word processor's document; `packDocx` makes a file of it. */
 export const docxFormatter: TreeFormatter = {
   fileFormat: "docx",
   startDepth: 0,
+  typesetsFormulas: true,
   formatText({ text, isPortal, number, kind: { headingLevel, todo } = {} }, depth, childrenText, options) {
     const level = Math.min(depth, DEEPEST_LEVEL);
     const place = number
@@ -24,7 +30,8 @@ export const docxFormatter: TreeFormatter = {
       : `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>`;
     const look = headingLevel ? `<w:pStyle w:val="Heading${Math.min(headingLevel, 3)}"/>` : place;
     const signs = (number ? run(`${number}. `) : "") + (todo ? run(todo === "done" ? "☑ " : "☐ ") : "");
-    const words = isPortal ? run(PORTAL_EXPORT_MARKER) : runsOf(text, options);
+    const room = headingLevel ? PAGE_WIDTH : PAGE_WIDTH - LEVEL_WIDTH * (level + 1);
+    const words = isPortal ? run(PORTAL_EXPORT_MARKER) : runsOf(text, options, room);
     return `<w:p><w:pPr>${look}</w:pPr>${signs}${words}</w:p>\n${childrenText}`;
   },
   formatTable(rows, _depth, options) {
@@ -32,7 +39,8 @@ export const docxFormatter: TreeFormatter = {
     const borders = sides.map((side) => `<w:${side} w:val="single" w:sz="4" w:color="auto"/>`).join("");
     const look = `<w:tblPr><w:tblW w:w="0" w:type="auto"/><w:tblBorders>${borders}</w:tblBorders></w:tblPr>`;
     const grid = `<w:tblGrid>${"<w:gridCol/>".repeat(rows[0]!.length)}</w:tblGrid>`;
-    const cellOf = (cell: RichText) => `<w:tc><w:p>${runsOf(cell, options)}</w:p></w:tc>`;
+    const room = Math.floor(PAGE_WIDTH / rows[0]!.length) - CELL_PADDING;
+    const cellOf = (cell: RichText) => `<w:tc><w:p>${runsOf(cell, options, room)}</w:p></w:tc>`;
     const shown = rows.filter((cells, index) => index > 0 || cells.some((name) => name.length > 0));
     // Without a paragraph between them, two tables would become one.
     return `<w:tbl>${look}${grid}${shown.map((cells) => `<w:tr>${cells.map(cellOf).join("")}</w:tr>`).join("")}</w:tbl><w:p/>\n`;
@@ -42,13 +50,18 @@ export const docxFormatter: TreeFormatter = {
   pack: (text, knowledgeBaseId) => packDocx(text, (name) => pngOfStoredPicture(name, knowledgeBaseId)),
 };
 
-const runsOf = (text: RichText, options: FormatOptions) => text.map((item) => runOf(item, options)).join("");
+const runsOf = (text: RichText, options: FormatOptions, room = PAGE_WIDTH) =>
+  text.map((item) => runOf(item, options, room)).join("");
 
-function runOf(item: RichTextItem, options: FormatOptions): string {
+function runOf(item: RichTextItem, options: FormatOptions, room: number): string {
   if (typeof item === "string") return run(item);
   if (item.i === RichTextElementKind.IMAGE) {
     const name = nameOfStoredFile(item.url);
-    return name ? `<w:r>${PICTURE_SIGN}${name}${PICTURE_SIGN}</w:r>` : run(item.url);
+    return name ? `<w:r>${PICTURE_SIGN}${name} ${room}${PICTURE_SIGN}</w:r>` : run(item.url);
+  }
+  if (item.i === RichTextElementKind.LATEX) {
+    const source = RichTextStore.toString([item], options);
+    return wordFormula(source, options.mathMarkup?.(source, !!item.block));
   }
   if (item.i !== RichTextElementKind.TEXT) return run(RichTextStore.toString([item], options));
   const marks = looks.flatMap(([mark, look]) => (item[mark] ? look : []));

@@ -23,6 +23,7 @@ import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { loadMathMarkup } from "#client/ui/formulas/typesetting.ts";
 import { ArchiveFile } from "./archive_file.ts";
 import { getExportFileBaseName } from "./export_names.ts";
 import { planExportFilePaths, resolveExportLink } from "./file_paths.ts";
@@ -57,6 +58,7 @@ export async function exportDocuments(
     for (const root of document ? [document] : await topLevelDocuments(knowledgeBaseId)) await collect(root, [], found);
     const documents = [...found].map(([id, { title, folders }]) => ({ id, title, folders }));
     const paths = planExportFilePaths(documents, formatter.fileFormat);
+    const mathMarkup = formatter.typesetsFormulas ? await loadMathMarkup() : undefined;
     const slices = new TimeSlices();
     let done = 0;
     for (const { zib } of found.values()) {
@@ -69,7 +71,7 @@ export async function exportDocuments(
             return LOCAL_FILE_PLACEHOLDER + name;
           }
         : undefined;
-      const text = await formatZibTree(zib, formatter, { knowledgeBaseId, addressOfZib, keepDrawing });
+      const text = await formatZibTree(zib, formatter, { knowledgeBaseId, addressOfZib, keepDrawing, mathMarkup });
       const linked = text.replaceAll(IN_ARCHIVE, "");
       if (formatter.pack) await archive.addBytes(path, await formatter.pack(linked, knowledgeBaseId));
       else archive.addText(path, await withFiles(linked, path, archive, knowledgeBaseId), zib.u);
@@ -117,7 +119,7 @@ async function topLevelDocuments(knowledgeBaseId: string): Promise<ZibObject[]> 
 export async function documentAsFile(zibId: string, knowledgeBaseId: string): Promise<File> {
   const zib = await getZibCollection(knowledgeBaseId).findOneAsync(zibId);
   if (!zib) throw new Error("The document is not there");
-  const text = await formatZibTree(zib, htmlFormatter, { knowledgeBaseId });
+  const text = await formatZibTree(zib, htmlFormatter, { knowledgeBaseId, mathMarkup: await loadMathMarkup() });
   const name = getExportFileBaseName(htmlFormatter.fileFormat, RichTextStore.toString(zib.key, { knowledgeBaseId }));
   return new File([text], `${name}.html`, { type: "text/html" });
 }

@@ -38,6 +38,8 @@ export interface FormatOptions {
   knowledgeBaseId: string;
   /** The address of another document's file, seen from this one. */
   addressOfZib?(zibId: string): string | undefined;
+  /** Of formulas, for formats that show them typeset. */
+  mathMarkup?(source: string, block: boolean): string | undefined;
   /** Writes a drawing beside the documents, and answers its address. */
   keepDrawing?(name: string, svg: string): string;
 }
@@ -54,6 +56,7 @@ export interface TreeFormatter {
   startDepth: number;
   /** Its files show pictures that lie beside them. */
   showsPictures?: boolean;
+  typesetsFormulas?: boolean;
   /** Documents with files of their own are not written again within others. */
   writesDocumentsOnce?: boolean;
   formatText(line: ExportedLine, depth: number, childrenText: string, options: FormatOptions): string;
@@ -247,6 +250,7 @@ function lineHTML(line: ExportedLine, options: FormatOptions): string {
 export const htmlFormatter: TreeFormatter = {
   fileFormat: "html",
   showsPictures: true,
+  typesetsFormulas: true,
   startDepth: 1,
   formatText(line, depth, childrenText, options) {
     const own = indent(8 * depth);

@@ -21,6 +21,8 @@ export interface HtmlOptions {
   addressOfZib?(zibId: string): string | undefined;
   /** Images are as large as in the notes. */
   sizesImages?: boolean;
+  /** Writes a formula as MathML. Without it, or where it can't, the source stands there. */
+  mathMarkup?(source: string, block: boolean): string | undefined;
 }
 
 /** Safe to insert anywhere: whatever the text holds is escaped. */
@@ -57,6 +59,8 @@ function elementHTML(element: RichTextElement, options: HtmlOptions): string {
       return element.url ? `<audio controls src="${escapeHTML(element.url)}"></audio>` : "";
     case RichTextElementKind.URL:
       return linked(text(), element.url);
+    case RichTextElementKind.LATEX:
+      return options.mathMarkup?.(richTextToString([element]), !!element.block) ?? text();
     default:
       return text();
   }

@@ -17,6 +17,16 @@ export function typeset(source: string, block: boolean): { html: string } | { pr
   }
 }
 
+/** The formula as other programs read it. Nothing where it cannot be read. */
+export function mathMarkup(source: string, block: boolean): string | undefined {
+  try {
+    const options = { displayMode: block, macros: {}, strict: "ignore", output: "mathml" } as const;
+    return /<math.*<\/math>/s.exec(katex.renderToString(source, options))?.[0];
+  } catch {
+    return undefined;
+  }
+}
+
 const missing = (sign: string) => translate("“{{sign}}” is missing.", { sign });
 
 /** The library speaks of its parser. What is rare stays as it says it. */

@@ -20,3 +20,10 @@ export async function loadTypesetter(source: string): Promise<Typeset> {
   loaded = typeset;
   return typeset;
 }
+
+/** For files: what it answers writes a formula as MathML. */
+export async function loadMathMarkup(): Promise<typeof import("./typesetter.ts").mathMarkup> {
+  const { mathMarkup } = await import("./typesetter.ts");
+  await import("katex/contrib/mhchem");
+  return mathMarkup;
+}

@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { mathMarkup } from "#client/ui/formulas/typesetter.ts";
+import { wordFormula } from "./word_formulas.ts";
+
+/** Elements as brackets, without the runs around words. */
+const shown = (formula: string) =>
+  formula
+    .replace(/<m:(\w+)Pr>.*?<\/m:\1Pr>|<\/?m:[rt]( [^>]*)?>/g, "")
+    .replace(/<m:(\w+)\/>/g, "$1()")
+    .replace(/<m:(\w+)>/g, "$1(")
+    .replace(/<\/m:\w+>/g, ")");
+
+test.each([
+  ["\\frac{a}{b_1}", "f(num(a)den(sSub(e(b)sub(1))))"],
+  ["\\sqrt{x^2} < \\sqrt[3]{y}", "rad(deg()e(sSup(e(x)sup(2))))&lt;rad(deg(3)e(y))"],
+  ["\\left(\\hat x\\right)", "d(e(acc(e(x))))"],
+  ["\\begin{matrix}1&2\\\\3&4\\end{matrix}", "m(mr(e(1)e(2))mr(e(3)e(4)))"],
+  ["\\sum_{i=1}^n i", "limUpp(e(limLow(e(∑)lim(i=1)))lim(n))i"],
+  ["\\frac{a", "\\frac{a"],
+])("Word shows %s", (source, formula) => {
+  expect(shown(wordFormula(source, mathMarkup(source, true)))).toBe(`oMath(${formula})`);
+});
