@@ -4,7 +4,7 @@ import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts"
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { formatZibTree } from "./export_documents.ts";
@@ -42,6 +42,24 @@ test("a footnote is one in Markdown too", async () => {
   await zib("a").update({ [ZibFieldKeys.KEY]: ["a", { i: "q", _id: footnote._id, pin: true }] });
   const markdown = await formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId: zib("doc").owner });
   expect(markdown).toBe("# doc\n\n- a[^1]\n\n[^1]: below\n\n- Footnote\n");
+});
+
+test("a document names what it was made from, with the files beside it", async () => {
+  const zib = await openOutline("doc\nusers\nspeech\npage");
+  const { AudioRecording, Link, UploadedFile } = BuiltInPowerupCode;
+  await zib("users").setPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL, ["%LOCAL_FILE%a.pdf"]);
+  await zib("page").setPowerupProperty(Link, PowerupSlotCodes.Link.URL, ["https://a.b/c"]);
+  const sounds = [AudioRecording, PowerupSlotCodes.AudioRecording.AudioFileNames, '["b.mp3","gone.mp3"]'] as const;
+  await zib("speech").setPowerupPropertyAsEnum(...sounds);
+  for (const name of ["users", "speech", "page"]) await zib("doc").addSource(zib(name));
+  const keepFile = async (address: string, name: string) => (/gone/.test(address) ? undefined : `files/${name}`);
+  const options = { knowledgeBaseId: zib("doc").owner, keepFile };
+  const write = (name: string, addressOfZib?: (id: string) => string | undefined) =>
+    formatZibTree(zib(name), markdownFormatter, { ...options, addressOfZib });
+  expect(await write("users")).toBe("# users\n\n- [users.pdf](files/users.pdf)\n");
+  expect(await write("doc", (id) => (id === zib("users")._id ? "users.md" : undefined))).toBe(
+    "# doc\n\n- [users](users.md)\n- [speech.mp3](files/speech.mp3)\n- [page](https://a.b/c)\n",
+  );
 });
 
 test("what was written by hand goes out as a picture", async () => {

@@ -27,6 +27,7 @@ import { loadMathMarkup } from "#client/ui/formulas/typesetting.ts";
 import { ArchiveFile } from "./archive_file.ts";
 import { getExportFileBaseName } from "./export_names.ts";
 import { planExportFilePaths, resolveExportLink } from "./file_paths.ts";
+import { sourceLinksOf } from "./source_links.ts";
 import {
   type DocumentNames,
   type ExportedLine,
@@ -60,6 +61,8 @@ export async function exportDocuments(
     const paths = planExportFilePaths(documents, formatter.fileFormat);
     const mathMarkup = formatter.typesetsFormulas ? await loadMathMarkup() : undefined;
     const slices = new TimeSlices();
+    /** Files that are sources, by their addresses. */
+    const members = new Map<string, string>();
     let done = 0;
     for (const { zib } of found.values()) {
       const path = paths.get(zib._id)!;
@@ -71,7 +74,17 @@ export async function exportDocuments(
             return LOCAL_FILE_PLACEHOLDER + name;
           }
         : undefined;
-      const text = await formatZibTree(zib, formatter, { knowledgeBaseId, addressOfZib, keepDrawing, mathMarkup });
+      const keepFile = async (address: string, name: string) => {
+        const member = members.get(address) ?? freeName(`files/${name}`, archive);
+        if (!members.has(address)) {
+          if (!(await isFileWithinReach(address, knowledgeBaseId).catch(() => false))) return undefined;
+          archive.addFile(member, address);
+          members.set(address, member);
+        }
+        return IN_ARCHIVE + resolveExportLink(path, member);
+      };
+      const options = { knowledgeBaseId, addressOfZib, keepDrawing, keepFile, mathMarkup };
+      const text = await formatZibTree(zib, formatter, options);
       const linked = text.replaceAll(IN_ARCHIVE, "");
       if (formatter.pack) await archive.addBytes(path, await formatter.pack(linked, knowledgeBaseId));
       else archive.addText(path, await withFiles(linked, path, archive, knowledgeBaseId), zib.u);
@@ -84,6 +97,12 @@ export async function exportDocuments(
   } finally {
     await archive.dispose();
   }
+}
+
+function freeName(name: string, archive: ArchiveFile): string {
+  let free = name;
+  for (let number = 2; archive.has(free); number++) free = name.replace(/(?=\.\w+$)/, ` ${number}`);
+  return free;
 }
 
 interface FoundDocument {
@@ -101,10 +120,19 @@ async function collect(zib: ZibObject, folders: string[], found: Map<string, Fou
     if (isExportableDocument(child)) await collect(child, [...folders, title], found);
 }
 
-export function isExportableDocument(zib: ZibObject): boolean {
+/** `isAtTop`: there, other notes are pages too. */
+export function isExportableDocument(zib: ZibObject, isAtTop = false): boolean {
   if (zib.isPortal() || zib.isPowerupHiddenInEditor()) return false;
   if (zib.isPowerup() && zib.childrenZibUnsortedIds().length === 0) return false;
-  return zib.isTaggedAsDocument();
+  return isAtTop || zib.isTaggedAsDocument();
+}
+
+/** Such a note says nothing that doesn't stand where it is named. */
+async function isOnlyName(zib: ZibObject): Promise<boolean> {
+  if (zib.isTaggedAsDocument() || zib.childrenZibUnsortedIds().length > 0 || zib.value?.length) return false;
+  if (zib.isTextEmpty()) return true;
+  const users = await Promise.all([zib.referencedZibIdsAsync(), zib.typeChildrenZibIdsAsync()]);
+  return users.some((ids) => ids.length > 0);
 }
 
 async function topLevelDocuments(knowledgeBaseId: string): Promise<ZibObject[]> {
@@ -112,7 +140,10 @@ async function topLevelDocuments(knowledgeBaseId: string): Promise<ZibObject[]> 
   const collection = getZibCollection(knowledgeBaseId) as unknown as ClientCollection<ZibObject>;
   const store = (await collection.getDatabaseStore())!;
   const records = await store.wherePropertyEquals(ZibFieldKeys.PARENT, null);
-  return (await collection.findManyAsync(records.map(({ _id }) => _id))).filter(isExportableDocument);
+  const pages: ZibObject[] = [];
+  for (const zib of await collection.findManyAsync(records.map(({ _id }) => _id)))
+    if (isExportableDocument(zib, true) && !(await isOnlyName(zib))) pages.push(zib);
+  return pages;
 }
 
 /** A document with all that is in it as one page, to be sent. Its pictures stay behind their addresses. */
@@ -163,9 +194,11 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     const line = await lineOf(zib, children, options);
     return formatter.formatText({ ...line, number }, depth, childrenText, options);
   };
-  const text = await drawnTextOf(root, options);
-  const drawn = text ? formatter.formatText({ text, isPortal: false }, formatter.startDepth, "", options) : "";
-  const body = drawn + (await format(root, formatter.startDepth));
+  const drawn = await drawnTextOf(root, options);
+  const above = [...(drawn ? [drawn] : []), ...(await sourceLinksOf(root, options))].map((text) =>
+    formatter.formatText({ text, isPortal: false }, formatter.startDepth, "", options),
+  );
+  const body = above.join("") + (await format(root, formatter.startDepth));
   return formatter.formatBody(body, root.key ?? [], options, await namesOf(root));
 }
 

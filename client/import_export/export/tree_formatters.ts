@@ -40,6 +40,8 @@ export interface FormatOptions {
   addressOfZib?(zibId: string): string | undefined;
   /** Of formulas, for formats that show them typeset. */
   mathMarkup?(source: string, block: boolean): string | undefined;
+  /** Puts a file beside the documents, if there is one, and answers its address. */
+  keepFile?(address: string, name: string): Promise<string | undefined>;
   /** Writes a drawing beside the documents, and answers its address. */
   keepDrawing?(name: string, svg: string): string;
 }
