@@ -29,6 +29,7 @@ export async function findNamedNotes(names: readonly string[], knowledgeBaseId: 
   const found: typeof foundIdsByName = new Map();
   // Who has waited long enough goes on with those that are there by then.
   foundIdsByName = found;
+  if (names.length === 0) return;
   await findNotesNamed(new Set(names.map(compared)), knowledgeBaseId, (name, zibId) => found.set(name, zibId));
   // The search has not heard yet of those that were written a moment ago.
   await flushAllBackgroundJobs("findNamedNotes");
