@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { paste } from "./paste.ts";
 import { press } from "./press.ts";
+import { reload } from "./reload.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 import { indentedLines, withNotes, writeDocument } from "./written_notes.ts";
 
@@ -64,6 +65,24 @@ test("cells that are cut go where they are pasted", async () => {
   await shown("name|age|", "|x|y*", "||", "||");
   await press(page, "Control+z");
   await expect.poll(async () => (await cells())[1]!.replace("*", "")).toBe("x|y|");
+});
+
+test("cells that are cut in one table leave it when they are pasted in another, also after a reload", async () => {
+  await writeDocument(page, "Two grids", "/grid");
+  await page.getByText("Simple Table").waitFor();
+  await press(page, "Enter", "red", "Escape", "Control+ArrowDown", "ArrowDown", "/grid");
+  await page.getByText("Simple Table").waitFor();
+  await press(page, "Enter");
+  const reds = () => cells().then((rows) => rows.flatMap((row, at) => (row.includes("red") ? at : [])));
+  await expect.poll(async () => [(await cells()).length, await reds()]).toEqual([8, [0]]);
+  await page.locator(".outline-table-cell", { hasText: "red" }).click();
+  await press(page, "Escape", "Control+x");
+  await reload(page);
+  await page.locator(".outline-table").nth(1).locator(".outline-table-cell").first().click();
+  await press(page, "Escape", "Control+v");
+  await expect.poll(reds).toEqual([4]);
+  await press(page, "Control+z");
+  await expect.poll(reds).toEqual([0]);
 });
 
 test("arrow keys lead through a table into the lines around it", async () => {

@@ -7,10 +7,13 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type CellText, writeCells } from "#client/model/tables/row_writing.ts";
 import { addTableColumn, addTableRows, valueFromText } from "#client/model/tables/table_edits.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { withoutLooks } from "#client/search/portals/portal_rows.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type CellPlace, fillSelection, isSamePlace, placesIn } from "../cell_places.ts";
@@ -37,8 +40,11 @@ interface CopiedCells {
   cutId?: string;
 }
 
-/** Cells that were cut stay where they are until they are pasted in this window. */
-let waitingCut: string | undefined;
+/** Cells that were cut stay where they are until they are pasted, also in another window or after a restart. */
+const waitingCut = createSetting<{ text: string; cutId: string }>({
+  key: "cutSelectionTableData",
+  syncType: SettingSyncType.Local,
+});
 
 /** Cells go to other programs as those of a spreadsheet do, and come back so. */
 export class TableClipboard {
@@ -89,8 +95,9 @@ export class TableClipboard {
   }
 
   forgetCut(): void {
-    waitingCut = undefined;
-    for (const cell of this.block.view.element.querySelectorAll(".is-cut")) cell.classList.remove("is-cut");
+    if (!waitingCut.getNonReactive()) return;
+    void waitingCut.set(undefined, NOT_FOR_UNDO);
+    for (const cell of document.querySelectorAll(".outline-table-cell.is-cut")) cell.classList.remove("is-cut");
   }
 
   private copy(data: DataTransfer, isCut: boolean): void {
@@ -107,14 +114,16 @@ export class TableClipboard {
         isList: this.isList(each),
       })),
     );
+    const owner = currentKnowledgeBaseId();
+    const copied: CopiedCells = { owner, tableId: place.node.zibId, cells };
+    const texts = cells.map((row) => row.map(({ plain }) => plain));
+    const text = textOfCells(texts);
     if (isCut) {
-      waitingCut = crypto.randomUUID();
+      copied.cutId = crypto.randomUUID();
+      void waitingCut.set({ text, cutId: copied.cutId }, NOT_FOR_UNDO);
       for (const each of places.flat()) view.cellAt(each)?.classList.add("is-cut");
     }
-    const owner = currentKnowledgeBaseId();
-    const copied: CopiedCells = { owner, tableId: place.node.zibId, cells, ...(isCut && { cutId: waitingCut }) };
-    const texts = cells.map((row) => row.map(({ plain }) => plain));
-    data.setData("text/plain", textOfCells(texts));
+    data.setData("text/plain", text);
     data.setData("text/html", htmlOfCells(texts));
     data.setData(CELLS_TYPE, JSON.stringify(copied));
   }
@@ -164,7 +173,7 @@ export class TableClipboard {
     const { notes, range } = block;
     const source = copied?.cells ?? parseTabSeparatedRows(plain).map((row) => row.map((text) => ({ plain: text })));
     if (!range || source.length === 0 || source[0]!.length === 0) return;
-    const isCut = copied?.cutId !== undefined && copied.cutId === waitingCut;
+    const isCut = copied?.cutId !== undefined && copied.cutId === waitingCut.getNonReactive()?.cutId;
     const [height, width] = isCut ? [1, 1] : [range.bottom - range.top + 1, range.right - range.left + 1];
     const cells = fillSelection<Partial<CopiedCell> & { plain: string }>(source, height, width);
     this.forgetCut();
@@ -178,7 +187,10 @@ export class TableClipboard {
       while (columns.length < cells[0]!.length) {
         columns.push((await addTableColumn(table, Number.POSITIVE_INFINITY))._id);
       }
-      const isMove = isCut && copied.tableId === table._id;
+      // It may be gone, with its cells.
+      const sourceTable = isCut ? await getZibCollection(table.owner).findOneAsync(copied.tableId) : undefined;
+      const sourceTag = await sourceTable?.getTagForSearchPortalAsync();
+      const isMove = sourceTag !== undefined;
       const written: CellText[] = [];
       const arrived: CopiedCell[] = [];
       for (const [row, line] of cells.entries()) {
@@ -190,25 +202,13 @@ export class TableClipboard {
           if (isMove && (content.text.length > 0 || content.lines)) arrived.push(cell as CopiedCell);
         }
       }
-      const emptied = this.leftBehind(arrived, written);
-      await withoutLooks(table, () => writeCells(table, [...written, ...emptied], new Set(newRows)));
+      const emptied = sourceTag ? await leftBehind(sourceTag, arrived, written) : [];
+      await withoutLooks(table, () => writeCells(table, written, new Set(newRows)));
+      if (emptied.length > 0) await withoutLooks(sourceTable!, () => writeCells(sourceTable!, emptied));
       const last = { rowId: rows[cells.length - 1]!, columnId: columns[cells[0]!.length - 1]! };
       return { first: { rowId: rows[0]!, columnId: columns[0]! }, last };
     });
     if (target) block.select(target.last, target.first);
-  }
-
-  /**
-   * Sources of a cut that hold the same text still, and are not written over anyway. What had no place where it was pasted stays,
-   * and so do lines that can't go along.
-   */
-  private leftBehind(arrived: readonly CopiedCell[], written: readonly CellText[]): CellText[] {
-    const { notes } = this.block;
-    const moved = new Set(written.flatMap(({ lines }) => lines?.from._id ?? []));
-    return arrived
-      .filter((cell) => !written.some((place) => isSamePlace(place, cell)) && dequal(notes.textOf(cell), cell.text))
-      .filter((cell) => !this.isList(cell) || moved.has(notes.cellZib(cell)!._id))
-      .map(({ rowId, columnId }) => ({ rowId, columnId, text: [] }));
   }
 
   private async contentFor(
@@ -237,6 +237,30 @@ export class TableClipboard {
       text: type === FieldType.TITLE ? (cell.plain ? [cell.plain] : []) : await valueFromText(cell.plain, column),
     };
   }
+}
+
+/**
+ * Sources of a cut that hold the same text still, and are not written over anyway. What had no place where it was pasted stays,
+ * and so do lines that can't go along.
+ */
+async function leftBehind(
+  tag: ZibObject,
+  arrived: readonly CopiedCell[],
+  written: readonly CellText[],
+): Promise<CellText[]> {
+  const moved = new Set(written.flatMap(({ lines }) => lines?.from._id ?? []));
+  const emptied: CellText[] = [];
+  for (const cell of arrived) {
+    const { rowId, columnId } = cell;
+    if (written.some((place) => isSamePlace(place, cell))) continue;
+    const row = await getZibCollection(tag.owner).findOneAsync(rowId === tag._id ? columnId : rowId);
+    const isName = rowId === tag._id || columnId === tag._id;
+    const holder = isName ? row : await row?.getSlotChildAsync(columnId);
+    const isLeft = !isName && holder?.isCellInListMode() && !moved.has(holder._id);
+    const text = (isName ? holder?.key : holder?.value) ?? [];
+    if (!isLeft && dequal(text, cell.text)) emptied.push({ rowId, columnId, text: [] });
+  }
+  return emptied;
 }
 
 function copiedCellsIn({ entries }: LinePaste): CopiedCells | undefined {
