@@ -71,6 +71,15 @@ test("portals are made, filled and emptied", async () => {
   expect(zib("b").parent).toBeNull();
 });
 
+test("Enter behind the question of a card without an answer leads to the place of that", async () => {
+  const [card] = outline.tree.nodesOf("b");
+  outline.texts.edit("b", ["question", { i: "s" }]);
+  outline.focus.focusOn(card, "question".length);
+  outline.onPressedEnter();
+  const { node, end } = outline.focus.caretLine!;
+  expect([node, end, await shown()]).toEqual([card, "question".length + 1, "a\n  a1\nquestion|\nc"]);
+});
+
 test.each([
   [(card: EditorTreeNode) => insertMultiLineCard(outline, card, false), ["Mercury", "", "a1"], []],
   [(card: EditorTreeNode) => insertMultiChoiceCard(outline, card), ["Mercury", "", "", "a1"], ["Mercury"]],

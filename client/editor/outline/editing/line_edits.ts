@@ -133,6 +133,11 @@ export class LineEdits {
       this.pressedEnterAfterDelimiter(node, items, end);
       return;
     }
+    if (split && start === end && !isTitle && isOnlyDelimiter(sliceItems(items, end, Number.POSITIVE_INFINITY))) {
+      // The question is there, and the answer comes next.
+      focus.focusOn(node, length);
+      return;
+    }
     const before = linearEditorTextToRichText(split ? sliceItems(items, 0, start) : items);
     const after = linearEditorTextToRichText(split ? sliceItems(items, end, Number.POSITIVE_INFINITY) : []);
     if (before.length === 0 && after.length > 0 && !isTitle) {
@@ -341,6 +346,12 @@ function isRightBehindDelimiter(items: readonly LinearItem[], caret: number): bo
     sliceItems(items, 0, caret).findLast((item) => !isTextItem(item) || !isWithoutText(item))?.i ===
     RichTextElementKind.CARD_DELIMITER
   );
+}
+
+function isOnlyDelimiter(items: readonly LinearItem[]): boolean {
+  const isBlank = (item: LinearItem) => isTextItem(item) && (isWithoutText(item) || item.text.trim() === "");
+  const others = items.filter((item) => !isBlank(item));
+  return others.length === 1 && others[0].i === RichTextElementKind.CARD_DELIMITER;
 }
 
 /** A line has one delimiter, so behind one the second text loses its own. */
