@@ -80,16 +80,21 @@ function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
   (event.shiftKey ? elements.at(-1) : elements[0])?.focus();
 }
 
+const closingPresses = new WeakSet<Event>();
+
+/** Whether a press was meant to close a popup, and so for nothing below it. To be asked when the pointer has gone up. */
+export const hasClosedPopup = (press: Event): boolean => closingPresses.has(press);
+
 /**
- * Calls `onPress` when the pointer goes down outside of a layer. Attach the handler that it answers to the layer:
+ * Calls `onPress`, which answers whether it closes something, when the pointer goes down outside of a layer. Attach the handler that it answers to the layer:
  * presses in menus and popups that were opened from inside reach it through the component tree and count as inside.
  */
-export function useOutsidePress(onPress: (event: PointerEvent) => void): () => void {
+export function useOutsidePress(onPress: (event: PointerEvent) => boolean): () => void {
   const latest = useLatestRef(onPress);
   const isInside = useRef(false);
   useEffect(() => {
     const onPointerDown = (event: PointerEvent) => {
-      if (!isInside.current) latest.current(event);
+      if (!isInside.current && latest.current(event)) closingPresses.add(event);
       isInside.current = false;
     };
     document.addEventListener("pointerdown", onPointerDown);

@@ -48,7 +48,9 @@ export function Popup({
   const notePressInside = useOutsidePress((event) => {
     const isOnAnchor = anchor instanceof Element && event.target instanceof Node && anchor.contains(event.target);
     // The trigger itself closes what it opened.
-    if (!isOnAnchor) onClose?.();
+    if (isOnAnchor || !onClose) return false;
+    onClose();
+    return true;
   });
 
   return createPortal(

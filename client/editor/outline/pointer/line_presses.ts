@@ -1,3 +1,4 @@
+import { hasClosedPopup } from "#client/ui/popups/layer_focus.ts";
 import { isOnBadge } from "../badges/badge_clicks.ts";
 import { END_OF_LINE } from "../editing/outline_focus.ts";
 import { type OutlineOnScreen, setActiveHierarchyEditorTree } from "../outlines_on_screen.ts";
@@ -115,7 +116,7 @@ export class LinePresses {
     const click = () => {
       if (y < 0) this.leaveSelection();
       else if (y < view.height) this.clickBeside(view.nodeNear(clientX, clientY), clientX);
-      else if (!controller.readOnly && !isBelowOther) controller.edits.insertZibAtEnd();
+      else if (!controller.readOnly && !isBelowOther && !hasClosedPopup(event)) controller.edits.insertZibAtEnd();
     };
     if (event.pointerType === "touch") followTouch(event, { tap: click });
     else selectLinesByMouse(event, outline, { click });
