@@ -144,6 +144,7 @@ export class TreeSync {
   }
 
   private update(): void {
+    const { tree } = this.parts;
     for (const zibId of this.misplaced) {
       for (const parent of this.parentsToUpdate(zibId)) if (parent) this.outdated.add(parent);
     }
@@ -151,6 +152,8 @@ export class TreeSync {
     // What goes with a line above need not be looked at, and the top is what most people see.
     const outdated = [...this.outdated].sort((a, b) => a.depth - b.depth || a.row - b.row);
     this.updateAll(outdated, outdated.length > MOST_AT_ONCE ? performance.now() + SLICE_MS : Number.POSITIVE_INFINITY);
+    // In portals a line says how many of those below it are hidden.
+    this.parts.redraw(outdated.filter(({ portalId }) => portalId !== tree.rootId));
   }
 
   /** What is left at the end of the time stays outdated. */
