@@ -1,6 +1,7 @@
 import type { HeavyFunction } from "#client/storage/worker/needs.ts";
 import type { DrawingSaveOptions } from "./payloads/drawing_items.ts";
 import type { DrawingItemDiffs } from "./payloads/drawing_saves.ts";
+import { registerPowerup } from "./powerups/registry.ts";
 import { ensureMay2026PowerupTypeChildrenMigrated, may2026UpgradeZibsBatch } from "./upgrades/on_demand.ts";
 import { getZibCollection } from "./zib/zib_lookup.ts";
 import type { ZibObject } from "./zib/zib_object.ts";
@@ -23,7 +24,7 @@ export const noteHeavyFunctions: Record<string, () => Promise<HeavyFunction>> = 
   saveDrawingItemDiffsInHeavyWorker:
     async () => async (owner: string, documentId: string, diffs: DrawingItemDiffs, options?: DrawingSaveOptions) =>
       (await getDocument(owner, documentId)).setDrawingItemDiffs__RUNS_IN_WORKER__(diffs, options),
-  registerPowerupInWorker: async () => (await import("./powerups/registry.ts")).registerPowerup,
+  registerPowerupInWorker: async () => registerPowerup,
   deleteAllZib: async () => (await import("./removal/remove_all.ts")).deleteAllZib,
   renameDailyDocuments: async () => (await import("./daily/renamed_days.ts")).renameDailyDocuments,
   ensureMay2026PowerupTypeChildrenMigratedInHeavyWorker: async () => ensureMay2026PowerupTypeChildrenMigrated,
