@@ -1,6 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { contributionPoints } from "#client/plugins/host/contributions.ts";
 import { practiseDocument } from "#client/queue/document_practice.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
@@ -16,6 +17,7 @@ import {
   PuzzlePieceIcon,
   SidebarSearchIcon,
   SmilePlusIcon,
+  TextDocumentIcon,
   TrashIcon,
 } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
@@ -56,6 +58,7 @@ export function documentMenu(
       artwork: AddDocumentIcon,
       action: () => void startDocument({ folder: zib }),
     },
+    ...(isTag(zib) ? [newTemplate(zib)] : []),
     ...(editingSettings.enableFlashcardFeatures.getNonReactive() ? [practice] : []),
     "divider",
     {
@@ -92,6 +95,14 @@ export function documentMenu(
     },
   ];
 }
+
+const isTag = (zib: ZibObject) => zib.hasPowerup(BuiltInPowerupCode.UsedAsTag) || zib.numTypeChildrenZib() > 0;
+
+const newTemplate = (tag: ZibObject): MenuEntry => ({
+  label: translate("New template"),
+  artwork: TextDocumentIcon,
+  action: async () => (await import("#client/model/templates/new_template.ts")).openNewTemplate(tag),
+});
 
 const statusEntry = (zib: ZibObject): MenuEntry => ({
   label: zib.getDocumentStatus() === "Finished" ? translate("Mark as Draft") : translate("Mark as Finished"),

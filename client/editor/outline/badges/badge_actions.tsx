@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { powerupOnlyProgrammaticTagging } from "#client/model/powerups/registry.ts";
+import { openNewTemplate } from "#client/model/templates/new_template.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -56,16 +57,27 @@ export async function showTag(
       label: translate("Open beside"),
       action: () => void tag.zoomIntoZib({ openInNewPane: true }),
     },
-    ...templates.map((template) => {
+    ...templates.flatMap((template) => {
       const isApplied = applied.some(({ _id }) => _id === template._id);
-      const text = isApplied ? "Remove template “{{name}}”" : "Apply template “{{name}}”";
+      const name = template.getTemplateNameAsString().trim();
       const set = () =>
         outline.writes.add("setTemplate", async () => findZib(outline, zibId)?.setTemplate(template, !isApplied));
-      return { label: translate(text, { name: template.getTemplateNameAsString().trim() }), action: () => void set() };
+      // What the user has changed or added stays.
+      const update = () =>
+        outline.writes.add("cloneTemplate", async () => findZib(outline, zibId)?.cloneTemplate(template));
+      return isApplied
+        ? [
+            { label: translate("Update to template “{{name}}”", { name }), action: () => void update() },
+            { label: translate("Remove template “{{name}}”", { name }), action: () => void set() },
+          ]
+        : { label: translate("Apply template “{{name}}”", { name }), action: () => void set() };
     }),
+  ];
+  const edits = [
+    { label: translate("New template"), action: () => void openNewTemplate(tag) },
     { label: translate("Remove tag"), action: () => void remove() },
   ];
-  showMenu(anchor, outline.readOnly ? entries.slice(0, -1) : entries);
+  showMenu(anchor, outline.readOnly ? entries : [...entries, ...edits]);
 }
 
 export function showPowerup(
