@@ -17,7 +17,7 @@ import { Popup } from "#client/ui/popups/popup.tsx";
 import { MatchCount } from "./match_count.tsx";
 import { nameOfPortal, queryOfPortal, renamePortal } from "./portal_query.ts";
 import { QueryBuilder } from "./query_builder.tsx";
-import { STANDARD_QUERY, withoutBlanks } from "./query_edits.ts";
+import { findsNotes, STANDARD_QUERY, withoutBlanks } from "./query_edits.ts";
 import { listsAllItMay, ResultLimit } from "./result_limit.tsx";
 import { useQueryWriting } from "./use_query_writing.ts";
 
@@ -57,6 +57,7 @@ function SearchPortalHeader({ portal, focusId, rootId, readOnly }: SearchPortalH
   const header = useRef<HTMLDivElement>(null);
   const [isOpen, setOpen] = useState(false);
   const name = useReactive(() => nameOfPortal(portal.refind() ?? portal), [portal], "nameOfSearchPortal");
+  const isEmpty = useReactive(() => findsNothing(portal.refind() ?? portal), [portal], "isSearchPortalEmpty");
   const isFull = useReactive(() => listsAllItMay(portal.refind() ?? portal), [portal], "isSearchPortalFull");
   const isNew = useReactive(() => portalToBuild.get() === portal._id, [portal], "portalToBuild");
   useEffect(() => {
@@ -71,6 +72,12 @@ function SearchPortalHeader({ portal, focusId, rootId, readOnly }: SearchPortalH
   return (
     <div ref={header} className="flex h-8 w-full items-center gap-0.5">
       <NameField portal={portal} name={name} readOnly={readOnly} />
+      {isEmpty && (
+        // A search that has only begun has found nothing yet.
+        <span className="shrink-0 animate-appear px-2 text-sm zq-clr-content-tertiary [animation-delay:1s] [animation-fill-mode:backwards]">
+          {translate("{{count, number}} notes", { count: 0 })}
+        </span>
+      )}
       {isFull && (
         <Tooltip
           interactive
@@ -154,10 +161,12 @@ function PortalQueryPopup({ portal, anchor, focusId, onClose }: PortalQueryPopup
   });
   useEffect(() => onOpened?.(), []);
   const frame = anchor?.closest(".outline-portal");
+  // Above the results, which follow each edit, unless that would be over the title of the document.
+  const [isBelow] = useState(() => isMoreRoomBelow(anchor!, frame!));
   return (
     <Popup
-      anchor={frame ?? anchor}
-      placement="top-end"
+      anchor={isBelow ? boxBelow(anchor!, frame!) : frame!}
+      placement={isBelow ? "bottom" : "top"}
       onClose={onClose}
       aria-label={translate("Visual Query Builder")}
       className="max-h-[60vh]"
@@ -177,6 +186,28 @@ function PortalQueryPopup({ portal, anchor, focusId, onClose }: PortalQueryPopup
       </div>
     </Popup>
   );
+}
+
+/** As wide as the whole portal. */
+function boxBelow(header: Element, frame: Element) {
+  const getBoundingClientRect = () => {
+    const { left, width } = frame.getBoundingClientRect();
+    const { top, height } = header.getBoundingClientRect();
+    return new DOMRect(left, top, width, height);
+  };
+  return { getBoundingClientRect, element: frame };
+}
+
+/** It may also stand at a query that nobody has written yet. */
+function findsNothing(portal: ZibObject): boolean {
+  const query = queryOfPortal(portal);
+  return (
+    query !== undefined && findsNotes(query) && portal.directlyIncludedZibIds().length + portal.numChildren() === 0
+  );
+}
+
+function isMoreRoomBelow(header: Element, frame: Element): boolean {
+  return innerHeight - header.getBoundingClientRect().bottom > frame.getBoundingClientRect().top;
 }
 
 const textOf = (query: SearchQuery) => searchQueryToText(withoutBlanks(query));
