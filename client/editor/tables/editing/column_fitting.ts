@@ -27,12 +27,12 @@ export class ColumnFitting {
 
   constructor(private readonly block: TableBlock) {}
 
-  /** By hand. The next press starts with the page again. */
+  /** By hand. The others stay as wide as they are. The next press starts with the page again. */
   async setWidths(widths: Widths): Promise<void> {
     this.isChanged = true;
     this.saved = undefined;
     if (this.mode === "stored") this.mode = "fit";
-    await this.write(widths);
+    await this.write(new Map([...this.current, ...widths]));
   }
 
   async fitColumn(columnId: string): Promise<void> {

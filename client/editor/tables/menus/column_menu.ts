@@ -28,6 +28,7 @@ import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
 import { chooseNote } from "../note_question.ts";
 import type { TableBlock } from "../table_block.ts";
+import { iconOfType } from "../view/type_icons.ts";
 import { formatEntries } from "./format_menu.ts";
 import { headOf, nameRowsForCards, renameColumn } from "./names.ts";
 import { sortByColumn } from "./sorting.ts";
@@ -53,6 +54,7 @@ export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[]
       options: [
         ...namesOfTypes().map(([each, label]) => ({
           label,
+          artwork: iconOfType(each),
           isSelected: each === type && !isNoteProperty(column),
           action: () => void edits.write("setColumnType", () => setColumnType(column, each)),
         })),

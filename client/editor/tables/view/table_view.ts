@@ -7,26 +7,14 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FieldType, SortDirection } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
-import {
-  AaIcon,
-  CalendarAltIcon,
-  CircleIcon,
-  ClockIcon,
-  ColTypeCheckboxIcon,
-  ColTypeTextIcon,
-  ImageTwoIcon,
-  LinkSourceIcon,
-  NumberIcon,
-  PlusIcon,
-  TagIcon,
-} from "#client/ui/icons/icons.ts";
-import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { PlusIcon } from "#client/ui/icons/icons.ts";
 import { type CellPlace, type CellRange, type Grid, keyOfPlace } from "../cell_places.ts";
 import type { TableNotes } from "../table_notes.ts";
 import { type CellLook, drawCell, make } from "./cell_drawing.ts";
 import { iconElement } from "./icon_element.ts";
 import { RowWindow } from "./row_window.ts";
 import { StickyHeader } from "./sticky_header.ts";
+import { iconOfType } from "./type_icons.ts";
 
 interface DrawnRow {
   element: HTMLElement;
@@ -36,7 +24,11 @@ interface DrawnRow {
 }
 
 const { TABLE_CELL_HEIGHT, TABLE_SORT, TABLE_WIDTH } = ZibFieldKeys;
-const WIDTH = { simple: 120, tag: 225 };
+const SIMPLE_WIDTH = 120;
+const LEAST_SHARED = 150;
+/** As in the styles: what stands beside the columns. */
+const HANDLE_ROOM = 24;
+const EDGE_ROOM = 4;
 export const LEAST_WIDTH = 40;
 const LEAST_HEIGHT = 36;
 /** Rows are mounted this far around the visible part. */
@@ -44,19 +36,6 @@ const MARGIN = 400;
 /** When fewer rows than these beside the mounted ones have their cells in memory, more are read. */
 const ROWS_NEAR = 20;
 const ROWS_AHEAD = 80;
-
-const iconOfType: Partial<Record<FieldType, Icon>> = {
-  [FieldType.TITLE]: AaIcon,
-  [FieldType.NUMBER]: NumberIcon,
-  [FieldType.CHECKBOX]: ColTypeCheckboxIcon,
-  [FieldType.SINGLE_SELECT]: CircleIcon,
-  [FieldType.MULTI_SELECT]: TagIcon,
-  [FieldType.DATE]: CalendarAltIcon,
-  [FieldType.IMAGE]: ImageTwoIcon,
-  [FieldType.URL]: LinkSourceIcon,
-  [FieldType.CREATED_AT]: ClockIcon,
-  [FieldType.LAST_UPDATED]: ClockIcon,
-};
 
 /** Draws the header and the rows in sight as plain elements. */
 export class TableView {
@@ -85,6 +64,7 @@ export class TableView {
     for (const { target, borderBoxSize } of entries)
       this.window.setHeight((target as HTMLElement).dataset.row!, borderBoxSize[0]!.blockSize);
   });
+  private readonly roomChanges = new ResizeObserver(() => this.readWidths());
   private widths = new Map<string, number>();
   private selected: { rows: Set<string>; columns: Set<string>; active?: CellPlace } = {
     rows: new Set(),
@@ -105,11 +85,13 @@ export class TableView {
     this.element.setAttribute("role", "grid");
     this.addRow.textContent = translate("New row");
     this.addColumn.ariaLabel = translate("Add column");
+    this.roomChanges.observe(scroller);
     this.element.append(this.bar, this.sticky.element, this.frame, this.addRow, this.notice);
   }
 
   dispose(): void {
     this.resizes.disconnect();
+    this.roomChanges.disconnect();
     this.limitNotice?.remove();
     for (const [id, row] of this.drawn) this.erase(id, row);
     this.element.remove();
@@ -122,10 +104,7 @@ export class TableView {
     this.element.classList.toggle("is-simple", isSimple);
     this.element.classList.toggle("is-sorted", !!table[TABLE_SORT]?.length);
     this.element.dataset.cellHeight = table[TABLE_CELL_HEIGHT] ?? "";
-    const stored = table[TABLE_WIDTH] ?? {};
-    const usual = isSimple ? WIDTH.simple : WIDTH.tag;
-    this.widths = new Map(data.visible.map(({ _id }) => [_id, Math.max(LEAST_WIDTH, stored[_id]?.w ?? usual)]));
-    this.applyWidths();
+    this.readWidths();
     this.drawHeader(data.visible);
     this.sticky.draw();
     this.redrawRows();
@@ -136,6 +115,19 @@ export class TableView {
     this.reachedLimit = reached;
     this.limitNotice ??= mountResultLimit(this.notice);
     this.limitNotice.show(reached === undefined ? undefined : { limit: reached, rootId: this.notes.rootId });
+  }
+
+  /** Columns that nobody has made wider or narrower share the room that the others leave. */
+  private readWidths(): void {
+    const { data, isSimple, table } = this.notes;
+    if (!data || !table) return;
+    const stored = table[TABLE_WIDTH] ?? {};
+    const own = data.visible.flatMap(({ _id }) => stored[_id]?.w ?? []);
+    const room = this.scroller.clientWidth - HANDLE_ROOM - EDGE_ROOM - own.reduce((sum, width) => sum + width, 0);
+    const shared = Math.floor(room / (data.visible.length - own.length));
+    const usual = isSimple ? SIMPLE_WIDTH : Math.max(LEAST_SHARED, shared);
+    this.widths = new Map(data.visible.map(({ _id }) => [_id, Math.max(LEAST_WIDTH, stored[_id]?.w ?? usual)]));
+    this.applyWidths();
   }
 
   widthOf(columnId: string): number {
@@ -180,7 +172,7 @@ export class TableView {
       else {
         const type = this.notes.typeOf({ rowId: "", columnId: column._id });
         const name = this.notes.nameOf(column);
-        const sign = make("span", "outline-table-column-type", iconElement(iconOfType[type] ?? ColTypeTextIcon, 14));
+        const sign = make("span", "outline-table-column-type", iconElement(iconOfType(type), 14));
         const label = make("span", "outline-table-column-name", name + arrow);
         element.querySelector(":scope > .outline-table-cell-inside")!.replaceChildren(sign, label);
         cell.look = undefined;
@@ -268,6 +260,7 @@ export class TableView {
         element: make("div", `outline-table-cell ${className}`, make("div", "outline-table-cell-inside")),
       };
       cell.element.dataset.column = id;
+      cell.element.classList.toggle("is-name", id === this.notes.data?.tag._id);
       cell.element.setAttribute("role", className ? "columnheader" : "gridcell");
       row.cells.set(id, cell);
       before.delete(id);
