@@ -3,7 +3,7 @@ import type { SearchQuery } from "#client/records/search_query.ts";
 import { queryExpressionDefinitions } from "#client/search/query/query_expressions.ts";
 import { takesValue, withWord, wordIn, wordsOf } from "./condition_words.ts";
 import { queryOfWords } from "./portal_query.ts";
-import { findsNotes, toRoot, withoutBlanks } from "./query_edits.ts";
+import { findsNotes, toRoot, withoutBlanks, withoutColumn } from "./query_edits.ts";
 
 const text: SearchQuery = { exp: "Expression", refType: "Text", text: "energy" };
 const inDocument: SearchQuery = { exp: "Expression", refType: "InDocument", zibId: "d" };
@@ -37,6 +37,12 @@ test("conditions that are not filled in yet ask nothing, also in a group of alte
     all({ exp: "Or", exps: [text] }, isEmpty),
   );
   expect(withoutBlanks(all(tag))).toEqual(all());
+});
+
+test("a query asks nothing of a column that is gone", () => {
+  const ofColumn = (slotZibId: string): SearchQuery => ({ exp: "GetSlot", slotZibId, exps: text });
+  const query = all(ofColumn("gone"), { exp: "Or", exps: [ofColumn("kept"), { exp: "Not", exp1: ofColumn("gone") }] });
+  expect(withoutColumn(query, "gone")).toEqual(all({ exp: "Or", exps: [ofColumn("kept")] }));
 });
 
 test("each condition can say every word of its kind", () => {

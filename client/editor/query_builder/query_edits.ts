@@ -59,26 +59,37 @@ export function findsNotes(query: SearchQuery): boolean {
  * everything until it has a value.
  */
 export function withoutBlanks(query: SearchQuery): SearchQuery {
-  return pruned(query) ?? { exp: "And", exps: [] };
+  return without(query, (each) => each.exp === "Expression" && isBlank(each));
 }
 
-function pruned(query: SearchQuery): SearchQuery | undefined {
+/** Without what it asks of a column that goes. */
+export function withoutColumn(query: SearchQuery, columnId: string): SearchQuery {
+  return without(query, (each) => each.exp === "GetSlot" && each.slotZibId === columnId);
+}
+
+type QueryTest = (query: SearchQuery) => boolean;
+
+const without = (query: SearchQuery, isLeftOut: QueryTest): SearchQuery =>
+  pruned(query, isLeftOut) ?? { exp: "And", exps: [] };
+
+function pruned(query: SearchQuery, isLeftOut: QueryTest): SearchQuery | undefined {
+  if (isLeftOut(query)) return undefined;
   switch (query.exp) {
     case "And":
     case "Or": {
-      const exps = query.exps.flatMap((each) => pruned(each) ?? []);
+      const exps = query.exps.flatMap((each) => pruned(each, isLeftOut) ?? []);
       return exps.length > 0 ? { ...query, exps } : undefined;
     }
     case "Not": {
-      const exp1 = pruned(query.exp1);
+      const exp1 = pruned(query.exp1, isLeftOut);
       return exp1 && { ...query, exp1 };
     }
     case "GetSlot":
-      return pruned(query.exps) && query;
+      return pruned(query.exps, isLeftOut) && query;
     case "GetCardInfo":
-      return pruned(query.exp1) && query;
+      return pruned(query.exp1, isLeftOut) && query;
     default:
-      return isBlank(query) ? undefined : query;
+      return query;
   }
 }
 

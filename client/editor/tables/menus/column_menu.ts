@@ -32,6 +32,7 @@ import { iconOfType } from "../view/type_icons.ts";
 import { formatEntries } from "./format_menu.ts";
 import { headOf, nameRowsForCards, renameColumn } from "./names.ts";
 import { sortByColumn } from "./sorting.ts";
+import { forgetColumn } from "./stored_filter.ts";
 
 const { ENABLE_AI_AUTOFILL_FOR_COLUMN, GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
 
@@ -243,7 +244,10 @@ async function removeColumn(block: TableBlock, column: ZibObject): Promise<void>
     count,
   });
   if (count > 0 && !(await confirmUser(question, { acceptButtonLabel: translate("Delete column") }))) return;
-  await block.edits.write("removeTableColumn", () => removeTableColumn(column));
+  await block.edits.write("removeTableColumn", async () => {
+    await forgetColumn(block.notes.data!.tag, column._id);
+    await removeTableColumn(column);
+  });
   // A filter may have asked for it.
   await block.runQuery();
 }
