@@ -161,6 +161,7 @@ export class DrawingCanvasController implements PageCanvas {
     const { inkOverlay, layers, selectionView: view } = this;
     this.textEditing = new TextEditing({ store, undoRedo, layers, canvas: element });
     const editText = (item: DrawingItem, at?: DCClientPoint) => {
+      if (this.mindMaps.isEdge(item._id)) return false;
       if (item.type !== "document_embed") return this.textEditing.edit(item, at);
       if (!item.collapsed && !item.locked) layers.viewOf(item._id)?.embed?.enter(element);
       return true;
@@ -202,6 +203,7 @@ export class DrawingCanvasController implements PageCanvas {
       setTextColor: (color) => this.textEditing.editor?.commands.toggleMark(RichTextMark.TEXT_COLOR, color),
       getItemAtPoint: (point) => this.selectionMode.getItemAtPoint(point),
       select,
+      selectionMode: this.selectionMode,
     };
     this.selectionActions = new SelectionActions({ ...context, select });
     this.textActions = new TextActions(this.selectionActions);
@@ -226,10 +228,7 @@ export class DrawingCanvasController implements PageCanvas {
             () => this.setMode("select"),
           ),
           ...(options.hasOcclusion && {
-            occlusion_box: new DrawingOcclusionMode(
-              { ...insertOptions, select: (ids) => store.selectItems(ids) },
-              this.selectionMode,
-            ),
+            occlusion_box: new DrawingOcclusionMode({ ...insertOptions, select: (ids) => store.selectItems(ids) }),
             occlusion_tape: new DrawingPenMode(context, "occlusion_tape"),
           }),
           move: moveMode,

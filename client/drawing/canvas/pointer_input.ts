@@ -35,6 +35,8 @@ export interface PointerTarget {
   onPointerUp(event: DrawingCanvasPointerEvent): void;
   onPointerCancel(): void;
   onHover?(event: DrawingCanvasPointerEvent): void;
+  /** The pointer has left the canvas. */
+  onHoverEnd?(): void;
 }
 
 export interface PointerInputOptions {
@@ -99,6 +101,7 @@ export class PointerInput {
     const listen = (type: "pointerdown" | "pointermove" | "pointerup" | "pointercancel") =>
       element.addEventListener(type, (event) => this[type](event), { signal });
     for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const) listen(type);
+    element.addEventListener("pointerleave", (event) => options.getTarget(event).onHoverEnd?.(), { signal });
     // A release outside of the window never arrives.
     addEventListener("blur", () => this.releaseAll(), { signal });
     element.addEventListener("contextmenu", (event) => this.contextmenu(event), { signal });

@@ -51,6 +51,8 @@ export class SelectionView {
   readonly element = document.createElement("div");
   private readonly box = document.createElement("div");
   private readonly band = document.createElement("div");
+  private readonly dot = document.createElement("div");
+  private dotAt?: Point;
   private guideElements: HTMLElement[] = [];
   private frame?: DCWorkspaceFrameRect;
   private guides: readonly SnapGuide[] = [];
@@ -80,7 +82,8 @@ export class SelectionView {
     const turn = document.createElement("i");
     turn.className = "drawing-selection-turn";
     this.box.append(turn);
-    this.element.append(this.box, this.band);
+    this.dot.className = "drawing-spot";
+    this.element.append(this.box, this.band, this.dot);
     this.place();
   }
 
@@ -140,13 +143,19 @@ export class SelectionView {
     this.place();
   }
 
-  /** The items that an arrow would hold on to. */
-  showTargets(frames: readonly DCWorkspaceFrameRect[]): void {
+  /** Where an arrow would begin. Nothing can be taken there. */
+  showDot(point: Point | undefined): void {
+    this.dotAt = point;
+    this.place();
+  }
+
+  /** The items that an arrow would hold on to, or what a press would select. */
+  showTargets(frames: readonly DCWorkspaceFrameRect[], className = "drawing-arrow-target"): void {
     if (frames.length === 0 && this.targets.length === 0) return;
     for (const { element } of this.targets) element.remove();
     this.targets = frames.map((target) => {
       const element = this.element.appendChild(document.createElement("div"));
-      element.className = "drawing-arrow-target";
+      element.className = className;
       return { element, target };
     });
     this.place();
@@ -194,6 +203,11 @@ export class SelectionView {
     this.band.hidden = !this.bandFrame;
     if (this.bandFrame) this.put(this.band, this.bandFrame);
     for (const { element, target } of this.targets) this.put(element, target);
+    this.dot.hidden = !this.dotAt;
+    if (this.dotAt) {
+      const { canvasX, canvasY } = zoomModule.workspaceToCanvasPoint(this.dotAt);
+      this.dot.style.cssText = `left:${canvasX}px;top:${canvasY}px`;
+    }
     for (const [i, spot] of this.spots.entries()) {
       const { clientX, clientY } = this.placeOfSpot(spot);
       const { style } = this.spotElements[i]!;

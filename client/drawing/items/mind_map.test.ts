@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ArrowItem, DrawingItem } from "./drawing_item.ts";
-import { attachmentFor, layOutMindMap, mindMapNodes } from "./mind_map.ts";
+import { attachmentFor, layOutMindMap, mindMapNodes, neighbourOf, type Way } from "./mind_map.ts";
 import { box } from "./test_items.ts";
 
 const node = (_id: string, x: number, y: number) =>
@@ -46,4 +46,17 @@ test.each([
 ])("a node that is left %s hangs on it", (_, [x, y], parentId) => {
   const nodes = mindMapNodes([...map, node("new", x!, y!)]);
   expect(attachmentFor(nodes.get("new")!, nodes.values())?.parent.item._id).toBe(parentId);
+});
+
+test.each<[string, Way, string | undefined]>([
+  ["root", "right", "a"],
+  ["root", "left", "left"],
+  ["left", "right", "root"],
+  ["b", "left", "root"],
+  ["b", "right", "b1"],
+  ["b", "above", "a"],
+  ["a", "above", undefined],
+  ["left", "below", undefined],
+])("from %s, the arrow to the %s leads to %s", (from, way, to) => {
+  expect(neighbourOf(mindMapNodes(map).get(from)!, way)?.item._id).toBe(to);
 });

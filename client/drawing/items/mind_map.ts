@@ -61,6 +61,20 @@ export function sideOf(node: MindMapNode): Side {
   return middleOf(branch).x < middleOf(branch.parent!).x ? "left" : "right";
 }
 
+export type Way = "left" | "right" | "above" | "below";
+
+/** The node that one sees there: the parent, the first child, or the next sibling. */
+export function neighbourOf(node: MindMapNode, way: Way): MindMapNode | undefined {
+  const fromAbove = (nodes: readonly MindMapNode[]) => nodes.toSorted((a, b) => middleOf(a).y - middleOf(b).y);
+  const side = sideOf(node);
+  if (way === "above" || way === "below") {
+    const siblings = fromAbove((node.parent?.children ?? []).filter((each) => sideOf(each) === side));
+    return siblings[siblings.indexOf(node) + (way === "above" ? -1 : 1)];
+  }
+  if (node.parent && way !== side) return node.parent;
+  return fromAbove(node.children.filter((child) => sideOf(child) === way))[0];
+}
+
 /** Where the nodes of a map belong, but for the root, which stays. Siblings keep their order from top to bottom. */
 export function layOutMindMap(root: MindMapNode): Map<string, Point> {
   const places = new Map<string, Point>();

@@ -44,8 +44,12 @@ export class DrawingEraseMode implements DrawingCanvasMode {
     this.showRing(this.context.zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event)));
   }
 
-  onModeExit(): void {
+  onHoverEnd(): void {
     this.context.inkOverlay.clear();
+  }
+
+  onModeExit(): void {
+    this.onHoverEnd();
   }
 
   private get radius(): number {

@@ -2,10 +2,12 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
 import type { ArrowItem, DrawingItem, ShapeItem, TextItem } from "../items/drawing_item.ts";
-import { DCClientPoint, type Point, roundCoordinate } from "../items/points.ts";
+import { isPointOn } from "../items/hit_testing.ts";
+import { DCClientPoint, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
 import { arrowBetween } from "../items/shape_paths.ts";
 import { type ArrowEnd, arrowEndAt, onAngleStep, showArrowTargets, withEnd } from "./arrow_ends.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
+import type { DrawingSelectionMode } from "./select_tool.ts";
 
 export interface InsertOptions extends ToolContext {
   /** What was inserted is selected, and the next press moves it. */
@@ -14,15 +16,19 @@ export interface InsertOptions extends ToolContext {
   /** That of the words which are typed next. */
   setTextColor(color: number): void;
   getItemAtPoint(point: Point): DrawingItem | undefined;
+  /** Takes presses on what is there already. */
+  selectionMode: DrawingSelectionMode;
 }
 
 const base = () => ({ _id: generateId(), createdAt: currentTimeMs(), rotation: 0, opacity: 1 });
 const LEAST_DRAG = 6;
+const REACH_PIXELS = 6;
 
-/** A tool that draws one item from the press to the release. */
+/** A tool that draws one item from the press to the release. What it has drawn can be moved and sized while it is in the hand. */
 abstract class DrawnItemMode<Item extends DrawingItem> implements DrawingCanvasMode {
   protected item?: Item;
   protected start: Point = { x: 0, y: 0 };
+  private isSelecting = false;
 
   constructor(protected readonly options: InsertOptions) {}
 
@@ -30,17 +36,31 @@ abstract class DrawnItemMode<Item extends DrawingItem> implements DrawingCanvasM
   protected abstract drawn(point: Point, event: DrawingCanvasPointerEvent): Omit<Item, "zIndex">;
   /** Without a drag. */
   protected abstract placed(): Omit<Item, "zIndex"> | undefined;
+  /** Whether a press there means an item that is there already. */
+  protected abstract isOnItem(point: Point): boolean;
 
   getCursor(): string {
     return "crosshair";
   }
 
   onPointerDown(event: DrawingCanvasPointerEvent): void {
-    this.options.undoRedo.closeStep();
+    const { selectionMode, store, undoRedo } = this.options;
     this.start = this.toWorkspace(event);
+    this.isSelecting = this.isOnItem(this.start);
+    if (this.isSelecting) {
+      selectionMode.onPointerDown(event);
+      return;
+    }
+    store.selectItems([]);
+    undoRedo.closeStep();
   }
 
   onPointerMove(event: DrawingCanvasPointerEvent): void {
+    if (this.isSelecting) this.options.selectionMode.onPointerMove(event);
+    else this.draw(event);
+  }
+
+  protected draw(event: DrawingCanvasPointerEvent): void {
     const { store, zoomModule } = this.options;
     const point = this.toWorkspace(event);
     const length = Math.hypot(point.x - this.start.x, point.y - this.start.y);
@@ -52,8 +72,13 @@ abstract class DrawnItemMode<Item extends DrawingItem> implements DrawingCanvasM
     store.withoutDiffTracking(() => store.addItem(item));
   }
 
-  onPointerUp(_event?: DrawingCanvasPointerEvent): void {
-    const { store, undoRedo, select } = this.options;
+  onPointerUp(event: DrawingCanvasPointerEvent): void {
+    const { selectionMode, store, undoRedo, select } = this.options;
+    if (this.isSelecting) {
+      this.isSelecting = false;
+      selectionMode.onPointerUp(event);
+      return;
+    }
     const placed = this.item ? undefined : this.placed();
     const item = this.item ?? (placed && ({ ...placed, zIndex: store.getZIndexForNewItem() } as Item));
     this.item = undefined;
@@ -65,6 +90,8 @@ abstract class DrawnItemMode<Item extends DrawingItem> implements DrawingCanvasM
   }
 
   onPointerCancel(): void {
+    if (this.isSelecting) this.options.selectionMode.onPointerCancel();
+    this.isSelecting = false;
     const { item } = this;
     this.item = undefined;
     if (item) this.options.store.withoutDiffTracking(() => this.options.store.removeItem(item._id));
@@ -82,6 +109,13 @@ abstract class DrawnItemMode<Item extends DrawingItem> implements DrawingCanvasM
 const PLACED_SIZE = 120;
 
 export class DrawingShapeMode extends DrawnItemMode<ShapeItem> {
+  /** Another one can be drawn in an empty shape. */
+  protected isOnItem(point: Point): boolean {
+    const item = this.options.getItemAtPoint(point);
+    const reach = REACH_PIXELS / this.options.zoomModule.zoomLevel;
+    return item?.type === "shape" && !item.occlusionCard && isPointOn(item, point, reach);
+  }
+
   protected drawn(point: Point, { shiftKey }: DrawingCanvasPointerEvent): ShapeItem {
     const { start } = this;
     let [width, height] = [Math.abs(point.x - start.x), Math.abs(point.y - start.y)];
@@ -119,14 +153,43 @@ export class DrawingShapeMode extends DrawnItemMode<ShapeItem> {
 
 /** Its ends hold on to the items on which they begin and end. */
 export class DrawingArrowMode extends DrawnItemMode<ArrowItem> {
-  override onPointerMove(event: DrawingCanvasPointerEvent): void {
-    super.onPointerMove(event);
+  override onPointerDown(event: DrawingCanvasPointerEvent): void {
+    this.onHoverEnd();
+    super.onPointerDown(event);
+  }
+
+  protected override draw(event: DrawingCanvasPointerEvent): void {
+    super.draw(event);
     showArrowTargets(this.options, this.item);
   }
 
-  override onPointerUp(): void {
+  override onPointerUp(event: DrawingCanvasPointerEvent): void {
     showArrowTargets(this.options);
-    super.onPointerUp();
+    super.onPointerUp(event);
+  }
+
+  /** Shows where an arrow would begin. */
+  onHover(event: DrawingCanvasPointerEvent): void {
+    const { store, view } = this.options;
+    const { itemId = "", point } = arrowEndAt(this.options, this.toWorkspace(event));
+    const item = store.getItem(itemId);
+    view.showTargets(item ? [DCWorkspaceFrameRect.fromDrawingItem(item)] : []);
+    view.showDot(item && point);
+  }
+
+  onHoverEnd(): void {
+    this.options.view.showTargets([]);
+    this.options.view.showDot(undefined);
+  }
+
+  override onModeExit(): void {
+    super.onModeExit();
+    this.onHoverEnd();
+  }
+
+  /** On a box, another arrow begins. */
+  protected isOnItem(point: Point): boolean {
+    return this.options.getItemAtPoint(point)?.type === "arrow" && !arrowEndAt(this.options, point).itemId;
   }
 
   override onPointerCancel(): void {
@@ -156,9 +219,13 @@ export class DrawingArrowMode extends DrawnItemMode<ArrowItem> {
 
 const TEXT_WIDTH = 240;
 
-/** A press on a text writes in it, one beside begins another. */
+const LEAST_DRAG_OF_TEXT = 12;
+
+/** A press on a text writes in it, one beside begins another. A drag moves the text, or selects what it goes around. */
 export class DrawingTextMode implements DrawingCanvasMode {
   private pressed?: Point;
+  private press?: DrawingCanvasPointerEvent;
+  private isSelecting = false;
 
   constructor(private readonly options: InsertOptions) {}
 
@@ -167,19 +234,39 @@ export class DrawingTextMode implements DrawingCanvasMode {
   }
 
   onPointerDown(event: DrawingCanvasPointerEvent): void {
+    this.press = event;
     this.pressed = this.options.zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event));
   }
 
-  onPointerMove(): void {}
+  onPointerMove(event: DrawingCanvasPointerEvent): void {
+    const { press } = this;
+    const { selectionMode } = this.options;
+    if (press) {
+      const distance = DCClientPoint.fromEvent(press).distanceToOther(DCClientPoint.fromEvent(event));
+      if (distance <= LEAST_DRAG_OF_TEXT) return;
+      this.press = undefined;
+      this.pressed = undefined;
+      this.isSelecting = true;
+      selectionMode.onPointerDown(press);
+    }
+    if (this.isSelecting) selectionMode.onPointerMove(event);
+  }
 
   /** Not before the release: the press would take the caret away again. */
-  onPointerUp(): void {
+  onPointerUp(event: DrawingCanvasPointerEvent): void {
+    if (this.isSelecting) {
+      this.isSelecting = false;
+      this.options.selectionMode.onPointerUp(event);
+      return;
+    }
+    this.press = undefined;
     const { store, toolSettingsManager, undoRedo, editText, setTextColor, getItemAtPoint } = this.options;
     const { pressed } = this;
     this.pressed = undefined;
     if (!pressed) return;
     const item = getItemAtPoint(pressed);
     if (item && (item.type === "text" || item.type === "mindmap") && editText(item)) return;
+    store.selectItems([]);
     undoRedo.closeStep();
     const { fontSize, color } = toolSettingsManager.getToolSettings("text");
     const height = Math.round(fontSize * 1.4);
@@ -200,6 +287,9 @@ export class DrawingTextMode implements DrawingCanvasMode {
   }
 
   onPointerCancel(): void {
+    if (this.isSelecting) this.options.selectionMode.onPointerCancel();
+    this.isSelecting = false;
+    this.press = undefined;
     this.pressed = undefined;
   }
 }

@@ -13,8 +13,10 @@ import {
   levelOf,
   type MindMapNode,
   mindMapNodes,
+  neighbourOf,
   type Side,
   sideOf,
+  type Way,
 } from "../items/mind_map.ts";
 import type { Point } from "../items/points.ts";
 import { arrowPath } from "../items/shape_paths.ts";
@@ -94,11 +96,27 @@ export class MindMaps {
     editText(store.getItem(created._id)!);
   }
 
-  /** With one node selected: Tab makes a child, Enter a sibling. */
-  onKeyDown({ key, shiftKey }: KeyboardEvent): boolean {
-    const [id, ...others] = this.options.store.getSelectedItemIds();
+  isEdge(itemId: string): boolean {
+    this.nodes ??= mindMapNodes(this.options.store.getItemsArray());
+    return [...this.nodes.values()].some(({ edge }) => edge?._id === itemId);
+  }
+
+  /** With one node selected: Tab makes a child, Enter a sibling, and the arrows lead to its neighbours. */
+  onKeyDown(event: KeyboardEvent): boolean {
+    const { store, zoomModule } = this.options;
+    const [id, ...others] = store.getSelectedItemIds();
     const node = id && others.length === 0 ? this.nodeOf(id) : undefined;
     if (!node) return false;
+    const { key, shiftKey } = event;
+    if (Object.hasOwn(ways, key) && !(event.ctrlKey || event.metaKey || event.altKey || shiftKey)) {
+      const next = neighbourOf(node, ways[key]!);
+      if (next) {
+        store.selectItems([next.item._id]);
+        zoomModule.adjustViewportToContainWorkspaceRect(next.item);
+      }
+      // One that hangs on another stays where it belongs.
+      return next !== undefined || node.parent !== undefined;
+    }
     if (key !== "Tab" && key !== "Enter") return false;
     const isForChild = key === "Tab" || !node.parent;
     const siblings = [...(node.parent?.children ?? [])].sort((a, b) => a.item.y - b.item.y);
@@ -146,6 +164,8 @@ export class MindMaps {
 
   private draggedNode(ids: ReadonlySet<string>): MindMapNode | undefined {
     const nodes = [...ids].flatMap((id) => this.nodeOf(id) ?? []);
+    const [item] = ids.size === 1 && nodes.length === 0 ? [...ids].map((id) => this.options.store.getItem(id)) : [];
+    if (item && canJoin(item)) return { item, children: [] };
     const roots = nodes.filter(({ parent }) => !parent || !ids.has(parent.item._id));
     return roots.length === 1 ? roots[0] : undefined;
   }
@@ -286,6 +306,12 @@ export class MindMaps {
     return reattachedArrow(arrow, (id) => (id === parent._id ? parent : child)) ?? arrow;
   }
 }
+
+const ways: Record<string, Way> = { ArrowLeft: "left", ArrowRight: "right", ArrowUp: "above", ArrowDown: "below" };
+
+/** What lies beside a map can be hung on it. */
+const canJoin = ({ type, occlusionCard }: DrawingItem): boolean =>
+  !occlusionCard && (type === "text" || type === "shape" || type === "image");
 
 /** A press on the background begins a map there. */
 export class DrawingMindMapMode implements DrawingCanvasMode {

@@ -99,6 +99,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
 
   onPointerDown(event: DrawingCanvasPointerEvent): void {
     const { store, view } = this.options;
+    this.onHoverEnd();
     const start = DCClientPoint.fromEvent(event);
     const handle = view.handleAt(start);
     if (handle) {
@@ -134,6 +135,17 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
   onPointerMove(event: DrawingCanvasPointerEvent): void {
     this.drag(event);
     if (this.gesture && this.gesture.kind !== "press") this.edgeScroll.follow(event);
+  }
+
+  onHover(event: DrawingCanvasPointerEvent): void {
+    const { store, view } = this.options;
+    const item = this.isOnHandle(event) ? undefined : this.getItemAtPoint(this.toWorkspace(event));
+    const isNew = item && item.type !== "arrow" && !store.getSelectedItemIds().includes(item._id);
+    view.showTargets(isNew ? [DCWorkspaceFrameRect.fromDrawingItem(item)] : [], "drawing-hovered");
+  }
+
+  onHoverEnd(): void {
+    this.options.view.showTargets([]);
   }
 
   private drag(event: DrawingCanvasPointerEvent): void {
@@ -189,6 +201,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
   }
 
   onModeExit(): void {
+    this.onHoverEnd();
     this.onPointerCancel();
     this.options.store.selectItems([]);
   }
