@@ -139,9 +139,7 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
   writeFileSync(path.join(vault, "Cells.md"), "- see [[Water]]\n  - ![wall|40](img/a%20b.png)\n");
   writeFileSync(path.join(vault, "Water.md"), "- [back](Cells.md#top)\n");
   await runCommand("Import");
-  const input = page.locator("[data-test=import-file]");
-  await input.evaluate((element: HTMLInputElement) => Object.assign(element, { webkitdirectory: true }));
-  await input.setInputFiles(vault);
+  await page.locator("[data-test=import-folder]").setInputFiles(vault);
   await page.getByText("2 files added").waitFor();
   await page.locator(".outline-line", { hasText: "see Water" }).waitFor();
   await expect.poll(shownImages).toBe(1);

@@ -1,9 +1,10 @@
 import { type ReactElement, useRef } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { translate } from "#client/runtime/translate.ts";
+import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { FolderOneIcon } from "#client/ui/icons/icons.ts";
+import { FileDrop } from "#client/ui/controls/file_drop.tsx";
+import { FolderOneIcon, UploadIcon } from "#client/ui/icons/icons.ts";
 import { folderQuestions, type UploadPlace } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -122,48 +123,54 @@ interface FileChoiceProps {
 }
 
 function FileChoice({ folder, onChooseFolder, onChoose }: FileChoiceProps): ReactElement {
-  const input = useRef<HTMLInputElement>(null);
-  const rowOf = ({ name, endings, isFolder = false, takesOne = false }: Omit<FileKind, "open">) => (
-    <button
-      key={name}
-      type="button"
-      className="flex min-h-11 items-center justify-between gap-3 rounded-sm border zq-clr-border px-3 py-1 text-start hover:zq-clr-background-secondary"
-      onClick={() => {
-        input.current!.accept = endings.join();
-        input.current!.multiple = !takesOne;
-        input.current!.webkitdirectory = isFolder;
-        input.current!.click();
-      }}
-    >
-      <span className="font-medium">{translate(name)}</span>
-      <span className="text-end zq-clr-content-tertiary">{endings.join(", ")}</span>
-    </button>
+  const folderInput = useRef<HTMLInputElement>(null);
+  const kinds = [
+    ...ownKinds.map(({ endings, name }) => ({ endings, name: translate(name) })),
+    ...importedFileKinds.all().map(({ endings, getLabel }) => ({ endings, name: getLabel() })),
+  ].filter(({ endings }) => endings.length > 0);
+  const names = new Intl.ListFormat(getInterfaceLocale(), { type: "conjunction" }).format(
+    kinds.map(({ name }) => name),
   );
+  const place = folder === null ? translate("Top level") : folder?.getKeyAsString() || translate("Uploads");
   return (
-    <div className="flex flex-col gap-1.5 text-ui">
-      <input
-        ref={input}
-        type="file"
-        hidden
+    <div className="flex flex-col text-ui">
+      <FileDrop
+        accept={kinds.flatMap(({ endings }) => endings).join()}
+        multiple
+        className="h-36"
         data-test="import-file"
+        onFiles={(files) => onChoose([...files])}
+      >
+        <span className="font-medium zq-clr-content-primary">{translate("Choose files, or drop them here")}</span>
+      </FileDrop>
+      <p className="mt-3 mb-3 text-sm zq-clr-content-tertiary">{names}</p>
+      <input
+        ref={folderInput}
+        type="file"
+        webkitdirectory=""
+        hidden
+        data-test="import-folder"
         onChange={({ target }) => onChoose([...(target.files ?? [])])}
       />
-      {ownKinds.map(rowOf)}
-      <div className="mt-3 flex items-center justify-between gap-2 zq-clr-content-secondary">
-        {translate("Files will be uploaded to")}
-        <Button
-          size="small"
-          kind="quiet"
-          startEnhancer={FolderOneIcon}
-          disabled={!onChooseFolder}
-          onClick={onChooseFolder}
-        >
-          <span className="max-w-60 truncate">
-            {folder === null ? translate("Top level") : folder?.getKeyAsString() || translate("Uploads")}
-          </span>
-        </Button>
-      </div>
-      {importedFileKinds.all().map(({ getLabel, endings }) => rowOf({ name: getLabel(), endings }))}
+      <Button
+        kind="quiet"
+        isInLine
+        className="self-start"
+        startEnhancer={FolderOneIcon}
+        onClick={() => folderInput.current!.click()}
+      >
+        {translate("Folder of Markdown files…")}
+      </Button>
+      <Button
+        kind="quiet"
+        isInLine
+        className="max-w-full self-start"
+        startEnhancer={UploadIcon}
+        disabled={!onChooseFolder}
+        onClick={onChooseFolder}
+      >
+        <span className="truncate">{translate("Files will be uploaded to: {{place}}", { place })}</span>
+      </Button>
     </div>
   );
 }
