@@ -135,6 +135,7 @@ export type DesktopMenuAppearance = "light" | "dark" | "system";
 export const DesktopMenuAction = {
   OPEN_QUICK_ADD: "open_quick_add",
   NEW_TAB: "new_tab",
+  CHOOSE_SPELLING: "choose_spelling",
 } as const;
 export type DesktopMenuAction = (typeof DesktopMenuAction)[keyof typeof DesktopMenuAction];
 

@@ -10,7 +10,6 @@ import { type LinkedWindow, PageLink } from "./page_link.ts";
 import { frameScript, pageScript } from "./page_script.ts";
 import { messageOf, type PageServer } from "./page_server.ts";
 import type { NavigationHistory, Rect, WindowEvents, WindowOptions } from "./shell.ts";
-import type { SpellChecker } from "./spell_checker.ts";
 
 export interface WindowSurroundings {
   browser: Browser;
@@ -20,7 +19,6 @@ export interface WindowSurroundings {
   developmentServer: string | undefined;
   /** Accelerators of the application menu: they work in every window. */
   menuAccelerators: string[];
-  spellChecker: SpellChecker;
 }
 
 /**
@@ -216,7 +214,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
   tellSettings() {
     const texts = new Set([...this.accelerators, ...this.around.menuAccelerators]);
     const accelerators = [...texts].map((text) => ({ text, ...parseAccelerator(text) }));
-    this.link.setSettings({ accelerators, checksSpelling: this.around.spellChecker.isOn });
+    this.link.setSettings({ accelerators });
   }
 
   async printToPdf(): Promise<Uint8Array> {

@@ -195,6 +195,8 @@ export class Browser extends EventEmitter<BrowserEvents> {
       // The application didn't ask for this window: a page did, a menu or a key of the browser.
       void this.pipe.browser.send("Target.closeTarget", { targetId });
       if (/^https?:/.test(url) && !openerId) this.emit("stray-page", url);
+      // The menu over a text leads there. These windows have a page of their own for it.
+      if (url.startsWith("chrome://settings/")) this.emit("language-settings");
     }
   }
 
@@ -221,6 +223,7 @@ type BrowserEvents = {
   "service-worker": [session: DevToolsSession, address: string];
   /** Somebody wanted to see this address in a window of the browser, which is closed already. */
   "stray-page": [address: string];
+  "language-settings": [];
 };
 
 /** No request of the browser's own, no question, no bubble over the application's pages. */

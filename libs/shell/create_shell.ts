@@ -32,7 +32,6 @@ export function createShell(options: ShellOptions): Shell {
     ipc,
     developmentServer: options.developmentServer,
     menuAccelerators: [],
-    spellChecker: session.spellChecker,
   };
   const windows = new Windows(around, () => app.allWindowsClosed());
   let isEnding = false;
@@ -41,7 +40,6 @@ export function createShell(options: ShellOptions): Shell {
     const program = findBrowser();
     if (!program) throw new Error("No Chromium-family browser was found. KESSARO_BROWSER can name one.");
     await browser.start(program, server.port);
-    session.spellChecker.start();
     await browser.watchPages();
     const withoutCompanion = (error: unknown) => console.warn("The browser refused the shell's extension:", error);
     await Promise.all([session.start(), companion.start().catch(withoutCompanion)]);

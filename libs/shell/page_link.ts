@@ -20,7 +20,7 @@ export class PageLink implements PageDoor {
   origin = "";
   private socket: WebSocket | undefined;
   private unsent: ShellMessage[] = [];
-  private settings: PageSettings = { accelerators: [], checksSpelling: false };
+  private settings: PageSettings = { accelerators: [] };
 
   constructor(
     private window: LinkedWindow,

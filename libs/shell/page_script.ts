@@ -15,7 +15,6 @@ export interface PageScriptOptions {
 /** What may change while a page is shown. */
 export interface PageSettings {
   accelerators: PageAccelerator[];
-  checksSpelling: boolean;
 }
 
 export interface PageAccelerator extends Accelerator {
@@ -142,7 +141,6 @@ function runInPage(options: PageScriptOptions, encode: typeof encodeMessage, dec
       }
     } else if (message[0] === "settings") {
       accelerators = message[1].accelerators;
-      document.documentElement.spellcheck = message[1].checksSpelling;
     } else {
       const [kind, id, value] = message;
       if (kind === "answer") pending.get(id)?.resolve(value);

@@ -183,6 +183,8 @@ export type WindowEvents = {
   "will-navigate": [navigation: { address: string; prevent(): void }];
   /** The page asked for a new window, which it does not get. */
   "new-window": [request: { address: string }];
+  /** Somebody wants to choose the languages of the spell check. */
+  "language-settings": [];
   "navigation-started": [navigation: { address: string; isMainFrame: boolean }];
   "navigated-in-page": [navigation: { address: string; isMainFrame: boolean }];
   "document-ready": [];

@@ -19,12 +19,12 @@ export class Windows implements ShellWindows {
     around.companion.on("zoom", (browserId, factor) => {
       this.open.find((window) => window.browserId === browserId)?.zoomed(factor);
     });
-    around.spellChecker.on("change", () => {
-      for (const window of this.open) window.tellSettings();
-    });
     around.browser.on("stray-page", (served) => {
       const address = fromServedAddress(served);
       (this.focused() ?? this.open.at(-1))?.emit("new-window", { address });
+    });
+    around.browser.on("language-settings", () => {
+      (this.focused() ?? this.open.at(-1))?.emit("language-settings");
     });
   }
 

@@ -5,6 +5,7 @@ import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
+import { settingsPage } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
 import { BACKUP_FAILED, DAMAGE_FOUND } from "#libs/shared/sqlite_wire.ts";
@@ -28,6 +29,8 @@ export function listenToMainProcess(): void {
   listenToHost("ipcListenOnDeepLink", openDeepLink);
   listenToHost("ipcListenOnDesktopMenuAction", (action) => {
     if (action === DesktopMenuAction.NEW_TAB) openNewTab();
+    if (action === DesktopMenuAction.CHOOSE_SPELLING)
+      settingsPage().open("General", undefined, translate("Spell check"));
     if (action === DesktopMenuAction.OPEN_QUICK_ADD)
       void holdingKeys(async () => (await import("../documents/quick_add.tsx")).openQuickAdd());
   });

@@ -1,4 +1,4 @@
-import { type DesktopMenuAction, NOTIFICATION_CHANNEL, type Notifications } from "#libs/shared/ipc_channels.ts";
+import { DesktopMenuAction, NOTIFICATION_CHANNEL, type Notifications } from "#libs/shared/ipc_channels.ts";
 import type { Shell, ShellWindow } from "#libs/shell/shell.ts";
 import { reportError } from "../logs/error_reports.ts";
 import type { SettingsStore } from "../settings_store.ts";
@@ -122,6 +122,9 @@ export class AppWindowRegistry {
       openOutside(address, window);
     });
     window.on("new-window", ({ address }) => openOutside(address, window));
+    window.on("language-settings", () =>
+      this.notify(window, "ipcListenOnDesktopMenuAction", DesktopMenuAction.CHOOSE_SPELLING),
+    );
     window.on("navigation-started", (details) => void nativeHistory.log("did-start-navigation", window, details));
     window.on("navigated-in-page", ({ address, isMainFrame }) => {
       void nativeHistory.log("did-navigate-in-page", window, { target: address, isMainFrame });
