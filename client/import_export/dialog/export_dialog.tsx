@@ -29,8 +29,8 @@ const formats: readonly { name: FormatterName; label: string; hint: string }[] =
 ];
 
 /** `document`: the one that is open, which can be exported alone. */
-export function openExportPopup(document?: ZibObject): void {
-  setPopupContent(<ExportChoice document={document} />, {
+export function openExportPopup(document?: ZibObject, knowledgeBaseId = currentKnowledgeBaseId()): void {
+  setPopupContent(<ExportChoice document={document} knowledgeBaseId={knowledgeBaseId} />, {
     title: translate("Export"),
     size: "content",
     width: 480,
@@ -46,11 +46,15 @@ function reasonOf(error: unknown): string {
   return messageOf(error);
 }
 
-function ExportChoice({ document }: { document?: ZibObject }): ReactElement {
+interface ExportChoiceProps {
+  document?: ZibObject;
+  knowledgeBaseId: string;
+}
+
+function ExportChoice({ document, knowledgeBaseId }: ExportChoiceProps): ReactElement {
   const [formatterName, setFormatterName] = useState<FormatterName>(FormatterName.JSON);
   const [isWhole, setWhole] = useState(true);
   const [progress, setProgress] = useState<number>();
-  const knowledgeBaseId = currentKnowledgeBaseId();
   // An export goes on when the popup is closed, and must not close the next one.
   const isOpen = useRef(false);
   useEffect(() => {

@@ -1,20 +1,14 @@
-import { type ReactElement, useState } from "react";
-import { ipcOpenCurrentDirectoryDailyBackupsFolder, sendToHost } from "#client/runtime/desktop_host.ts";
+import { sendToHost } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
-import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { getDatabaseName } from "#client/storage/ids/database_name.ts";
-import { Button } from "#client/ui/controls/button.tsx";
-import { Select } from "#client/ui/controls/select.tsx";
 import { relativeWords } from "#client/ui/display/time_words.ts";
-import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { chooseFile } from "#client/ui/pickers/choose_file.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { AssistantSettings } from "../../assistant/assistant_settings.tsx";
-import { knownKnowledgeBases } from "../../startup/open_knowledge_base.ts";
 import { areUpdatesAutomatic } from "../../updates/follow_updates.ts";
 import { type ReleaseChannel, releaseChannel } from "../../updates/release_channel.ts";
+import { BackupCopies } from "./backup_copies.tsx";
 
 const { daysToKeepNumber, maxDiscBackupFolderSizeInGB, weeksToKeepNumber } = settingsTable;
 
@@ -55,15 +49,15 @@ export function computerSettings(): SettingsGroup[] {
         },
         {
           kind: "view",
-          title: translate("Where the copies are"),
-          description: translate("In the folder “backups” beside the notes of each knowledge base."),
+          title: translate("Your copies"),
           keywords: translate("backup folder open restore export"),
-          View: BackupFolder,
+          View: BackupCopies,
+          isWide: true,
         },
         {
           kind: "buttons",
-          title: translate("Get a copy back"),
-          description: translate("Choose one from that folder. It comes beside your notes, or in their place."),
+          title: translate("A copy that lies elsewhere"),
+          description: translate("It comes beside your notes, or in their place."),
           keywords: translate("restore backup import earlier version"),
           buttons: [{ settingButtonName: translate("Restore…"), action: restoreCopy }],
         },
@@ -134,27 +128,6 @@ export function computerSettings(): SettingsGroup[] {
 async function restoreCopy(): Promise<void> {
   const copy = await chooseFile(".zip,.db", "backup-file");
   if (copy) await (await import("#client/import_export/dialog/import_dialog.tsx")).importFiles([copy]);
-}
-
-function BackupFolder(): ReactElement {
-  const known = useReactive(knownKnowledgeBases, [], "knownKnowledgeBases");
-  const [chosen, setChosen] = useState(currentKnowledgeBaseId);
-  return (
-    <span className="flex shrink-0 gap-2">
-      {known.length > 1 && (
-        <Select
-          aria-label={translate("Choose Knowledge Base")}
-          className="max-w-48"
-          options={known.map(({ _id, name = _id }) => ({ value: _id, label: name }))}
-          value={chosen}
-          onChange={setChosen}
-        />
-      )}
-      <Button onClick={() => void ipcOpenCurrentDirectoryDailyBackupsFolder(getDatabaseName(chosen))}>
-        {translate("Open folder")}
-      </Button>
-    </span>
-  );
 }
 
 function lastUpdateInWords(): string {
