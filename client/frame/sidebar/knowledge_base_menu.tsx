@@ -1,13 +1,14 @@
 import { type FormEvent, type ReactElement, useState } from "react";
 import { openSignInPopup } from "#client/frame/account/ways_in.ts";
-import { sendToHost } from "#client/runtime/desktop_host.ts";
+import { ipcShowOpenDialog, sendToHost } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { getDatabasesFolderPath } from "#client/storage/ids/knowledge_base_folder.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { RadioGroup } from "#client/ui/controls/radio.tsx";
-import { TextField } from "#client/ui/controls/text_field.tsx";
+import { FieldLabel, TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   HelpDocsOutlineIcon,
@@ -100,7 +101,13 @@ function NewKnowledgeBase(): ReactElement {
   const [name, setName] = useState("");
   const [isBusy, setBusy] = useState(false);
   const [place, setPlace] = useState<"account" | "computer">("account");
+  /** Of the user's own. */
+  const [folder, setFolder] = useState<string>();
   const hasAccount = SignInStore.get() !== undefined;
+  const chooseFolder = async () => {
+    const { filePaths } = await ipcShowOpenDialog({ title: translate("Folder"), properties: ["openDirectory"] });
+    if (filePaths[0]) setFolder(filePaths[0]);
+  };
   const make = async (event: FormEvent) => {
     event.preventDefault();
     if (!name.trim() || isBusy) return;
@@ -109,7 +116,7 @@ function NewKnowledgeBase(): ReactElement {
       const isSynced = hasAccount && place === "account";
       const _id = isSynced
         ? await (await import("#client/frame/settings/knowledge_base_changes.ts")).makeSyncedKnowledgeBase(name.trim())
-        : (await makeKnowledgeBase(name.trim()))._id;
+        : (await makeKnowledgeBase(name.trim(), folder))._id;
       await closePopup();
       await switchKnowledgeBase(_id);
     } catch (error) {
@@ -131,6 +138,19 @@ function NewKnowledgeBase(): ReactElement {
           <RadioGroup.Button value="account" label={translate("In your account, on all your devices")} />
           <RadioGroup.Button value="computer" label={translate("Only on this computer")} />
         </RadioGroup.Group>
+      )}
+      {!(hasAccount && place === "account") && !Env.mobile.mode.isPhone && (
+        <div className="flex flex-col gap-1.5">
+          <FieldLabel>{translate("Folder")}</FieldLabel>
+          <div className="flex min-h-8 items-center gap-2 rounded-sm border zq-clr-border-strong pr-0.5 pl-2.5 text-ui">
+            <span className="min-w-0 flex-1 break-all py-1.5 zq-clr-content-secondary" data-test="folder">
+              {folder ?? getDatabasesFolderPath()}
+            </span>
+            <Button kind="quiet" size="small" onClick={() => void chooseFolder()}>
+              {translate("Change…")}
+            </Button>
+          </div>
+        </div>
       )}
       <Button kind="primary" type="submit" disabled={!name.trim()} isLoading={isBusy} className="self-end">
         {translate("Create")}

@@ -1,4 +1,4 @@
-import { ipcReadDir, ipcWriteFile, sendToHost } from "#client/runtime/desktop_host.ts";
+import { ipcExists, ipcReadDir, ipcWriteFile, sendToHost } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
@@ -9,7 +9,11 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId, setCurrentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getDatabaseName, getKnowledgeBaseIdFromDatabaseName } from "#client/storage/ids/database_name.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
-import { getDatabasesFolderPath, getKnowledgeBaseFolderPath } from "#client/storage/ids/knowledge_base_folder.ts";
+import {
+  getDatabasesFolderPath,
+  getKnowledgeBaseFolderPath,
+  getListedFolder,
+} from "#client/storage/ids/knowledge_base_folder.ts";
 import {
   addKnowledgeBaseIdPrefix,
   type KnowledgeBaseId,
@@ -26,6 +30,7 @@ import { navigateWithUnload } from "../routes/reload.ts";
 const LAST_KNOWLEDGE_BASE = "lastKnowledgeBaseId";
 /** Stands in the place of an id: the window begins with a knowledge base that it makes. */
 const NEW_ONE = "new";
+const DATABASE_FILE = "kessaro.db";
 const { knowledgeBases, localKnowledgeBases } = knowledgeBaseListSettings;
 
 /** Makes the knowledge base current that this window had, or that was last in use on this computer. The very first start makes one. */
@@ -90,16 +95,25 @@ export function knownKnowledgeBases(): KnowledgeBaseRecord[] {
   return [...own, ...others, ...localKnowledgeBases.get()];
 }
 
-/** Its database is made of the empty file when it is first opened. */
-export async function makeKnowledgeBase(name: string): Promise<KnowledgeBaseRecord> {
+/** Its database is made of the empty file when it is first opened. Without a folder of the user's it lies in one of its own. */
+export async function makeKnowledgeBase(name: string, chosenFolder?: string): Promise<KnowledgeBaseRecord> {
+  if (chosenFolder && (await holdsNotes(chosenFolder))) {
+    throw new Error(translate("That folder holds notes already. Please choose another one."));
+  }
   const _id = addKnowledgeBaseIdPrefix(generateId());
-  const directory = getKnowledgeBaseFolderPath(getDatabaseName(_id));
+  const directory = chosenFolder ?? getKnowledgeBaseFolderPath(getDatabaseName(_id));
   const record = { _id, name, type: KnowledgeBaseKind.LOCAL_ONLY, directory };
   await ipcWriteFile(directory + desktopFolders().separator + NEW_DATABASE_FILE, "");
   await localKnowledgeBases.set((known) => [...known, record], NOT_FOR_UNDO);
   // The SQLite server looks the folder up in the stored list.
   await waitUntilChangesAreStored("makeKnowledgeBase");
   return record;
+}
+
+/** Every note names its own knowledge base: these cannot be opened as another one, and two would write to one file. */
+async function holdsNotes(folder: string): Promise<boolean> {
+  if (localKnowledgeBases.getNonReactive().some((record) => getListedFolder(record) === folder)) return true;
+  return ipcExists(folder + desktopFolders().separator + DATABASE_FILE);
 }
 
 /** Two windows that open at once must not make one each. */

@@ -47,6 +47,7 @@ test.each<[name: string, allowed: boolean, tree: string[]]>([
   ["kb/note.txt", false, []],
   ["kb/other", false, []],
   ["kb/kessaro-backup-7.db-wal", true, []],
+  ["kb/kessaro.db.new", true, []],
   ["kb/kessaro-backup-99.db", false, ["kb/kessaro-backup-99.db -> note.txt"]],
   ["only/kessaro.db", false, ["only/kessaro-backup-1.db"]],
   ["only/files/x", false, ["only/kessaro-backup-1.db"]],

@@ -4,7 +4,8 @@ import type { SettingsStore } from "../settings_store.ts";
 import { isLocalDrive, isSystemDrive } from "./windows_drives.ts";
 
 const DATABASE_FILE = "kessaro.db";
-const DATABASE_FILE_NAME = /^kessaro(-backup-\d+)?\.db(-wal|-shm)?$/;
+/** The last of them marks a folder in which a database is about to be made. */
+const DATABASE_FILE_NAME = /^kessaro(-backup-\d+)?\.db(-wal|-shm|\.new)?$/;
 const MAX_LINKS = 40;
 
 /** A place in which a file may lie. */
