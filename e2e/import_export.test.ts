@@ -156,11 +156,7 @@ test("two files of one name are two sources, each with its own content", async (
   await expect.poll(contents).toBe(2);
 });
 
-test("what is written while an import hangs is told of in time, and stored once the import is stopped", async () => {
-  await writeDocument(page, "Mine", "one line");
-  await press(page, "Control+Shift+N");
-  const other = (await application.windows(2)).find((each) => each !== page)!;
-  await other.getByText("Mine").first().waitFor();
+async function importThatHangs(name: string): Promise<void> {
   // The package's worker is never asked for its notes.
   await page.evaluate(() => {
     const post = Worker.prototype.postMessage as (...message: unknown[]) => void;
@@ -168,12 +164,35 @@ test("what is written while an import hangs is told of in time, and stored once 
       if ((message[0] as { name?: string }).name !== "readNotes") post.apply(this, message);
     };
   });
-  const file = await oldestPackage("Rivers", (made) => made.addCard("Longest?", "Nile"));
-  await importFile("Rivers.apkg", Buffer.from(await file.arrayBuffer()));
+  const file = await oldestPackage(name, (made) => made.addCard("Longest?", "Nile"));
+  await importFile(`${name}.apkg`, Buffer.from(await file.arrayBuffer()));
+}
+const texts = () => [...storedTexts(application.homeFolder).values()];
+
+test("what is written while an import hangs is told of in time, and stored once the import is stopped", async () => {
+  await writeDocument(page, "Mine", "one line");
+  await application.openWindow();
+  const other = (await application.windows(2)).find((each) => each !== page)!;
+  await other.getByText("Mine").first().waitFor();
+  await importThatHangs("Rivers");
   await other.getByText("Importing cards").waitFor();
   await withNotes(other, ["one line"], (line) => line.update({ key: ["changed meanwhile"] }));
   await other.getByRole("dialog").getByRole("button", { name: "Stop the import" }).click();
-  await expect.poll(() => [...storedTexts(application.homeFolder).values()]).toContain("changed meanwhile");
+  await expect.poll(texts).toContain("changed meanwhile");
   await page.getByText("The import was stopped").waitFor();
   expect(await page.getByRole("dialog").count()).toBe(0);
+  await other.close();
+});
+
+test("a kill while an import holds everything up takes nothing that has waited for long", async () => {
+  await importThatHangs("Lakes");
+  await page.getByText("Importing cards").waitFor();
+  await withNotes(page, ["changed meanwhile"], (line) => line.update({ key: ["kept meanwhile"] }));
+  await page.getByText("Your latest changes are saved when the import ends.").waitFor();
+  // The browser keeps them every few seconds.
+  await page.waitForTimeout(6000);
+  expect(texts()).not.toContain("kept meanwhile");
+  await application.restart();
+  page = await application.window();
+  await expect.poll(texts).toContain("kept meanwhile");
 });

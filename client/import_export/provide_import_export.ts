@@ -85,7 +85,10 @@ export function provideImportExport(): void {
   showImportsOfOtherWindows();
   // Else all other windows would wait for ever for one that was closed, or loads anew.
   globalThis.addEventListener?.("pagehide", () => {
-    if (importRunsHere.getNonReactive()) endImportingState();
+    if (!importRunsHere.getNonReactive()) return;
+    endImportingState();
+    // The next page has to wait for that, and says why.
+    if (!sessionStorage.getItem("importOutcome")) sessionStorage.setItem("importTakenBack", "true");
   });
   if (globalThis.sessionStorage?.getItem("importOutcome"))
     void popup().then(({ showStoredOutcome }) => showStoredOutcome());

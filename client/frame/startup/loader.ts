@@ -7,7 +7,7 @@ import { forgetEarlyKeys } from "./early_keys.ts";
 
 /** The page's document shows it until the first screen is there. */
 export function removeLoader(): void {
-  sessionStorage.removeItem("failedLoads");
+  for (const key of ["failedLoads", "importTakenBack"]) sessionStorage.removeItem(key);
   document.getElementById("kessaroLoaderContainer")?.remove();
 }
 
@@ -17,10 +17,14 @@ const PATIENCE_MS = 1000;
 /** The very first start has to write before there is a screen, and so has a newer version. */
 export function tellIfDiskIsAwaited(): void {
   let timer: ReturnType<typeof setTimeout>;
+  const others = sessionStorage.getItem("importTakenBack")
+    ? translate("The import was not finished and is taken back. Then Kessaro opens by itself.")
+    : "";
   Tracker.autorun(() => {
     const refusal = whyDiskRefuses();
+    const words = refusal ? wordsForRefusal(refusal) : others;
     clearTimeout(timer);
-    timer = setTimeout(() => say(refusal ? wordsForRefusal(refusal) : ""), refusal ? PATIENCE_MS : 0);
+    timer = setTimeout(() => say(words), words ? PATIENCE_MS : 0);
   }, "tellIfDiskIsAwaited");
 }
 

@@ -8,7 +8,11 @@ import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { hasDatabaseError } from "#client/storage/jobs/database_error.ts";
 import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
-import { hasUnstoredChanges } from "#client/storage/worker/window_hand_over.ts";
+import {
+  areChangesWaitingLong,
+  hasUnstoredChanges,
+  keepWaitingChanges,
+} from "#client/storage/worker/window_hand_over.ts";
 import { hasHeldKeys } from "#client/ui/focus/held_keys.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { leaveKeysToNextPage } from "./keys_for_next_page.ts";
@@ -16,6 +20,8 @@ import { isReadyToReload, keepEverything, storeEverything } from "./put_away.ts"
 
 /** A write that never ends would hold the window for ever. */
 const LONGEST_STORE_MS = 15_000;
+/** While changes wait long for the disk. */
+const KEEP_AGAIN_MS = 5000;
 
 let mayLeave = false;
 let isStoring = false;
@@ -27,6 +33,8 @@ export function stayUntilStored(): void {
     event.preventDefault();
     void storeAndClose();
   });
+  // Who answers the browser's question with "leave", or is not asked at all, finds them again.
+  setInterval(() => areChangesWaitingLong() && void keepWaitingChanges().catch(console.error), KEEP_AGAIN_MS);
 }
 
 function mayGo(): boolean {

@@ -20,6 +20,7 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import type { SqliteCollectionStore } from "#client/storage/local_store/sqlite_collection_store.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { stopImports } from "../writing/import_sessions.ts";
 import { type ImportWriter, LARGE_IMPORT, runImport } from "../writing/import_writer.ts";
 import { endImportingState, setImportProgress } from "../writing/importing_state.ts";
 import { type Backup, openBackup } from "./backup_reader.ts";
@@ -68,12 +69,15 @@ export function cancelBackupImport(id: string): void {
 
 /** `id` also names the lock that the window holds as long as it waits for the import. */
 async function untilEnd<T>(id: string, run: (throwIfCancelled: () => void) => Promise<T>): Promise<T> {
-  if (id) void navigator.locks.request(id, () => cancelled.add(id));
+  let isOver = false;
+  // Its window has closed, or loads anew.
+  if (id) void navigator.locks.request(id, () => isOver || stopImports());
   try {
     return await run(() => {
       if (cancelled.has(id)) throw new Error("The import was cancelled");
     });
   } finally {
+    isOver = true;
     // The window may be gone, or load anew before it hears of the end.
     endImportingState();
     // Nor may it wait for this before it notes what to tell on its next page.

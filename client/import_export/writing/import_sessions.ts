@@ -15,6 +15,7 @@ interface ImportSession {
   result: Promise<ImportResult>;
   end(): void;
   fail(reason: Error): void;
+  isCancelled: boolean;
 }
 
 const sessions = new Map<string, ImportSession>();
@@ -24,9 +25,9 @@ export function openImport(id: string, knowledgeBaseId: string, isLarge: boolean
   return new Promise((opened, failed) => {
     const result = runImport(knowledgeBaseId, { isLarge }, async (writer) => {
       await new Promise<void>((end, fail) => {
-        sessions.set(id, { writer, result, end, fail });
-        // Its window has closed, or loads anew.
-        void navigator.locks.request(id, () => fail(new Error("The window that imports is gone")));
+        sessions.set(id, { writer, result, end, fail, isCancelled: false });
+        // Its window has closed, or loads anew: nobody has to wait until all steps of the import have noticed.
+        void navigator.locks.request(id, () => sessions.get(id)?.isCancelled === false && stopImports());
         opened();
       });
       return writer.result;
@@ -59,7 +60,10 @@ export function closeImport(id: string): Promise<ImportResult> {
 
 /** Takes back all that was written. This worker ends with it. */
 export async function cancelImport(id: string): Promise<void> {
-  sessions.get(id)?.fail(new Error("The import was cancelled"));
+  const session = sessions.get(id);
+  if (!session) return;
+  session.isCancelled = true;
+  session.fail(new Error("The import was cancelled"));
 }
 
 /**

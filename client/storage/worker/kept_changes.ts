@@ -17,6 +17,7 @@ const RETRY_REFUSED_MS = ONE_HOUR_MS;
 
 const store = new BrowserStore<KeptChanges>("keptChanges", "keptChanges", 1);
 const thisPage = `${Date.now()} ${Math.random()}`;
+const keysOfThisPage = new Set<string>();
 
 /**
  * What a page has not stored when it has to end. The browser keeps it, apart from the database, until a window opens its
@@ -25,8 +26,16 @@ const thisPage = `${Date.now()} ${Math.random()}`;
 export async function keepChanges(all: MadeChanges[]): Promise<void> {
   for (const owner of new Set(all.map(({ knowledgeBaseId }) => knowledgeBaseId))) {
     const madeChanges = all.filter(({ knowledgeBaseId }) => knowledgeBaseId === owner);
-    await store.put({ key: `${owner} ${thisPage}`, madeChanges });
+    const key = `${owner} ${thisPage}`;
+    keysOfThisPage.add(key);
+    await store.put({ key, madeChanges });
   }
+}
+
+/** All of it is stored after all. */
+export async function forgetOwnKeptChanges(): Promise<void> {
+  for (const key of keysOfThisPage) await store.delete(key);
+  keysOfThisPage.clear();
 }
 
 /**

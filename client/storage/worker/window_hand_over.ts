@@ -18,13 +18,15 @@ import {
   heavyWorkerEndedEvent,
   heavyWorkerReadyEvent,
 } from "./heavy_worker_client.ts";
-import { keepChanges, takeKeptChanges } from "./kept_changes.ts";
+import { forgetOwnKeptChanges, keepChanges, takeKeptChanges } from "./kept_changes.ts";
 import { WorkerGoneError } from "./link/shared_worker_client_linker.ts";
 import { onlyWindow, refusedChanges } from "./needs.ts";
 import { storedWindowBatch, type WindowBatch } from "./window_batches.ts";
 import { allCollections } from "./worker_writes.ts";
 
 const LONGEST_RESTART_MS = 5000;
+/** What people have written is on the disk within a second or two. */
+const LONG_WAIT_MS = 10_000;
 
 /** What this window has handed over and the heavy worker has not stored yet, in order: a new worker gets all of it again. */
 let unstored: HandOver[] = [];
@@ -53,10 +55,19 @@ export function hasUnstoredChanges(): boolean {
   return unstored.length > 0 || getNumOngoingWriteGuarantees() > 0 || onlyWindow().hasUnstoredChanges();
 }
 
-/** For how long the oldest change of this window has waited for the disk. */
-export function longestUnstoredMs(): number {
+/** Whether something that this window has changed still waits for the disk after a long time. */
+export function areChangesWaitingLong(): boolean {
   const [oldest] = unstored;
-  return Math.max(getLongestWriteMs(), oldest ? performance.now() - oldest.madeAt : 0);
+  return Math.max(getLongestWriteMs(), oldest ? performance.now() - oldest.madeAt : 0) > LONG_WAIT_MS;
+}
+
+let isSomeKept = false;
+
+/** Meanwhile the browser keeps them too: a reload or a crash would take what only memory holds. */
+export async function keepWaitingChanges(): Promise<void> {
+  if (unstored.length === 0) return;
+  isSomeKept = true;
+  await keepChanges(unstored.flatMap((handOver) => handOver.madeChanges).filter(({ isLate }) => !isLate));
 }
 
 /**
@@ -180,4 +191,7 @@ function forgetStored(stored: WindowBatch | undefined): void {
   const isStored = ({ takenBy }: HandOver) =>
     takenBy?.electionValue === stored.electionValue && takenBy.number <= stored.number;
   unstored = unstored.filter((handOver) => !isStored(handOver));
+  if (!isSomeKept || unstored.length > 0) return;
+  isSomeKept = false;
+  forgetOwnKeptChanges().catch(() => {});
 }
