@@ -1,6 +1,9 @@
 import { type ReactElement, useEffect, useMemo, useRef } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
+import type { RecordedWrite } from "#client/model/undo/undo_history.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { knowledgeBaseLoadingState, syncStatusOf } from "#client/storage/sync/sync_status.ts";
@@ -13,6 +16,7 @@ import { useDelayedFlag } from "#client/ui/hooks/use_delayed_flag.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ConceptIcon, FileIcon, PlusIcon, TagIcon } from "#client/ui/icons/icons.ts";
 import { FolderWithCardsIllustration } from "#client/ui/illustrations/folder_with_cards.tsx";
+import { usePageUndo } from "#client/ui/registries/page_undo.ts";
 import { documentMenu } from "../documents/document_menu.ts";
 import { iconOf, startDocument, titleOf } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
@@ -30,6 +34,7 @@ export function NotesPage(): ReactElement {
   const listed = useMemo(() => notes?.filter(isListed).sort(byLastEdit), [notes]);
   const isFetching = useReactive(() => knowledgeBaseLoadingState().loading, [], "knowledgeBaseLoadingState");
   const list = useRef<HTMLDivElement>(null);
+  usePageUndo(hasDeletedDocument);
   useEffect(() => {
     // Who comes here by a key has the focus nowhere.
     const enterList = (event: KeyboardEvent) => {
@@ -55,6 +60,12 @@ export function NotesPage(): ReactElement {
       />
     </Page>
   );
+}
+
+/** Lines that were deleted in a document would come back unseen. */
+function hasDeletedDocument({ before, after }: RecordedWrite): boolean {
+  const powerups = (before as ZibDocument | undefined)?.[ZibFieldKeys.APPLIED_POWERUPS];
+  return !after && powerups?.[BuiltInPowerupCode.Document]?.v === true;
 }
 
 /** Tags, and notes that a reference has made, stand at the top level without being documents. */
