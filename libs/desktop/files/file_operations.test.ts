@@ -116,6 +116,16 @@ test.each([128_001, 0])("a web file of %d bytes arrives whole, after a redirect"
   expect(data.every((byte: number) => byte === 7) && data.byteLength).toBe(size);
 });
 
+test("a server that never finishes its answer is given up", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const fetched = ask("FETCH_HTTP_FILE", `${web}/announce/9`);
+  fetched.catch(() => {});
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
+  vi.advanceTimersByTime(20_000);
+  vi.useRealTimers();
+  await expect(fetched).rejects.toThrow("The server does not answer");
+});
+
 test("a download replaces the chosen file only when all of it has come", async () => {
   const target = inRoot("kept.txt");
   writeFileSync(target, "old");

@@ -7,20 +7,25 @@ import { browserHeaders } from "../url_title.ts";
 
 const MAX_REDIRECTS = 20;
 const HEADERS_TIMEOUT_MS = 1000;
+/** Somebody waits. A slow server sends something now and then. */
+const LONGEST_SILENCE_MS = 15_000;
 const TOO_LARGE = "Remote file exceeds the 300 MB upload limit.";
 
 /** Fetches a web file into memory. It never leaves the web, wherever the server sends it. */
 export async function fetchRemoteFile(address: string): Promise<RemoteFile> {
   const request = new AbortController();
+  const silence = setTimeout(() => request.abort(new Error("The server does not answer.")), LONGEST_SILENCE_MS);
   try {
     const response = await followRedirects(new URL(address), request.signal);
     if (!response.ok) throw new Error(`Failed to fetch file: ${response.status}`);
     if (Number(response.headers.get("content-length")) > MAX_REMOTE_FILE_BYTES) throw new Error(TOO_LARGE);
-    const data = await readBody(response.body as ReadableStream<Uint8Array> | null);
+    const data = await readBody(response.body as ReadableStream<Uint8Array> | null, () => silence.refresh());
     return { data, contentType: response.headers.get("content-type") ?? "" };
   } catch (error) {
     request.abort();
     throw error;
+  } finally {
+    clearTimeout(silence);
   }
 }
 
@@ -37,10 +42,11 @@ async function followRedirects(address: URL, signal: AbortSignal): Promise<Respo
   }
 }
 
-async function readBody(body: ReadableStream<Uint8Array> | null): Promise<Uint8Array> {
+async function readBody(body: ReadableStream<Uint8Array> | null, onChunk: () => void): Promise<Uint8Array> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of body ?? []) {
+    onChunk();
     size += chunk.byteLength;
     if (size > MAX_REMOTE_FILE_BYTES) throw new Error(TOO_LARGE);
     chunks.push(chunk);
