@@ -2,6 +2,7 @@ import { cardDelimiters } from "#client/model/lines/card_delimiters.ts";
 import { isEmbeddedQueue } from "#client/model/portals/embedded_queue.ts";
 import { powerupHideTagByDefault, powerupNamesByCode } from "#client/model/powerups/registry.ts";
 import { isListedBelow } from "#client/model/properties/property_places.ts";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { taskOfZib } from "#client/model/todos/tasks.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -154,7 +155,14 @@ function columnWidthOf(zib: ZibObject): number {
 function tagsOf(zib: ZibObject): LineLook["tags"] {
   if (zib.typeParentIds().length === 0) return undefined;
   const tags = zib.typeParentZib({ reactive: false }).filter((tag) => !tag.isPowerupHiddenInEditor());
-  return tags.map((tag) => ({ id: tag._id, name: tag.getKeyAsString() }));
+  return tags.map((tag) => ({ id: tag._id, name: aliasOfTag(zib, tag) || tag.getKeyAsString() }));
+}
+
+/** The line was tagged by this name. */
+function aliasOfTag(zib: ZibObject, tag: ZibObject): string | undefined {
+  const aliasId = zib[TYPE_PARENT_ALIAS_MAP]?.[tag._id];
+  const { alias } = (aliasId && tag.getAliasById(aliasId)) || {};
+  return typeof alias === "string" ? alias : alias && richTextToString(alias, { knowledgeBaseId: zib.owner });
 }
 
 function shownPowerupsOf(zib: ZibObject): LineLook["powerups"] {
@@ -189,6 +197,7 @@ const {
   POWERUP_SLOTS,
   SHOW_BULLET,
   TYPE,
+  TYPE_PARENT_ALIAS_MAP,
   TYPE_PARENT_DICT,
   VALUE,
 } = ZibFieldKeys;
@@ -207,6 +216,7 @@ const changeByField: Readonly<Record<string, Omit<NoteChange, "zibId">>> = {
   [FORGET]: { look: true },
   [POWERUP_SLOTS]: { look: true },
   [TYPE_PARENT_DICT]: { look: true },
+  [TYPE_PARENT_ALIAS_MAP]: { look: true },
   [LEGACY_NO_BULLET]: { look: true },
   [MULTIPLE_CHOICE_CORRECT_ANSWER]: { look: true },
   [SHOW_BULLET]: { look: true },
