@@ -312,7 +312,9 @@ export class HierarchyEditorTreeController implements OutlineParts {
   }
 
   async toggleCollapse(direction?: "collapse" | "expand", deep = false): Promise<void> {
-    for (const node of this.selection.targets) await this.moves.toggleCollapse(node, deep, direction);
+    const { isInBlock, node: focused } = this.focus;
+    const nodes = isInBlock && focused ? [focused] : this.selection.targets;
+    for (const node of nodes) await this.moves.toggleCollapse(node, deep, direction);
   }
 
   /** Siblings with everything below them. Where more would go than is in sight, the user is asked first. */

@@ -143,7 +143,8 @@ export class MountedOutline implements OutlineDisplay {
       this.caretMoves.moveFocusVertical(node, direction, left),
     );
     this.additions = new MountedAdditions(this.onScreen);
-    this.toggle = new CollapseToggle(this.view, (node, event) => {
+    const isFolded = ({ zibId, portalId }: EditorTreeNode) => this.controller.notes.isFolded(zibId, portalId);
+    this.toggle = new CollapseToggle(this.view, isFolded, (node, event) => {
       void this.controller.moves.toggleCollapse(node, event.shiftKey);
     });
     this.controller.display = this;

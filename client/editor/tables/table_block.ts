@@ -131,6 +131,12 @@ export class TableBlock implements OutlineBlock {
     this.refresh();
   }
 
+  /** Only its bar is shown. */
+  get isFolded(): boolean {
+    const { zibId, portalId } = this.place.node;
+    return this.outline.notes.isFolded(zibId, portalId) === true;
+  }
+
   get isTyping(): boolean {
     return this.live !== undefined;
   }
@@ -151,6 +157,8 @@ export class TableBlock implements OutlineBlock {
     if (this.listening.signal.aborted) return;
     this.notes.read();
     this.bar.draw();
+    this.view.element.classList.toggle("is-folded", this.isFolded);
+    if (this.isFolded) return;
     for (const part of [this.view.addRow, this.view.addColumn, this.view.corner]) part.hidden = this.readOnly;
     this.view.draw();
     this.live?.takeStoredText();
@@ -224,7 +232,7 @@ export class TableBlock implements OutlineBlock {
 
   enter(from: "above" | "below", left: number): boolean {
     const { rows, columns } = this.notes.grid;
-    if (columns.length === 0 || rows.length === 0) return false;
+    if (columns.length === 0 || rows.length === 0 || this.isFolded) return false;
     const rowId = rows.at(from === "above" ? 0 : -1)!;
     const isAt = (columnId: string) =>
       (this.view.cellAt({ rowId, columnId })?.getBoundingClientRect().right ?? 0) > left;
@@ -241,6 +249,7 @@ export class TableBlock implements OutlineBlock {
   }
 
   show(zibId: string): void {
+    if (this.isFolded) void this.outline.moves.toggleCollapse(this.place.node, false, "expand");
     const place = this.notes.placeOfNote(zibId);
     if (place && this.notes.grid.rows.length > 0) this.selectNear(place);
   }

@@ -219,10 +219,22 @@ export class LineMoves {
 
   /** Closes or opens a line; without a direction the one or the other. `deep` means everything below it too. */
   async toggleCollapse(node: EditorTreeNode, deep = false, direction?: "collapse" | "expand"): Promise<void> {
+    const isFolded = node === this.parts.tree.root ? undefined : this.parts.notes.isFolded(node.zibId, node.portalId);
+    if (isFolded !== undefined) return this.fold(node, direction ? direction === "collapse" : !isFolded);
     const isClosed = () => this.isClosed(node) || (deep && this.isAnyClosedBelow(node));
     const expands = direction ? direction === "expand" : isClosed();
     this.parts.texts.endTyping();
     await (expands ? this.expandZib(node, deep) : this.collapseZib(node, deep));
+  }
+
+  /** A table or a live list, of which the head stays. */
+  private async fold(node: EditorTreeNode, isFolded: boolean): Promise<void> {
+    const { focus, notes, sync, tree, writes } = this.parts;
+    const { zibId, portalId } = node;
+    if (isFolded && isNodeWithin(focus.node, node)) focus.selectRange([zibId], portalId);
+    if (isFolded) tree.remove(node.childrenNodes);
+    await writes.addAtOnce("foldTable", () => notes.setCollapsed([zibId], portalId, isFolded));
+    sync.recheck([node]);
   }
 
   private async collapseZib(node: EditorTreeNode, deep: boolean): Promise<void> {

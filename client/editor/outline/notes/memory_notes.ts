@@ -107,6 +107,8 @@ export class MemoryNotes implements NotesPort {
     return this.notes.get(id)?.look ?? {};
   }
 
+  isFolded(): undefined {}
+
   isClosed(id: string, portalId: string): boolean {
     const { hasChildren, isCollapsed } = this.look(id, portalId);
     return hasChildren && isCollapsed;

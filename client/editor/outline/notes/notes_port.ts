@@ -165,6 +165,8 @@ export interface NotesPort {
   format(zibId: string): Partial<LineLook>;
   /** There are lines below it that are not shown because it is collapsed. */
   isClosed(zibId: string, portalId: string): boolean;
+  /** Of a table or a live list: whether only its head is shown there. Nothing for what can't be folded. */
+  isFolded(zibId: string, portalId: string): boolean | undefined;
   /** An item of a numbered list, or an option of a multiple-choice card. */
   isNumbered(zibId: string): boolean;
   /** Each new line in it is a document. */

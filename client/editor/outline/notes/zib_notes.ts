@@ -14,7 +14,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { inSlices } from "#client/runtime/time_slices.ts";
@@ -74,7 +74,18 @@ interface Draft extends DraftOptions {
 
 const { Callout, Code, Columns, Header, Highlight, List, Quote, SingleColumn, Todo } = BuiltInPowerupCode;
 const formatPowerups = [Callout, Code, Header, Highlight, List, Quote, Todo];
-const { DRAWING, GENERATE_CARDS_FOR_COLUMN, IS_NOT_SHOWN_IN_EDITOR, KEY, PARENT, PORTAL_TYPE, VALUE } = ZibFieldKeys;
+const {
+  DRAWING,
+  GENERATE_CARDS_FOR_COLUMN,
+  IS_NOT_SHOWN_IN_EDITOR,
+  KEY,
+  PARENT,
+  PORTAL_EXPANDED_ZIB,
+  PORTAL_TYPE,
+  SEARCH_PORTAL_ORDER,
+  SIMPLE_TABLE,
+  VALUE,
+} = ZibFieldKeys;
 
 const removerByFormat: Readonly<Record<LineFormat, (zib: ZibObject) => Promise<void>>> = {
   todo: (zib) => zib.setTodoStatus(undefined),
@@ -249,6 +260,18 @@ export class ZibNotes implements NotesPort {
   isClosed(zibId: string, portalId: string): boolean {
     const view = this.drafts.has(zibId) ? undefined : this.view(zibId, portalId);
     return view?.getIsCollapsed() === true && view.anyChildrenThatAreVisibleInEditor();
+  }
+
+  isFolded(zibId: string, portalId: string): boolean | undefined {
+    const zib = this.find(zibId);
+    if (!zib) return undefined;
+    const isList = isSearchPortal(zib) && zib[SEARCH_PORTAL_ORDER] === SearchPortalOrder.FLAT_LIST;
+    if (!(zib.isTableView() ? !zib[SIMPLE_TABLE] : isList)) return undefined;
+    const context = this.find(portalId);
+    if (zib === context || zib === tableOnPageOf(context)) return undefined;
+    // In portals lines are closed until somebody opens them, and tables open until somebody folds them.
+    if (context?.type === ZibType.PORTAL) return context[PORTAL_EXPANDED_ZIB]?.[zibId]?.e === false;
+    return zib.portalContext(portalId).getIsCollapsed();
   }
 
   isFolder(zibId: string): boolean {

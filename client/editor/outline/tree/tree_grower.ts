@@ -81,6 +81,7 @@ export class TreeGrower {
     if (drawsItself(node)) return [];
     if (this.duplicates.check(node)) return [];
     const { beginning, notes, tree } = this;
+    if (node.nodeType === EditorNodeType.PORTAL && notes.isFolded(node.zibId, node.portalId)) return [];
     const portalId = contextBelow(node);
     const zibIds = notes.shownChildren(node.zibId, portalId);
     return beginning && portalId === tree.rootId ? zibIds.filter((zibId) => beginning.has(zibId)) : zibIds;

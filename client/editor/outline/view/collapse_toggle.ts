@@ -10,6 +10,8 @@ export class CollapseToggle {
 
   constructor(
     private readonly view: OutlineView,
+    /** Of a table or a live list. Nothing for what can't be folded. */
+    private readonly isFolded: (node: EditorTreeNode) => boolean | undefined,
     toggle: (node: EditorTreeNode, event: MouseEvent) => void,
   ) {
     this.button.className = "outline-toggle";
@@ -26,15 +28,18 @@ export class CollapseToggle {
   }
 
   showAt(node: EditorTreeNode | undefined): void {
-    // What a portal shows is open.
-    const line = node?.nodeType === EditorNodeType.ZIB ? this.view.lineOf(node) : undefined;
-    const hasChildren = line?.row.classList.contains("has-children") || (node && this.hasSection(node));
+    // What a portal shows is open, but for a live list.
+    const isFolded = node && node.nodeType !== EditorNodeType.ZIB ? this.isFolded(node) : undefined;
+    const canClose = node?.nodeType === EditorNodeType.ZIB || isFolded !== undefined;
+    const line = node && canClose ? this.view.lineOf(node) : undefined;
+    const hasChildren =
+      isFolded !== undefined || line?.row.classList.contains("has-children") || (node && this.hasSection(node));
     this.node = node;
     if (!line || !hasChildren) {
       this.button.remove();
       return;
     }
-    const isCollapsed = line.look?.isCollapsed === true;
+    const isCollapsed = isFolded ?? line.look?.isCollapsed === true;
     if (this.button.ariaExpanded !== String(!isCollapsed)) {
       this.button.ariaLabel = isCollapsed ? translate("Expand") : translate("Collapse");
       this.button.ariaExpanded = String(!isCollapsed);
