@@ -180,13 +180,20 @@ export class TableEdits {
     return rows;
   }
 
-  /** Before the column with this place among all. */
-  addColumn(index: number): Promise<void> {
+  /** Before the column with this place among all. The user says next what it is. */
+  async addColumn(index: number): Promise<void> {
     const { block } = this;
-    const rowId = block.focus?.place.rowId ?? block.notes.grid.rows[0];
-    return holdingKeys(async () => {
+    const { notes } = block;
+    const rowId = block.focus?.place.rowId ?? notes.grid.rows[0];
+    await holdingKeys(async () => {
       const column = await this.write("addTableColumn", (table) => addTableColumn(table, index));
-      if (column && rowId) block.select({ rowId, columnId: column._id });
+      if (!column) return;
+      const columnId = column._id;
+      if (notes.hasHeaderCells) block.type({ rowId: notes.data!.tag._id, columnId });
+      else if (rowId) block.select({ rowId, columnId });
+      if (notes.isSimple) return;
+      const { setUpColumn } = await import("../menus/column_menu.ts");
+      void setUpColumn(block, column);
     });
   }
 

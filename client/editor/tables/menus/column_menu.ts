@@ -42,32 +42,48 @@ export function showColumnMenu(block: TableBlock, columnId: string, anchor: Popu
   if (column && notes.data && !readOnly) showMenu(anchor, columnEntries(block, column));
 }
 
-export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[] {
-  const { edits, notes } = block;
-  const { columns, tag } = notes.data!;
-  const isNames = column._id === tag._id;
-  const at = columns.findIndex(({ _id }) => _id === column._id);
-  const type = notes.typeOf({ rowId: "", columnId: column._id });
-  const sortBy = (order: SortDirection) => () => void sortByColumn(block, column._id, order);
-  const own: MenuEntry[] = [
-    {
-      label: translate("Type"),
-      options: [
-        ...namesOfTypes().map(([each, label]) => ({
-          label,
-          artwork: iconOfType(each),
-          isSelected: each === type && !isNoteProperty(column),
-          action: () => void edits.write("setColumnType", () => setColumnType(column, each)),
-        })),
-        ...noteTypes(block, column),
-      ],
-    },
+/** A new column: its name, and then what it holds. */
+export async function setUpColumn(block: TableBlock, column: ZibObject): Promise<void> {
+  if (!(await renameColumn(block, column))) return;
+  showMenu(headOf(block, column._id), [
+    { heading: translate("Type") },
+    ...typesOf(block, column),
+    "divider",
+    ...settingsOf(block, column),
+  ]);
+}
+
+function typesOf(block: TableBlock, column: ZibObject): MenuEntry[] {
+  const type = block.notes.typeOf({ rowId: "", columnId: column._id });
+  const types = namesOfTypes().map(([each, label]) => ({
+    label,
+    artwork: iconOfType(each),
+    isSelected: each === type && !isNoteProperty(column),
+    action: () => void block.edits.write("setColumnType", () => setColumnType(column, each)),
+  }));
+  return [...types, ...noteTypes(block, column)];
+}
+
+function settingsOf(block: TableBlock, column: ZibObject): MenuEntry[] {
+  return [
     {
       label: translate("Flashcards"),
       options: [...cardEntriesOfColumn(block, column), ...shownWithCards(block, column)],
     },
     { label: translate("Show in notes"), options: placesInNotes(block, column) },
     ...fillingByAi(block, column),
+  ];
+}
+
+export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[] {
+  const { edits, notes } = block;
+  const { columns, tag } = notes.data!;
+  const isNames = column._id === tag._id;
+  const at = columns.findIndex(({ _id }) => _id === column._id);
+  const sortBy = (order: SortDirection) => () => void sortByColumn(block, column._id, order);
+  const own: MenuEntry[] = [
+    { label: translate("Type"), options: typesOf(block, column) },
+    ...settingsOf(block, column),
     "divider",
   ];
   return [

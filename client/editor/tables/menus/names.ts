@@ -9,12 +9,13 @@ import type { TableBlock } from "../table_block.ts";
 const { KEY } = ZibFieldKeys;
 const { UsedAsTag } = BuiltInPowerupCode;
 
-export async function renameColumn(block: TableBlock, column: ZibObject): Promise<void> {
+/** Answers false when the user gives up. */
+export async function renameColumn(block: TableBlock, column: ZibObject): Promise<boolean> {
   const { edits, notes } = block;
-  const before = notes.nameOf(column);
+  const before = column.key?.length || column._id === notes.data?.tag._id ? notes.nameOf(column) : "";
   const name = await askForName(block, translate("Name of the column"), before, column._id);
   // References in it would become words.
-  if (name === undefined || name === before) return;
+  if (name === undefined || name === before) return name !== undefined;
   const text = name ? [name] : [];
   const isNames = column._id === notes.data?.tag._id;
   await edits.write("renameColumn", () =>
@@ -22,6 +23,7 @@ export async function renameColumn(block: TableBlock, column: ZibObject): Promis
       ? column.setPowerupProperty(UsedAsTag, PowerupSlotCodes.UsedAsTag.PrimaryColumnName, text)
       : column.update({ [KEY]: text }),
   );
+  return true;
 }
 
 /** A card asks by the name of its row, and the rows of a pasted table have none. */
