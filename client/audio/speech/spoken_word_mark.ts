@@ -53,7 +53,8 @@ interface UnitOnPage {
   range: Range;
 }
 
-function unitsOnPage(around: Element): UnitOnPage[] {
+/** Its words, also where their looks change within one. */
+export function unitsOnPage(around: Element): UnitOnPage[] {
   const units: UnitOnPage[] = [];
   let block: Element | null = null;
   let isOpen = false;

@@ -3,7 +3,7 @@ import "./transcript.css";
 import { type Computation, Tracker } from "#client/runtime/tracker.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
 import { takePendingRecordingSeek } from "../player/current_player.ts";
-import { clearSpokenWord, SPOKEN_WORD } from "../speech/spoken_word_mark.ts";
+import { clearSpokenWord, SPOKEN_WORD, unitsOnPage } from "../speech/spoken_word_mark.ts";
 import { type Following, followPosition } from "./transcript_text.ts";
 
 /** How long scrolling may go on after the text has been moved. It is not the reader's then. */
@@ -18,6 +18,8 @@ export class VoiceFollower {
 
   /** Each timed paragraph of the text has its seconds in `data-seconds`. */
   private joined: { of?: RecordedWords; words: readonly { start: number }[] } = { words: [] };
+
+  private shown: { paragraph?: HTMLElement; textContent?: string | null; words: readonly Range[] } = { words: [] };
 
   constructor(
     private readonly text: HTMLElement,
@@ -54,18 +56,21 @@ export class VoiceFollower {
 
   /** The text was cleaned up, so it may have fewer words than were spoken. The place is then about right. */
   private wordIn(paragraph: HTMLElement, now: number, end: number): Range | undefined {
-    const node = paragraph.firstChild;
-    if (!(node instanceof Text) || paragraph.childNodes.length > 1) return undefined;
     const start = Number(paragraph.dataset.seconds) * 1000;
     const spoken = this.allWords().filter((each) => each.start >= start && each.start < end * 1000);
     const index = spoken.findLastIndex((each) => each.start <= now * 1000);
-    const words = [...node.data.matchAll(/\S+/g)];
-    const found = words[Math.floor((index * words.length) / spoken.length)];
-    if (index < 0 || !found) return undefined;
-    const range = document.createRange();
-    range.setStart(node, found.index);
-    range.setEnd(node, found.index + found[0].length);
-    return range;
+    if (index < 0) return undefined;
+    const words = this.shownWords(paragraph);
+    return words[Math.floor((index * words.length) / spoken.length)];
+  }
+
+  /** Asked for with each frame, too. */
+  private shownWords(paragraph: HTMLElement): readonly Range[] {
+    const { textContent } = paragraph;
+    if (this.shown.paragraph !== paragraph || this.shown.textContent !== textContent) {
+      this.shown = { paragraph, textContent, words: unitsOnPage(paragraph).map(({ range }) => range) };
+    }
+    return this.shown.words;
   }
 
   /** Asked for with each frame: the turns are joined only when they have changed. */

@@ -5,7 +5,7 @@ import { formatRecordingClock } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { PlayFilledIcon } from "#client/ui/icons/icons.ts";
-import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
+import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { TranscriptBlock } from "./transcript_text.ts";
 
@@ -59,13 +59,9 @@ export function Block({ block, isWriting, onPlay, onWrite }: BlockProps): ReactE
           </button>
         )}
       </span>
-      {level > 0 ? (
-        <div data-seconds={seconds} style={{ marginInlineStart: 20 * (level - 1) }}>
-          <SanitizedMarkdownView>{`- ${text}`}</SanitizedMarkdownView>
-        </div>
-      ) : (
-        <p data-seconds={seconds}>{text}</p>
-      )}
+      <div data-seconds={seconds} style={{ marginInlineStart: 20 * Math.max(0, level - 1) }}>
+        {level > 0 ? <ReplyView>{`- ${text}`}</ReplyView> : <ReplyView inline>{text}</ReplyView>}
+      </div>
     </div>
   );
 }
@@ -78,7 +74,7 @@ function Heading({ children: text }: { children: string }): ReactElement {
   return (
     <h2 className="pt-[18px] pb-1 pl-14 font-[650] text-lg">
       {emoji && <span aria-hidden>{emoji} </span>}
-      {text.slice(whole.length)}
+      <ReplyView inline>{text.slice(whole.length)}</ReplyView>
     </h2>
   );
 }

@@ -1,4 +1,4 @@
-import { escapeHTML } from "#client/model/rich_text/html.ts";
+import { inlineMarkupOf, plainTextOf } from "#client/ui/markdown/spoken_text.tsx";
 import type { FileWords, RecordedWords } from "../player/recorded_words.ts";
 import { startsOf, type TimelineFile } from "../player/timeline.ts";
 
@@ -128,11 +128,12 @@ export function copyOfBlocks(blocks: readonly TranscriptBlock[]): { text: string
   const written = blocks.filter((block) => block.kind !== "silent");
   const indentOf = (block: TranscriptBlock) => ("level" in block ? "  ".repeat(block.level! - 1) : "");
   const lines = written.map((block) => {
-    if (block.kind === "heading") return `# ${block.text}`;
-    return "level" in block ? `${indentOf(block)}- ${block.text}` : block.text;
+    const text = plainTextOf(block.text, true);
+    if (block.kind === "heading") return `# ${text}`;
+    return "level" in block ? `${indentOf(block)}- ${text}` : text;
   });
   const html = written.map((block) => {
-    const text = escapeHTML(block.text);
+    const text = inlineMarkupOf(block.text);
     if (block.kind === "heading") return `<h2>${text}</h2>`;
     const level = "level" in block ? block.level! : 0;
     return level === 0 ? `<p>${text}</p>` : `${"<ul>".repeat(level)}<li>${text}</li>${"</ul>".repeat(level)}`;
