@@ -1,7 +1,9 @@
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { toDataUrl } from "#client/runtime/data_url.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { type DrawingItem, isSeeThrough, isSquiggleItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
@@ -9,7 +11,7 @@ import { mindMapNodes } from "../items/mind_map.ts";
 import type { DrawingPageInfo } from "../items/pages.ts";
 import { type Box, doBoxesMeet } from "../items/points.ts";
 import { loadFormulas } from "../render/svg_formulas.ts";
-import { itemsToSvg } from "../render/svg_markup.ts";
+import { type EmbeddedDocument, itemsToSvg } from "../render/svg_markup.ts";
 import { type PictureOfPage, paperToSvg } from "./paper.ts";
 
 const PDF_PIXELS_A_UNIT = 2;
@@ -17,28 +19,30 @@ const PDF_PIXELS_A_UNIT = 2;
 export interface PictureOptions {
   isDark: boolean;
   hasFormulaStyles?: boolean;
+  /** Else what they hide is seen. */
+  hasCovers?: boolean;
   /** Without the pages of the PDF: they are put behind the pictures. Markers are told apart, to be seen through there. */
   onPdf?: "ink" | "markers";
 }
 
 /**
  * Parts of a canvas as the text of an SVG that needs nothing from outside: its images and the pages of a PDF stand in it, since
- * a picture that is drawn from a text reaches no files. Covers of cards are left out.
+ * a picture that is drawn from a text reaches no files.
  */
 export async function picturesOfCanvas(
   controller: DrawingCanvasController,
   boxes: readonly Box[],
-  { isDark, hasFormulaStyles, onPdf }: PictureOptions,
+  { isDark, hasCovers, hasFormulaStyles, onPdf }: PictureOptions,
 ): Promise<string[]> {
   const { store, options } = controller;
   const all = store
     .getItemsSortedByZIndex()
-    .filter((item) => !item.occlusionCard && (!onPdf || isMarker(item) === (onPdf === "markers")));
+    .filter((item) => (hasCovers || !item.occlusionCard) && (!onPdf || isMarker(item) === (onPdf === "markers")));
   const isSeen = (item: DrawingItem) => boxes.some((box) => doBoxesMeet(drawnBox(item), box));
   const seen = all.filter(isSeen);
-  const [addresses, titles, pages] = await Promise.all([
+  const [addresses, documents, pages] = await Promise.all([
     imageData(seen, options.knowledgeBaseId),
-    titlesOfDocuments(seen, options.knowledgeBaseId),
+    documentsAmong(seen, options.knowledgeBaseId),
     onPdf ? new Map<number, PictureOfPage>() : pagesOfPdf(controller, boxes),
     loadFormulas(seen),
   ]);
@@ -59,7 +63,7 @@ export async function picturesOfCanvas(
         hasFormulaStyles,
         behind: paper,
         addressOf: (url) => addresses.get(url) ?? "",
-        titleOf: (zibId) => titles.get(zibId),
+        documentOf: (zibId) => documents.get(zibId),
       },
     );
   });
@@ -79,10 +83,30 @@ export async function imageData(items: readonly DrawingItem[], knowledgeBaseId: 
   return new Map(entries);
 }
 
-async function titlesOfDocuments(items: readonly DrawingItem[], owner: string): Promise<Map<string, RichText>> {
+const MOST_LINES = 100;
+const PIXELS_OF_PICTURE = 900;
+
+async function documentsAmong(items: readonly DrawingItem[], owner: string): Promise<Map<string, EmbeddedDocument>> {
   const ids = items.flatMap((item) => (item.type === "document_embed" ? item.zibId : []));
   const documents = await getZibCollection(owner).findManyAsync(ids);
-  return new Map(documents.map(({ _id, key }) => [_id, key ?? []]));
+  const read = async (zib: ZibObject) => {
+    const lines: EmbeddedDocument["lines"][number][] = [];
+    await addLines(zib, 0, lines);
+    const address = await sourceViews.viewOf(zib, undefined)?.pictureOf?.(zib, PIXELS_OF_PICTURE);
+    const picture = address && (await toDataUrl(await (await fetch(address)).blob()));
+    return [zib._id, { title: zib.key ?? [], lines, picture }] as const;
+  };
+  return new Map(await Promise.all(documents.map(read)));
+}
+
+/** No frame on a canvas has room for more. */
+async function addLines(parent: ZibObject, depth: number, lines: { text: RichText; depth: number }[]): Promise<void> {
+  for (const child of await parent.childrenZibAsync()) {
+    if (lines.length >= MOST_LINES) return;
+    if (child.isSlotProperty()) continue;
+    lines.push({ text: child.getText(), depth });
+    await addLines(child, depth + 1, lines);
+  }
 }
 
 async function pagesOfPdf(controller: DrawingCanvasController, boxes: readonly Box[]) {

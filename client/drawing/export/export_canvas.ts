@@ -14,6 +14,7 @@ export type ExportedPart = "page" | "view" | "everything";
 const MOST_PIXELS_A_SIDE = 32_767;
 const MOST_PIXELS = 171_000_000;
 const PIXELS_A_UNIT = 2;
+const MOST_ZOOM = 8;
 
 /** Saves a part of the canvas where the user wants it, as it looks in the theme of now. The pages of a PDF are white in a file. */
 export async function exportCanvas(
@@ -29,14 +30,30 @@ export async function exportCanvas(
     await controller.whenLoaded;
     const box = boxOf(controller, part);
     const isDark = !controller.pdf && Tracker.nonreactive(() => controller.isDark());
-    const [picture] = await picturesOfCanvas(controller, [box], { isDark, hasFormulaStyles: true });
+    const [picture] = await picturesOfCanvas(controller, [box], {
+      isDark,
+      hasFormulaStyles: true,
+      // They are part of what one sees, and not of a page.
+      hasCovers: part !== "page" && format === "png",
+    });
     const svg = await withStyles(picture!);
-    const blob = format === "svg" ? new Blob([svg], { type: "image/svg+xml" }) : await toPng(svg, box, isDark);
+    const blob =
+      format === "svg"
+        ? new Blob([svg], { type: "image/svg+xml" })
+        : await toPng(svg, box, isDark, sharpnessOf(controller, part, box));
     await saveExportBlob(blob, `${name}.${format}`);
   } catch (error) {
     console.error("The canvas could not be exported", error);
     toast.error(translate("The drawing could not be exported."));
   }
+}
+
+/** At least that of the screen, which shows everything at once or a part of it larger. */
+function sharpnessOf({ zoomModule }: DrawingCanvasController, part: ExportedPart, { width, height }: Box): number {
+  const { zoomLevel, canvasWidth, canvasHeight } = zoomModule;
+  if (part === "page") return PIXELS_A_UNIT;
+  const zoom = part === "view" ? zoomLevel : Math.min(canvasWidth / width, canvasHeight / height, MOST_ZOOM);
+  return Math.max(PIXELS_A_UNIT, zoom * (devicePixelRatio || 1));
 }
 
 export const nameOf = ({ options }: DrawingCanvasController): string =>

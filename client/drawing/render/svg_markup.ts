@@ -23,14 +23,21 @@ export interface SvgOptions {
   isDark: boolean;
   /** The address under which an image is shown there. */
   addressOf?(url: string): string;
-  /** What a document is called that lies on the canvas. */
-  titleOf?(zibId: string): RichText | undefined;
+  /** What one sees of a document that lies on the canvas. */
+  documentOf?(zibId: string): EmbeddedDocument | undefined;
   /** Markup that lies behind all items. */
   behind?: string;
   /** The style sheets and fonts of formulas reach it. Else the browser draws them, less well. */
   hasFormulaStyles?: boolean;
   /** Of all mind maps, where the items are only a part of them. */
   nodes?: ReadonlyMap<string, MindMapNode>;
+}
+
+export interface EmbeddedDocument {
+  title: RichText;
+  lines: readonly { text: RichText; depth: number }[];
+  /** Of a source: the address that holds its first page. */
+  picture?: string;
 }
 
 /** Items as the text of an SVG, from the back to the front: for lines, export and print, without a canvas. */
@@ -41,6 +48,7 @@ export function itemsToSvg(items: readonly DrawingItem[], { x, y, width, height 
 }
 
 const LABEL_WIDTH = 200;
+const FONT = "Inter Variable,Inter,system-ui,sans-serif";
 
 function itemToSvg(item: DrawingItem, options: SvgOptions): string {
   const { isDark } = options;
@@ -71,6 +79,10 @@ function contentOf(item: DrawingItem, options: SvgOptions): string {
   const { isDark, addressOf = (url) => addressOfFile(url) } = options;
   if (isSquiggleItem(item)) return strokeToSvg(item, isDark);
   if (item.type === "shape") {
+    if (item.occlusionCard) {
+      const cover = { width: item.width, height: item.height, rx: 4, fill: "rgb(0 71 214 / 0.2)", stroke: "#8fb4f5" };
+      return `<rect ${attributes(cover)}/>`;
+    }
     const isNote = item.shape === "stickynote";
     const look = attributes({
       fill: isNote ? STICKY_NOTE_COLOUR[isDark ? "dark" : "light"] : "none",
@@ -84,14 +96,35 @@ function contentOf(item: DrawingItem, options: SvgOptions): string {
   if (item.type === "image") {
     return `<image ${attributes({ href: addressOf(item.url), width: item.width, height: item.height })} preserveAspectRatio="none"/>`;
   }
-  if (item.type === "group" || item.type === "document_embed") {
+  if (item.type === "group") {
     const frame = attributes({ width: item.width, height: item.height, rx: 8, fill: "none", stroke: "#cacad9" });
-    const title = item.type === "group" ? item.text : options.titleOf?.(item.zibId);
     const place = { x: 12, y: 5, width: item.width - 24, height: 24 };
-    return `<rect ${frame}/>${wordsToSvg(title, place, { fontSize: 14, look: "font-weight:600" }, options)}`;
+    return `<rect ${frame}/>${wordsToSvg(item.text, place, { fontSize: 14, look: "font-weight:600" }, options)}`;
   }
+  if (item.type === "document_embed") return documentToSvg(item, options);
   if (item.type === "mindmap") return nodeToSvg(item, options);
   return "text" in item && "fontSize" in item ? textToSvg(item, item.fontSize, options) : "";
+}
+
+/** As on the canvas: its title, then its first page or its lines, as far as there is room. */
+function documentToSvg(item: Extract<DrawingItem, { type: "document_embed" }>, options: SvgOptions): string {
+  const { isDark, hasFormulaStyles = false } = options;
+  const { width, height } = item;
+  const { title = [], lines = [], picture } = options.documentOf?.(item.zibId) ?? {};
+  const ground = attributes({ width, height, rx: 8, fill: isDark ? "#18181c" : "#ffffff", stroke: "#cacad9" });
+  const image = picture ? `<img src="${picture}" style="display:block;width:100%;margin-top:12px"/>` : "";
+  const shown = item.collapsed ? [] : lines;
+  const bullets = shown.map(({ text, depth }) => {
+    const style = `display:list-item;list-style:disc inside;margin:4px 0 0 ${24 * depth}px`;
+    return `<div style="${style}">${toXhtml(text, hasFormulaStyles)}</div>`;
+  });
+  const style = [
+    `width:${width}px;height:${height}px;box-sizing:border-box;overflow:hidden;padding:20px 16px 0 24px`,
+    `font:15px/1.6 ${FONT};color:${getColorToUse(0, isDark)};overflow-wrap:anywhere`,
+  ].join(";");
+  const heading = `<div style="font-size:21px;font-weight:600;margin-bottom:12px">${toXhtml(title, hasFormulaStyles)}</div>`;
+  const content = `<div xmlns="http://www.w3.org/1999/xhtml" style="${escapeText(style)}">${heading}${image}${bullets.join("")}</div>`;
+  return `<rect ${ground}/><foreignObject ${attributes({ width, height })}>${content}</foreignObject>`;
 }
 
 /** The root of a mind map, and the nodes beside it, as the canvas shows them. Those further out have no ground. */
@@ -148,7 +181,7 @@ function wordsToSvg(
 ): string {
   if (!text || !richTextToString(text).trim()) return "";
   const style = [
-    `font:${fontSize}px/1.4 Inter Variable,Inter,system-ui,sans-serif`,
+    `font:${fontSize}px/1.4 ${FONT}`,
     `color:${getColorToUse(0, isDark)}`,
     "white-space:pre-wrap;overflow-wrap:anywhere",
     look,
