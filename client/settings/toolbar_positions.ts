@@ -1,7 +1,7 @@
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { createSetting } from "./setting_definition.ts";
 
-export const ToolbarPosition = { Top: "top", Bottom: "bottom", Left: "left" } as const;
+export const ToolbarPosition = { Top: "top", Bottom: "bottom", Left: "left", Right: "right" } as const;
 export type ToolbarPosition = (typeof ToolbarPosition)[keyof typeof ToolbarPosition];
 
 /** Of the one over an outline or a PDF. */

@@ -46,7 +46,12 @@ interface CanvasFrameProps {
   renderControls?(controller: DrawingCanvasController): ReactNode;
 }
 
-const directionFor: Record<ToolbarPosition, string> = { left: "", top: "flex-col", bottom: "flex-col-reverse" };
+const directionFor: Record<ToolbarPosition, string> = {
+  left: "",
+  right: "flex-row-reverse",
+  top: "flex-col",
+  bottom: "flex-col-reverse",
+};
 
 /** A canvas with its tools. It is written before the window closes, and after it was closed itself. */
 export function CanvasFrame({

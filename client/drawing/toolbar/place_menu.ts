@@ -8,7 +8,7 @@ const TURN_HANDLE = 30;
 /** And the plus below a node of a mind map there. */
 const HANDLE_BELOW = 18;
 const EDGE = 8;
-/** The tools stand at the left. */
+/** The tools stand at one side. */
 const TOOLS = 54;
 /** Beside a picture they stand at the right. */
 const ZOOM_BUTTONS = 46;
@@ -22,7 +22,7 @@ export function placeMenu(menu: HTMLElement, controller: DrawingCanvasController
   const { zoomLevel, canvasWidth, canvasHeight } = zoomModule;
   const [width, height] = [menu.offsetWidth, menu.offsetHeight];
   const middle = canvasX + (frame.width * zoomLevel - width) / 2;
-  const right = options.isOnPicture ? EDGE + ZOOM_BUTTONS : EDGE;
+  const right = options.isOnPicture ? EDGE + ZOOM_BUTTONS : TOOLS;
   const left = Math.max(TOOLS, Math.min(middle, canvasWidth - width - right));
   const above = canvasY - GAP - (canTurn(selectionMode.getSelectedItems()) ? TURN_HANDLE : 0) - height;
   const below = canvasY + frame.height * zoomLevel + GAP + HANDLE_BELOW;

@@ -158,6 +158,25 @@ const filters = (): [Filter, string][] => [
   ["eraseDocuments", translate("Documents")],
 ];
 
+/** On the button of the eraser, while its filters spare something. */
+export function EraserDot({ controller }: { controller: DrawingCanvasController }): ReactElement | null {
+  const spares = useReactive(
+    () => {
+      const eraser = controller.toolSettingsManager.getToolSettings("eraser");
+      return filters().some(([filter]) => !eraser[filter]);
+    },
+    [controller],
+    "eraserDot",
+  );
+  if (!spares) return null;
+  return (
+    <span
+      title={translate("Some things are not erased")}
+      className="pointer-events-none absolute top-1 right-1 size-1.5 rounded-full bg-(--content-accent)"
+    />
+  );
+}
+
 const isOnlyPen = (eraser: EraserSettings) => filters().every(([filter]) => eraser[filter] === (filter === "erasePen"));
 
 function EraserPanel({ settings }: SettingsProps): ReactElement {

@@ -29,7 +29,7 @@ import { keysOfTools, type ToolName } from "../tools/canvas_tool.ts";
 import { canvasMenuEntries } from "./canvas_menus.ts";
 import { EraserPrompt } from "./eraser_prompt.tsx";
 import { useIsInkDark } from "./ink_theme.ts";
-import { ToolSettingsPanel } from "./tool_panels.tsx";
+import { EraserDot, ToolSettingsPanel } from "./tool_panels.tsx";
 import { useToolChoice } from "./use_tool_choice.ts";
 
 interface ToolLook {
@@ -83,17 +83,16 @@ const level = {
   tools: "contents",
   divider: "mx-1 my-1.5 h-auto border-t-0 border-l",
 };
+const upright = {
+  frame: "flex w-[50px] flex-col px-2 pt-4 pb-2",
+  strip: "min-h-0 w-[38px] flex-col",
+  // In a low window they scroll, so that the menu below them stays in reach.
+  tools: "-mx-1 flex min-h-0 flex-col gap-0.5 overflow-y-auto px-1 [scrollbar-width:none]",
+  divider: "mx-1.5 my-1 border-t",
+};
 const layouts: Record<ToolbarPosition, Layout> = {
-  left: {
-    frame: "flex w-[50px] flex-col px-2 pt-4 pb-2",
-    strip: "min-h-0 w-[38px] flex-col",
-    // In a low window they scroll, so that the menu below them stays in reach.
-    tools: "-mx-1 flex min-h-0 flex-col gap-0.5 overflow-y-auto px-1 [scrollbar-width:none]",
-    divider: "mx-1.5 my-1 border-t",
-    panel: "top-4 left-[54px]",
-    tooltip: "right",
-    menu: "right-end",
-  },
+  left: { ...upright, panel: "top-4 left-[54px]", tooltip: "right", menu: "right-end" },
+  right: { ...upright, panel: "top-4 right-[54px]", tooltip: "left", menu: "left-end" },
   top: { ...level, panel: "top-full left-1/2 mt-1 -translate-x-1/2", tooltip: "bottom", menu: "bottom-end" },
   bottom: { ...level, panel: "bottom-full left-1/2 mb-1 -translate-x-1/2", tooltip: "top", menu: "top-end" },
 };
@@ -116,7 +115,7 @@ export function CanvasToolbar({ controller, position }: CanvasToolbarProps): Rea
       <div
         ref={strip}
         role="toolbar"
-        aria-orientation={position === "left" ? "vertical" : "horizontal"}
+        aria-orientation={position === "left" || position === "right" ? "vertical" : "horizontal"}
         aria-label={translate("Drawing tools")}
         className={`flex gap-0.5 rounded-md p-1 shadow-50 zq-clr-background-elevated ${layout.strip}`}
       >
@@ -137,6 +136,7 @@ export function CanvasToolbar({ controller, position }: CanvasToolbarProps): Rea
                     data-test={`Drawing Tool: ${name}`}
                   >
                     {(name === "pen" || name === "highlight") && <InkBar controller={controller} tool={name} />}
+                    {name === "erase" && <EraserDot controller={controller} />}
                   </ToolButton>
                 ))}
                 <hr className={layout.divider} />

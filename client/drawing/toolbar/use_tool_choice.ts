@@ -4,8 +4,8 @@ import type { DrawingCanvasController } from "../canvas/controller.ts";
 import type { ToolName } from "../tools/canvas_tool.ts";
 import { hasToolSettings } from "./tool_panels.tsx";
 
-/** A press on the chosen tool opens its settings; the first stroke closes them. */
-export function useToolChoice(controller: DrawingCanvasController) {
+/** A press on the chosen tool opens its settings; the first stroke closes them, and so does Escape. */
+export function useToolChoice(controller: DrawingCanvasController, hasSettings = hasToolSettings) {
   const mode = useReactive(() => controller.getCurrentMode(), [controller], "drawingMode");
   const [isPanelOpen, setPanelOpen] = useState(false);
   useEffect(() => {
@@ -13,8 +13,19 @@ export function useToolChoice(controller: DrawingCanvasController) {
     controller.element.addEventListener("pointerdown", close);
     return () => controller.element.removeEventListener("pointerdown", close);
   }, [controller]);
+  useEffect(() => {
+    if (!isPanelOpen) return;
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== "Escape") return;
+      event.preventDefault();
+      event.stopPropagation();
+      setPanelOpen(false);
+    };
+    addEventListener("keydown", onKeyDown, { capture: true });
+    return () => removeEventListener("keydown", onKeyDown, { capture: true });
+  }, [isPanelOpen]);
   const choose = (name: ToolName) => {
-    setPanelOpen(name === mode && !isPanelOpen && hasToolSettings(name));
+    setPanelOpen(name === mode && !isPanelOpen && hasSettings(name));
     controller.setMode(name);
   };
   return { mode, isPanelOpen, openPanel: () => setPanelOpen(true), choose };

@@ -37,6 +37,7 @@ function toolbarPositionEntry(setting: typeof floatingToolbarPosition): MenuOpti
     [ToolbarPosition.Top, translate("Top")],
     [ToolbarPosition.Bottom, translate("Bottom")],
     [ToolbarPosition.Left, translate("Left")],
+    [ToolbarPosition.Right, translate("Right")],
   ] as const;
   return {
     label: translate("Toolbar Position"),

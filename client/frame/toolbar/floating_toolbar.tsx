@@ -67,6 +67,7 @@ const placeOf: Record<ToolbarPosition, string> = {
   bottom: "inset-x-0 bottom-4 mx-auto w-max max-w-[calc(100%-16px)]",
   top: "inset-x-0 top-2 mx-auto w-max max-w-[calc(100%-16px)]",
   left: "inset-y-0 left-2 my-auto h-max max-h-[calc(100%-16px)] flex-col [&_button>span]:hidden",
+  right: "inset-y-0 right-2 my-auto h-max max-h-[calc(100%-16px)] flex-col [&_button>span]:hidden",
 };
 
 /** The outline of the pane, while the user is in it and has a hand on the pointer. */
