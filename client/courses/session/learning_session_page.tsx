@@ -6,12 +6,14 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
 import { courseTools } from "../needs.ts";
 import { courseItemsOf } from "../record/course_items.ts";
 import { studyTimer } from "../timer/timer_store.ts";
+import { useTimeLeft } from "../timer/top_bar_pomodoro.tsx";
 import { LearningSessionFrame } from "./session_frame.tsx";
 import { type LearningSession, learningSession } from "./session_store.ts";
 import { StartLearningSessionPage } from "./start_session_page.tsx";
@@ -50,6 +52,7 @@ function openCourseOf({ courseId }: LearningSession): void {
 
 /** Leaving does not end the session: the way back is the study timer's course and the home. */
 function HomeworkView({ session, todo }: { session: LearningSession; todo: ZibObject }): ReactElement {
+  const timeLeft = useTimeLeft();
   const { files, title } = useReactive(
     () => {
       const course = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(session.courseId);
@@ -67,13 +70,27 @@ function HomeworkView({ session, todo }: { session: LearningSession; todo: ZibOb
       pose="writing"
       data-test="Learning Session Homework"
     >
-      <h1 className="text-center font-[650] text-2xl">{title}</h1>
-      <div className="flex justify-center gap-2">
-        <Button onClick={() => courseTools().open(todo)}>{translate("Open its notes")}</Button>
-        <Button kind="primary" onClick={learningSession.finish}>
-          {translate("Finish")}
-        </Button>
-      </div>
+      <section className="flex flex-col items-center gap-5 rounded-lg border px-9 pt-7 pb-6 shadow-10 zq-clr-background-elevated">
+        <h1 className="text-center font-semibold text-xl [overflow-wrap:anywhere]">{title}</h1>
+        {timeLeft && (
+          <div className="w-full max-w-80 text-center">
+            <p role="timer" className="font-[650] text-[56px] leading-none tabular-nums">
+              {timeLeft.text}
+            </p>
+            <ProgressBar
+              aria-label={translate("Study timer")}
+              className="mt-4"
+              percentage={100 * (1 - timeLeft.fraction)}
+            />
+          </div>
+        )}
+        <div className="flex flex-wrap justify-center gap-2">
+          <Button onClick={() => courseTools().open(todo)}>{translate("Open its notes")}</Button>
+          <Button kind="primary" onClick={learningSession.finish}>
+            {translate("Finish")}
+          </Button>
+        </div>
+      </section>
       {files.length > 0 && (
         <section>
           <h2 className="mb-1 font-semibold text-ui">{translate("Files of the course")}</h2>

@@ -20,7 +20,7 @@ interface LearningSessionFrameProps {
 export function LearningSessionFrame(props: LearningSessionFrameProps): ReactElement {
   const { bubble, children, onClose, pose = "hello", ...rest } = props;
   return (
-    <div className="flex h-full flex-col" {...rest}>
+    <div className="flex h-full flex-col zq-clr-background-secondary" {...rest}>
       <div className="flex min-h-16 shrink-0 items-center justify-end gap-2 px-4">
         <TopBarPomodoro withXP />
         {onClose && (
@@ -38,7 +38,7 @@ export function LearningSessionFrame(props: LearningSessionFrameProps): ReactEle
             <GraduationCapMascot pose={pose} size={72} decorative className="shrink-0" />
             <div
               data-test="Learning Session Speech Bubble"
-              className="mb-6 rounded-lg rounded-es-[4px] px-5 py-3 font-medium text-lg zq-clr-background-secondary"
+              className="mb-6 rounded-lg rounded-es-[4px] border px-5 py-3 font-medium text-lg zq-clr-background-elevated"
             >
               {bubble}
             </div>

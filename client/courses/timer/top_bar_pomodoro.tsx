@@ -119,6 +119,15 @@ function PomodoroBreakAlarmToggle(): ReactElement {
   return <Checkbox checked={isOn} onChange={change} label={translate("Alarm when it ends")} />;
 }
 
+/** What is left of the phase that runs, anew every second. */
+export function useTimeLeft(): { text: string; fraction: number } | undefined {
+  const session = useReactive(() => studyTimer.state().session, [], "useTimeLeft");
+  const now = useSeconds(session);
+  if (!session) return undefined;
+  const left = leftOf(session, now);
+  return { text: clockOf(left), fraction: left / phaseLengths[session.phase] };
+}
+
 /** Looks at the clock every second while one runs: a timer would stand still while the computer sleeps. */
 function useSeconds(session: TimerSession | null): number {
   const [now, setNow] = useState(currentTimeMs);
