@@ -158,6 +158,18 @@ test("typed notes are learnt with their own cards, also those that no section co
   await page.keyboard.type("Learn This Document");
   await page.getByRole("option", { name: "Learn This Document" }).click();
   await button("It is new to me").click();
+  await panel().getByText("Extra Cards").waitFor();
+
+  // Written into the middle, it is not what the text goes on with.
+  await page.locator(".outline-line", { hasText: "Snow falls" }).click();
+  await press(page, "End", "Enter", "Rain falls in spring");
+  await panel().getByText("1 line was written since this plan was made").waitFor();
+  await button("Add What Is New").click();
+  const sent = () => backend.calls("generate_markdown_outline_3_cheap").at(-1)!.body.args.text;
+  await expect.poll(sent).toContain("Rain falls");
+  expect(sent()).not.toContain("Snow");
+  await button("Add What Is New").waitFor({ state: "detached" });
+
   await panel().getByText("Extra Cards").click();
   await button("Use 1 Existing Card").click();
   await page.locator(".queue-card", { hasText: "Hail" }).waitFor();

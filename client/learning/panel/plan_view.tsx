@@ -18,9 +18,10 @@ import { examProgressBySection } from "../quizzes/exam/exam_progress.ts";
 import { quizTopicsOf } from "../quizzes/exam/section_topics.ts";
 import { SectionCard } from "../sections/section_card.tsx";
 import { progressOfSection, restOfPlan } from "../sections/section_progress.ts";
-import { nameOfSourceKind } from "../source_text/source_text.ts";
-import { stateOfDrawing } from "../state/source_revision.ts";
-import { changeLearnPdfUserState } from "../state/source_state.ts";
+import { linesAddedSincePlan } from "../source_text/added_lines.ts";
+import { isTypedSource, nameOfSourceKind } from "../source_text/source_text.ts";
+import { stateOfDrawing, stateOfRecording } from "../state/source_revision.ts";
+import { changeLearnPdfUserState, learnPdfPageSetGeneratedContent } from "../state/source_state.ts";
 import { RunStatus } from "./run_status.tsx";
 
 interface PlanViewProps {
@@ -151,7 +152,7 @@ type RestProps = Pick<PlanViewProps, "source" | "state" | "sections">;
 function RestOfSource({ source, state, sections }: RestProps): ReactElement | null {
   const rest = restOfPlan(state, sections.length);
   const [chosenIndex, setChosenIndex] = useState<number>();
-  if (!rest) return source.isDrawing() ? <WrittenSince source={source} state={state} /> : null;
+  if (!rest) return <WhatIsNew {...{ source, state, sections }} />;
   const { chaptersLeft, sectionCount: count } = rest;
   const next = chaptersLeft.find(({ chapterIndex }) => chapterIndex === chosenIndex) ?? chaptersLeft[0];
   if (next && chaptersLeft.length > 1) {
@@ -186,22 +187,52 @@ function RestOfSource({ source, state, sections }: RestProps): ReactElement | nu
   );
 }
 
-/** People go on writing after the plan of a drawing was made. */
-function WrittenSince({ source, state }: Pick<RestProps, "source" | "state">): ReactElement | null {
-  const now = useReactive(
-    () => {
-      const fields = { [ZibFieldKeys.DRAWING]: 1 } as const;
-      const holders = [source.reactOnUpdates({ fields }) ?? source, ...source.childrenZibAsyncReactive({ fields })];
-      return stateOfDrawing(holders.flatMap((holder) => holder.getDirectlyStoredDrawingItems()));
-    },
-    [source],
-    "stateOfDrawing",
-  );
-  if (dequal(now, state.sourceDocumentLastGenerationState)) return null;
+/** People go on writing, drawing and recording after a plan was made. */
+function WhatIsNew({ source, state, sections }: RestProps): ReactElement | null {
+  const news = useReactive(() => newsOf(source, state, sections), [source, state, sections], "newsOfSource");
+  const unknown = news && "unknownState" in news ? news.unknownState : undefined;
+  useEffect(() => {
+    if (!unknown) return;
+    const plan = { sourceDocumentLastGenerationState: unknown };
+    void learnPdfPageSetGeneratedContent(source._id, { sections: [], replacesOld: false, plan });
+  }, [source, unknown]);
+  if (!news || !("text" in news)) return null;
   return (
     <div className="mt-2 flex items-center gap-3 border-t pt-3 ps-8 text-ui zq-clr-content-secondary">
-      <p className="min-w-0 flex-1">{translate("The drawing has changed since this plan was made")}</p>
+      <p className="min-w-0 flex-1">{news.text}</p>
       <Button onClick={() => void startStudyPlan(source)}>{translate("Add What Is New")}</Button>
     </div>
   );
+}
+
+/** Reactive. `unknownState`: an older plan doesn't say what it was made of. */
+function newsOf(
+  source: ZibObject,
+  state: LearnPdfState,
+  sections: readonly LearnPdfSection[],
+): { text: string } | { unknownState: Record<string, unknown> } | undefined {
+  const planned = state.sourceDocumentLastGenerationState;
+  if (source.isDrawing()) {
+    const fields = { [ZibFieldKeys.DRAWING]: 1 } as const;
+    const holders = [source.reactOnUpdates({ fields }) ?? source, ...source.childrenZibAsyncReactive({ fields })];
+    const now = stateOfDrawing(holders.flatMap((holder) => holder.getDirectlyStoredDrawingItems()));
+    return dequal(now, planned) ? undefined : { text: translate("The drawing has changed since this plan was made") };
+  }
+  const recording = stateOfRecording(source.reactOnUpdates() ?? source);
+  if (recording) {
+    if (!planned) return { unknownState: recording };
+    return dequal(recording, planned)
+      ? undefined
+      : { text: translate("The recording has gone on since this plan was made") };
+  }
+  if (!isTypedSource(source)) return undefined;
+  const lines = source.allDescendantsAsyncReactive({ fields: { [ZibFieldKeys.KEY]: 1 } });
+  const count = linesAddedSincePlan(lines, state, sections).length;
+  if (count === 0) return undefined;
+  return {
+    text:
+      count === 1
+        ? translate("1 line was written since this plan was made")
+        : translate("{{count, number}} lines were written since this plan was made", { count }),
+  };
 }

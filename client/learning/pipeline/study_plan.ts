@@ -14,10 +14,17 @@ import {
   extractBulletTextsForImportantInfoFilter,
   writePagesBlocksAsLines,
 } from "../outline/numbered_outline.ts";
-import { getFileTextForSourceFile, isTypedSource, readNotesForCiting, withPdf } from "../source_text/source_text.ts";
+import { linesAddedSincePlan } from "../source_text/added_lines.ts";
+import {
+  type CitedNotes,
+  getFileTextForSourceFile,
+  isTypedSource,
+  readNotesForCiting,
+  withPdf,
+} from "../source_text/source_text.ts";
 import { getLearnPdfTextLayerVerdict } from "../source_text/text_layer.ts";
 import { learnPdfPageGetSectionsInOrder } from "../state/sections.ts";
-import { sourceRevisionOf, stateOfDrawing } from "../state/source_revision.ts";
+import { sourceRevisionOf, stateOfDrawing, stateOfRecording } from "../state/source_revision.ts";
 import {
   learnPdfPageGetState,
   learnPdfPageSetClassification,
@@ -81,11 +88,10 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
   // Recognising text sends the file itself, which no prompt refuses.
   if (!(await mayLearnWithAi(source))) throw new Error(translate("AI cannot use PDFs marked Super Private."));
   onStep("extracting_text");
-  const sourceDocumentLastGenerationState = source.isDrawing()
-    ? stateOfDrawing(await source.getAllAliveDrawingItems())
-    : undefined;
+  const readAt = currentTimeMs();
+  const stateOfStrokes = source.isDrawing() ? stateOfDrawing(await source.getAllAliveDrawingItems()) : undefined;
   // From the beginning, in the order of its pages.
-  if (sourceDocumentLastGenerationState && replacesOld) {
+  if (stateOfStrokes && replacesOld) {
     await source.update({ [ZibFieldKeys.HANDWRITING_TEXT]: null }, { dontAddToUndoRedo: true });
   }
   if (await holdsOnlyFiles(source)) {
@@ -96,6 +102,8 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
   const words = new SourceWords(text);
   if (words.count === 0) throw new EmptySourceError(translate("There is no text in this document."));
   void generateLearnPdfTitle(source, text);
+  const sourceDocumentLastGenerationState =
+    stateOfStrokes ?? (notes ? { documentTextCharacterCount: text.length } : stateOfRecording(source));
 
   onStep("detecting_language");
   const language = await detectLanguageOfText(source, words.textBetween(0, 300));
@@ -117,16 +125,20 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
   const dontReadCache = replacesOld || before?.bypassAiCacheAfterRegeneration === true;
   const old = replacesOld ? undefined : before;
   const chapters = old?.chapters ?? (await chaptersOf(source, text, words, language, dontReadCache));
-  const part = nextPart(words, chapters, old, request.chapterIndex);
+  const oldSections = (!replacesOld && (await learnPdfPageGetSectionsInOrder(zibId))) || [];
+  // People write into the middle of their notes too, so what is new can't be counted from the beginning.
+  const added = notes && old && isWhole(old) ? await textAddedSince(source, notes, old, oldSections) : undefined;
+  const read = added ?? words;
+  const part = added ? wholeOf(added) : nextPart(words, chapters, old, request.chapterIndex);
   if (!part) {
     // Nobody wrote anything: strokes were moved, or erased.
-    const plan = { sourceDocumentLastGenerationState };
+    const plan = { sourceDocumentLastGenerationState, ...(added && { generatedAt: readAt }) };
     if (sourceDocumentLastGenerationState) {
       await learnPdfPageSetGeneratedContent(zibId, { sections: [], replacesOld: false, plan });
     }
     return;
   }
-  const outline = writePagesBlocksAsLines(await writeOutline(source, words, part.from, part.to, dontReadCache));
+  const outline = writePagesBlocksAsLines(await writeOutline(source, read, part.from, part.to, dontReadCache));
   if (countBulletsInOutline(outline) === 0) {
     throw new AiPipelineError(translate("AI found nothing to learn in this part of the document."));
   }
@@ -135,16 +147,16 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
   const keptBullets = await chooseBullets(source, text, outline, { skipImportanceFilter, dontReadCache });
 
   onStep("organizing_sections");
-  const oldSections = (!replacesOld && (await learnPdfPageGetSectionsInOrder(zibId))) || [];
   const now = currentTimeMs();
   const runId = newRunId(now);
+  const startWord = added ? (old?.consumedWordCount ?? 0) : part.from;
   const cut = cutIntoSections(
     {
       outline,
       title: part.chapter?.title ?? source.getKeyAsString(),
       keptBullets,
       firstH1Number: highestH1(oldSections) + 1,
-      startWord: part.from,
+      startWord,
       chapterIndex: part.chapter?.chapterIndex,
       zibIdsByBulletNumber: notes?.zibIdsByBulletNumber,
     },
@@ -153,8 +165,8 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
   );
   const sections = await fillMissingSectionPages(source, cut, text);
   if (notes) {
-    const cited = { ...notes, text: words.textBetween(part.from, part.to) };
-    const sectionId = sectionIdOf(part.from, runId, sections.length);
+    const cited = { ...notes, text: read.textBetween(part.from, part.to) };
+    const sectionId = sectionIdOf(startWord, runId, sections.length);
     const extra = await extraCardsSection(source, [...oldSections, ...sections], cited, { now, sectionId });
     if (extra) sections.push(extra);
   }
@@ -167,9 +179,10 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
     replacesOld,
     plan: {
       classification,
-      generatedAt: now,
+      // What was written into the parts that have sections already is still to come.
+      generatedAt: notes && !added ? (old?.generatedAt ?? readAt) : readAt,
       totalWordCount: words.count,
-      consumedWordCount: Math.max(part.to, old?.consumedWordCount ?? 0),
+      consumedWordCount: added ? words.count : Math.max(part.to, old?.consumedWordCount ?? 0),
       chapters: [...chapters],
       chapterProgress,
       skipImportanceFilter,
@@ -177,6 +190,25 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
       sourceDocumentLastGenerationState,
     },
   });
+}
+
+const isWhole = ({ consumedWordCount = 0, generatedAt, totalWordCount = 0 }: LearnPdfState): boolean =>
+  generatedAt !== undefined && consumedWordCount >= totalWordCount;
+
+const wholeOf = (words: SourceWords): PlannedPart | undefined =>
+  words.count > 0 ? { from: 0, to: words.count } : undefined;
+
+async function textAddedSince(
+  source: ZibObject,
+  { text, zibIdsByBulletNumber }: CitedNotes,
+  plan: LearnPdfState,
+  sections: readonly LearnPdfSection[],
+): Promise<SourceWords> {
+  const added = linesAddedSincePlan(await source.allDescendantsAsync(), plan, sections);
+  const ids = new Set(added.map(({ _id }) => _id));
+  const isAdded = (line: string) =>
+    zibIdsByBulletNumber.get(Number(/\[(\d+)\]\s*$/.exec(line)?.[1]))?.some((id) => ids.has(id));
+  return new SourceWords(text.split("\n").filter(isAdded).join("\n"));
 }
 
 /** With recognised text where the file's own is none. */

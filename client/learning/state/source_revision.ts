@@ -29,3 +29,7 @@ export function sourceRevisionOf(source: ZibObject): string {
     .map(([code, slot]) => source.getPowerupProperty(code, slot) ?? "")
     .join("|");
 }
+
+/** Of a recording, which people go on with after its plan was made. Kept like that of a drawing. */
+export const stateOfRecording = (source: ZibObject): { audioTranscriptFingerprint: string } | undefined =>
+  source.hasPowerup(AudioRecording) ? { audioTranscriptFingerprint: sourceRevisionOf(source) } : undefined;
