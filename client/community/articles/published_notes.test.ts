@@ -4,7 +4,7 @@ import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { notesOfArticle, notesToPublish } from "./published_notes.ts";
 
-const { CustomCSS, Document, SuperPrivate, Todo } = BuiltInPowerupCode;
+const { CustomCSS, Deck, Document, SuperPrivate, Todo } = BuiltInPowerupCode;
 const on = { v: true };
 
 beforeAll(() => registerBuiltInPowerups([]));
@@ -12,7 +12,11 @@ beforeAll(() => registerBuiltInPowerups([]));
 test("an article takes along what its readers need, and nothing of the rest of the notes", async () => {
   const to = (_id: string) => ({ i: "q", _id }) as const;
   const find = await openOutline("cells\n  line\n  other\nwall\ndiary", {
-    cells: { parent: null, ai_data: { prompt: "mine" }, lastPracticed: 5 },
+    cells: {
+      ...{ parent: null, ai_data: { prompt: "mine" }, lastPracticed: 5 },
+      applied_powerups: { [Deck]: on },
+      powerup_slots: { [`${Deck}_s`]: { v: { s: "Paused" } }, [`${Deck}_t`]: { v: { s: "Plants" } } },
+    },
     line: {
       key: ["See ", to("other"), to("wall"), to("diary")],
       value: [{ i: "i", url: "%LOCAL_FILE%a.png", uploadDevice: { id: "d", name: "Ada's laptop", uploadTime: 1 } }],
@@ -22,6 +26,7 @@ test("an article takes along what its readers need, and nothing of the rest of t
   });
   const [root, line] = await notesToPublish(find("cells"));
   expect(root).toMatchObject({ _id: "cells", parent: null, key: ["cells"] });
+  expect(root!.powerup_slots).toEqual({ [`${Deck}_t`]: { v: { s: "Plants" } } });
   expect(Object.keys(root!)).not.toEqual(expect.arrayContaining(["ai_data"]));
   expect(Object.keys(root!).filter((field) => ["x", "owner", "lastPracticed", "u"].includes(field))).toEqual([]);
   expect(line!.key).toMatchObject(["See ", to("other"), "wall", expect.not.stringContaining("diary")]);

@@ -2,7 +2,12 @@ import { z } from "zod";
 import type { ArticleVersion } from "#client/cards/articles/article_cards.ts";
 import { sharedText } from "#client/editor/note_views/shared_notes.ts";
 import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
-import { getPowerupDefinition, isBuiltInPowerupCode } from "#client/model/powerups/registry.ts";
+import {
+  getPowerupDefinition,
+  isBuiltInPowerupCode,
+  powerupSlotDefinitions,
+  powerupSlotKey,
+} from "#client/model/powerups/registry.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -45,6 +50,13 @@ const isPublishedPowerup = (code: string) =>
   code !== BuiltInPowerupCode.CustomCSS &&
   getPowerupDefinition(code)?.allowImportFromArticle !== false;
 
+/** Such as whether they practise it now. */
+const isOfAuthor = (slot: string) => {
+  const end = slot.lastIndexOf("_");
+  const definition = powerupSlotDefinitions.get(powerupSlotKey(slot.slice(0, end), slot.slice(end + 1)));
+  return definition?.dontPublishToSharedArticle === true;
+};
+
 type Entries = Record<string, unknown>;
 const pickEntries = (entries: unknown, isKept: (key: string) => boolean): Entries =>
   Object.fromEntries(Object.entries((entries ?? {}) as Entries).filter(([key]) => isKept(key.split(",", 1)[0]!)));
@@ -56,8 +68,9 @@ function publishedFieldsOf(document: Entries, isInArticle: (zibId: string) => bo
   const codes = Object.keys((fields[APPLIED_POWERUPS] ?? {}) as Entries).filter(isPublishedPowerup);
   if (fields[APPLIED_POWERUPS]) fields[APPLIED_POWERUPS] = pickEntries(fields[APPLIED_POWERUPS], isPublishedPowerup);
   if (fields[POWERUP_SLOTS])
-    fields[POWERUP_SLOTS] = pickEntries(fields[POWERUP_SLOTS], (slot) =>
-      codes.some((code) => slot.startsWith(`${code}_`)),
+    fields[POWERUP_SLOTS] = pickEntries(
+      fields[POWERUP_SLOTS],
+      (slot) => codes.some((code) => slot.startsWith(`${code}_`)) && !isOfAuthor(slot),
     );
   return fields;
 }
