@@ -37,6 +37,10 @@ export function prepareField(field: string): PreparedField {
   return { html: withClozeMarkers(html), media };
 }
 
+/** Small and raised, beside the words that they belong to. */
+export const withRaisedReadings = (field: string): string =>
+  field.replaceAll("&nbsp;", " ").replace(/ ?([^ >[\]]+)\[(?!sound:)([^\]]+)\]/g, "$1<sup>$2</sup>");
+
 function withUsualFormulas(field: string): string {
   return field
     .replace(/\[\$\$\](.*?)\[\/\$\$\]/gis, "\\[$1\\]")

@@ -8,7 +8,8 @@ import { AnkiMedia } from "./anki_media.ts";
 import type { AnkiPackage } from "./anki_package.ts";
 import { type CoverDrawing, coverDrawingOf, coversInDrawing, picturesWithCovers } from "./covered_pictures.ts";
 import { linesOfField } from "./field_lines.ts";
-import { type FieldMedia, prepareField, readMarkers } from "./field_text.ts";
+import { type FieldMedia, prepareField, readMarkers, withRaisedReadings } from "./field_text.ts";
+import { readingsIn } from "./note_types.ts";
 import { ANKI_SOURCE, PackageDocuments } from "./package_documents.ts";
 import type { AnkiCard, AnkiNote } from "./records.ts";
 
@@ -47,6 +48,7 @@ export async function importAnkiPackage(
   const media = new AnkiMedia(knowledgeBaseId, opened.readMedia);
   const known = new Map(await notesBySource(knowledgeBaseId, ANKI_SOURCE));
   const documents = new PackageDocuments({ ...choice, knowledgeBaseId, summary, known, places: placesDuringImport });
+  const readingsByType = new Map(summary.noteTypes.map((type) => [type.id, readingsIn(type)]));
   const { cards: cardCount } = countChosen(summary.groups, choice.deckIds, choice.tags);
   const isLarge = Math.min(summary.noteCount, cardCount) * DOCUMENTS_OF_A_NOTE > LARGE_IMPORT;
   let addedNotes = 0;
@@ -67,7 +69,10 @@ export async function importAnkiPackage(
         else {
           const covers = coverDrawingOf(note.fieldValues);
           const [first = "", ...rest] = note.fieldValues;
-          const values = [covers?.overPictures?.question ?? first, ...rest];
+          const readings = readingsByType.get(note.noteTypeId);
+          const values = [covers?.overPictures?.question ?? first, ...rest].map((field, i) =>
+            readings?.has(i) ? withRaisedReadings(field) : field,
+          );
           const fields = values.map((field, i) => prepareField(covers?.fields.includes(i) ? "" : field));
           prepared.push({ note, cards, fields, covers });
         }
@@ -127,7 +132,7 @@ function readField(html: string, names: readonly FieldMedia[], media: AnkiMedia)
     if (!file) return name;
     return kind === "sound"
       ? { i: RichTextElementKind.AUDIO, url: file.url }
-      : { i: RichTextElementKind.IMAGE, ...file };
+      : { i: RichTextElementKind.IMAGE, ...file, percent: 50 };
   };
   // A cloze may begin in one line and end in another: the markers are read over all of them.
   const lines = linesOfField(html);

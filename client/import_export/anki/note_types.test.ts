@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { withRaisedReadings } from "./field_text.ts";
 import { planNote } from "./note_types.ts";
 
 const typeOf = (front: string, back: string, fields: string[]) => ({
@@ -15,6 +16,12 @@ test.each([
 ])("the answer that %s is the back", (_, front, back, fields) => {
   const plan = planNote({ ...typeOf(front, back, fields), countingFields: ["Rank"] }, () => true);
   expect([fields[plan.key!], fields[plan.value!], plan.cardTypeOf(0)]).toEqual(["Front", "Back", "f"]);
+});
+
+test("readings stand small beside their words", () => {
+  expect(withRaisedReadings("これは 私[わたし]の <b>本[ほん]</b>[sound:a.mp3]")).toBe(
+    "これは私<sup>わたし</sup>の <b>本<sup>ほん</sup></b>[sound:a.mp3]",
+  );
 });
 
 test("a number is the answer where no other field has words", () => {

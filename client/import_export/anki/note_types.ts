@@ -69,6 +69,21 @@ export function planNote(
   };
 }
 
+/**
+ * The fields with readings such as "私[わたし]", by their places. `isHidden`: the question shows the words alone, since it asks how
+ * they are read.
+ */
+export function readingsIn({ fieldNames, templateData }: AnkiNoteType): Map<number, { isHidden: boolean }> {
+  const fieldsBehind = (filter: string, format: string) =>
+    [...format.matchAll(new RegExp(`\\{\\{\\s*(?:[\\w-]+:)*${filter}:(?:[\\w-]+:)*([^}]+?)\\s*\\}\\}`, "g"))].map(
+      ([, name]) => fieldNames.indexOf(name!),
+    );
+  const formats = templateData.map(({ front, back }) => front + back).join("");
+  const hidden = fieldsBehind("kanji", templateData[0]?.front ?? "");
+  const fields = ["furigana", "kana", "kanji"].flatMap((filter) => fieldsBehind(filter, formats));
+  return new Map(fields.map((field) => [field, { isHidden: hidden.includes(field) }]));
+}
+
 /** The picture is the line, and its only card asks for the first cover. */
 export function planPicture(plan: NotePlan, fieldValues: readonly string[], { fields, name }: CoverDrawing): NotePlan {
   const picture = fieldValues.findIndex((value, field) => !fields.includes(field) && /<img\b/i.test(value));

@@ -31,10 +31,10 @@ const places = {
   lastChildKeyOf: async () => undefined,
   makeFileDocuments: async () => [],
 };
-const documentsWith = (known: [string, string][] = []) =>
+const documentsWith = (known: [string, string][] = [], given = summary) =>
   new PackageDocuments({
     knowledgeBaseId: "userA",
-    summary,
+    summary: given,
     known: new Map(known),
     keepsDeckOptions: false,
     isHistoryErased: false,
@@ -108,4 +108,15 @@ test("of a known note only the cards come", () => {
   documents.addKnownNote(known, asked);
   const { notes, cards } = documents.takeBatch();
   expect([notes, cards!.map(({ _id }) => _id)]).toEqual([[], ["here.f", "here.b"]]);
+});
+
+test("a question that asks how a word is read doesn't say it", async () => {
+  const type = { ...basic, templateData: [{ front: "{{kanji:Front}}", back: "{{furigana:Front}} {{Back}}" }] };
+  const documents = documentsWith([], { ...summary, noteTypes: [type] });
+  const word = ["私", { i: "m", text: "わたし", sup: true }] as const;
+  await documents.addNote(note("1", ["", "I"], [card(0)]), [card(0)], [[word], [["I"]]]);
+  const { notes } = documents.takeBatch();
+  const made = notes.find(({ srcZibId }) => srcZibId === "anki:g")!;
+  const details = notes.filter(({ parent, is_not_shown_in_editor }) => parent === made._id && !is_not_shown_in_editor);
+  expect([made.key, made.value, details.map(({ value }) => value)]).toEqual([["私"], ["I"], [word]]);
 });

@@ -5,7 +5,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { makeNewZibDocument } from "#client/model/zib/new_zib.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
-import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
+import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import type { SchedulerDocument } from "#client/records/scheduler_fields.ts";
 import {
   FieldLocation,
@@ -24,7 +24,7 @@ import type { PlacesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch, ImportedCard } from "../writing/import_writer.ts";
 import { coverDrawingOf, coveredPicture } from "./covered_pictures.ts";
 import { schedulerFromAnkiDeckOptions } from "./deck_options.ts";
-import { type NotePlan, planNote, planPicture } from "./note_types.ts";
+import { type NotePlan, planNote, planPicture, readingsIn } from "./note_types.ts";
 import type { AnkiCard, AnkiDeck, AnkiNote, AnkiNoteType, AnkiPackageSummary } from "./records.ts";
 import { cardFromAnki } from "./schedule.ts";
 
@@ -138,7 +138,11 @@ export class PackageDocuments {
     this.firstDeckDocumentId ??= deckId;
     const deckOption = await this.deckOption(type, deckId, chosen[0]!.deckId);
     const keyFields = [plan.key, ...plan.moreOfKey].filter((field) => field !== undefined);
-    const key = joined(keyFields.flatMap((field) => lines[field]!));
+    const readings = readingsIn(type);
+    const withHidden = keyFields.filter((field) => readings.get(field)?.isHidden && lines[field]!.some(hasReading));
+    const key = joined(
+      keyFields.flatMap((field) => (withHidden.includes(field) ? lines[field]!.map(withoutReadings) : lines[field]!)),
+    );
     const answer = plan.value === undefined ? [] : lines[plan.value]!;
     const isList = answer.length > 1;
     const zibId = generateId();
@@ -162,9 +166,9 @@ export class PackageDocuments {
     const below = [
       ...(isList ? answer.map((text) => ({ [KEY]: text, ...this.powerups(MultiLineCard) })) : []),
       ...(await Promise.all(
-        [...plan.details, ...plan.others].map(async (field) => ({
+        [...withHidden, ...plan.details, ...plan.others].map(async (field) => ({
           ...(await this.propertyValue(type, type.fieldNames[field]!, joined(lines[field]!))),
-          ...(plan.details.includes(field) && this.powerups(ExtraCardDetail)),
+          ...(!plan.others.includes(field) && this.powerups(ExtraCardDetail)),
         })),
       )),
       // Only tables show it: the note stands in its deck.
@@ -369,6 +373,10 @@ function planOf({ fieldValues }: AnkiNote, type: AnkiNoteType, isFilled: (field:
   const drawing = coverDrawingOf(fieldValues);
   return drawing ? planPicture(plan, fieldValues, drawing) : plan;
 }
+
+const isReading = (item: RichText[number]) => typeof item === "object" && RichTextMark.SUPERSCRIPT in item;
+const hasReading = (line: RichText) => line.some(isReading);
+const withoutReadings = (line: RichText) => line.filter((item) => !isReading(item));
 
 const hasWords = (html = "") => /\p{L}/u.test(html.replace(/<[^>]*>|\[sound:[^\]]*\]|&#?\w+;/g, ""));
 

@@ -77,22 +77,24 @@ function showSelector(opened: AnkiPackage, title: string, run: ImportRun): void 
 }
 
 function outcomeOf({ addedNotes, addedCards, cardsLeftOut, missingMedia, ...rest }: AnkiImportResult): ImportOutcome {
-  const counts = { addedNotes, addedCards };
+  const missing = missingMedia.length;
   const remarks = [
-    cardsLeftOut > 0 &&
+    cardsLeftOut === 1 &&
+      translate("1 card of a further template, or without an answer, was left out; its fields are kept."),
+    cardsLeftOut > 1 &&
       translate(
         "{{cardsLeftOut, number}} cards of further templates, or without an answer, were left out; their fields are kept.",
-        {
-          cardsLeftOut,
-        },
+        { cardsLeftOut },
       ),
-    missingMedia.length > 0 &&
-      translate("{{count, number}} pictures and sounds are missing in the package.", { count: missingMedia.length }),
+    missing === 1 && translate("1 picture or sound is missing in the package."),
+    missing > 1 && translate("{{missing, number}} pictures and sounds are missing in the package.", { missing }),
   ].filter((remark) => remark !== false);
+  const notes = addedNotes === 1 ? translate("1 note") : translate("{{addedNotes, number}} notes", { addedNotes });
+  const cards = addedCards === 1 ? translate("1 card") : translate("{{addedCards, number}} cards", { addedCards });
   const first =
     addedNotes + addedCards === 0
       ? translate("0 added: all of these notes are here already.")
-      : translate("{{addedNotes, number}} notes and {{addedCards, number}} cards imported.", counts);
+      : translate("{{notes}} and {{cards}} imported.", { notes, cards });
   return {
     text: [first, ...remarks].join(" "),
     isToBeRead: remarks.length > 0,

@@ -72,12 +72,14 @@ function reasonBesideFile(error: unknown): string | undefined {
 
 export interface ImportOutcome {
   text: string;
-  /** What the person has to know stays until it is closed. */
+  /** What the person has to know stays longer. It may lie over what they go on with. */
   isToBeRead?: boolean;
   documentId?: string;
   /** The windows load anew: the next page says it. */
   isLarge?: boolean;
 }
+
+const TIME_TO_READ_MS = 30_000;
 
 /** `provide_import_export.ts` looks for it. */
 const STORED = "importOutcome";
@@ -89,7 +91,7 @@ export async function showImportOutcome(outcome: ImportOutcome): Promise<void> {
   }
   // Else the document opens as an empty one.
   await waitForWorkerWrites();
-  toast.success(outcome.text, { autoClose: outcome.isToBeRead ? false : undefined });
+  toast.success(outcome.text, { autoClose: outcome.isToBeRead ? TIME_TO_READ_MS : undefined });
   const document = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(outcome.documentId);
   await document?.goToZib();
 }
