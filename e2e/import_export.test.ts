@@ -137,13 +137,15 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
   mkdirSync(path.join(vault, "img"), { recursive: true });
   writeFileSync(path.join(vault, "img", "a b.png"), Buffer.from(PICTURE, "base64"));
   writeFileSync(path.join(vault, "Cells.md"), "- see [[Water]]\n  - ![wall|40](img/a%20b.png)\n");
-  writeFileSync(path.join(vault, "Water.md"), "- [back](Cells.md#top)\n");
+  writeFileSync(path.join(vault, "Water.md"), "- [back](Cells.md#top)\n\n| a |\n|---|\n| ![](img/a%20b.png) |\n");
   await runCommand("Import");
   await page.locator("[data-test=import-folder]").setInputFiles(vault);
   await page.getByText("2 files added").waitFor();
   await page.locator(".outline-line", { hasText: "see Water" }).waitFor();
   await expect.poll(shownImages).toBe(1);
   expect(await page.locator(".line-image").evaluate(({ style }) => style.width)).toBe("40px");
+  await page.locator(".outline-line").getByText("Water").click();
+  await page.locator(".outline-table-cell img").waitFor();
 });
 
 test("two files of one name are two sources, each with its own content", async () => {

@@ -109,7 +109,7 @@ test("a backup has the pictures that only another device has so far", async () =
   await there.getByPlaceholder("Find a command").fill("Export");
   await there.getByRole("option", { name: "Export" }).first().click();
   await there.locator("[data-test=export-start]").click();
-  await there.getByText("The export is saved.").waitFor();
+  await there.getByText("The export is saved").waitFor();
   const members = await membersOf(new Blob([readFileSync(saved)]));
   expect(members).toEqual(expect.arrayContaining(pictures().map((name) => `files/${name}`)));
   rmSync(folder, { recursive: true });

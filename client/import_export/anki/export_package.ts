@@ -22,11 +22,15 @@ interface ExportOptions {
 
 type CardToExport = Pick<Card, "_id" | "zibId" | "cardType" | "noLongerNeeded">;
 
-/** Saves the cards, of all notes or of one document, as a package with their pictures. False when nobody wants it. */
-export async function exportAnkiPackage({ knowledgeBaseId, document, setProgress }: ExportOptions): Promise<boolean> {
+/** Saves the cards, of all notes or of one document, as a package with their pictures. Answers the folder, or nothing when nobody wants it. */
+export async function exportAnkiPackage({
+  knowledgeBaseId,
+  document,
+  setProgress,
+}: ExportOptions): Promise<string | undefined> {
   const name = getExportFileBaseName("anki");
   const archive = await ArchiveFile.ask(`${name}.apkg`, knowledgeBaseId);
-  if (!archive) return false;
+  if (!archive) return undefined;
   try {
     await waitUntilChangesAreStored("Export");
     const all = document ? await cardsBelow(document) : await allCards(knowledgeBaseId);
@@ -57,7 +61,7 @@ export async function exportAnkiPackage({ knowledgeBaseId, document, setProgress
     archive.addText("media", JSON.stringify(members));
     await archive.save();
     setProgress?.(1);
-    return true;
+    return archive.folder;
   } finally {
     await archive.dispose();
   }
@@ -75,10 +79,10 @@ async function cardsBelow(document: ZibObject): Promise<CardToExport[]> {
   return (await Promise.all([...zibs.values()].map(allCardsOf))).flat();
 }
 
-/** Anki's tags have no blanks. */
+/** Also the documents that show the note elsewhere. Anki's tags have no blanks. */
 async function tagsOf(zib: ZibObject): Promise<string[]> {
   const around = (await zib.getAncestorsAsync()).slice(0, -1).filter((ancestor) => ancestor.isTaggedAsDocument());
-  const named = [...(await zib.typeParentZibAsync()), ...around];
+  const named = [...(await zib.typeParentZibAsync()), ...around, ...(await zib.documentsInAsync(true))];
   const names = await Promise.all(
     named.map(({ key, owner }) => RichTextStore.toStringAsync(key, { knowledgeBaseId: owner, excludeImages: true })),
   );

@@ -38,16 +38,16 @@ interface BackupOptions {
 
 /**
  * Saves every note, card, scheduler and setting as it is stored, and the files that notes name: all that another computer
- * needs. False when the user changed their mind.
+ * needs. Answers the folder, or nothing when the user changed their mind.
  */
 export async function writeJsonBackup({
   knowledgeBaseId,
   document,
   stripText = false,
   setProgress,
-}: BackupOptions): Promise<boolean> {
+}: BackupOptions): Promise<string | undefined> {
   const archive = await ArchiveFile.ask(`${getExportFileBaseName("json")}.zib`, knowledgeBaseId);
-  if (!archive) return false;
+  if (!archive) return undefined;
   try {
     setProgress?.(0);
     await waitUntilChangesAreStored("Export");
@@ -96,7 +96,7 @@ export async function writeJsonBackup({
       toast.warning(translate(text, { count: missing.length }), { autoClose: false });
     }
     setProgress?.(1);
-    return true;
+    return archive.folder;
   } finally {
     await archive.dispose();
   }

@@ -67,9 +67,10 @@ function ExportChoice({ document, knowledgeBaseId }: ExportChoiceProps): ReactEl
     setProgress(0);
     try {
       const documentZibToExport = isWhole ? undefined : document;
-      if (!(await exportZib({ knowledgeBaseId, formatterName, documentZibToExport, setProgress }))) return;
+      const folder = await exportZib({ knowledgeBaseId, formatterName, documentZibToExport, setProgress });
+      if (!folder) return;
       if (isOpen.current) await closePopup(true);
-      toast.success(translate("The export is saved."));
+      toast.success(translate("The export is saved in the folder “{{folder}}”.", { folder }));
     } catch (error) {
       console.error("Export failed", error);
       toast.error(translate("The export could not be saved: {{reason}}", { reason: reasonOf(error) }));

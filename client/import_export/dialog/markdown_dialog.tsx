@@ -3,6 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { closePopup } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { importMarkdownFiles } from "../markdown/import_markdown.ts";
 import { importRunsHere } from "../writing/importing_state.ts";
 import { type ImportRun, showImportFailedPopup, showImportOutcome, showImportPopup } from "./import_popup.tsx";
@@ -23,6 +24,10 @@ export async function importTextFiles(files: File[], run: ImportRun): Promise<vo
     });
     await closePopup();
     const { addedFiles: added, knownFiles: known } = result;
+    if (added + known === 0) {
+      toast.warning(translate("No Markdown or text files were found there."));
+      return;
+    }
     const text = known
       ? translate("{{added, number}} files added, {{known, number}} were here already.", { added, known })
       : added === 1

@@ -23,6 +23,11 @@ export class ArchiveFile {
     return filePath ? new ArchiveFile(filePath, knowledgeBaseId) : undefined;
   }
 
+  /** Where people find it. */
+  get folder(): string {
+    return this.target.split(/[\\/]/).at(-2) || this.target;
+  }
+
   addText(name: string, text: string, changedAt?: number): void {
     this.members.set(name, { name, text, changedAt });
   }

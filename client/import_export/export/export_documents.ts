@@ -27,6 +27,7 @@ import { loadMathMarkup } from "#client/ui/formulas/typesetting.ts";
 import { ArchiveFile } from "./archive_file.ts";
 import { getExportFileBaseName } from "./export_names.ts";
 import { planExportFilePaths, resolveExportLink } from "./file_paths.ts";
+import { HeadingPlaces } from "./heading_places.ts";
 import { sourceLinksOf } from "./source_links.ts";
 import {
   type DocumentNames,
@@ -46,28 +47,33 @@ interface ExportOptions {
   setProgress?(done: number): void;
 }
 
-/** Saves documents as an archive of files, one for each, with the pictures that they show. False when nobody wants it. */
+/** Saves documents as an archive of files, one for each, with the pictures that they show. Answers the folder, or nothing when nobody wants it. */
 export async function exportDocuments(
   formatter: TreeFormatter,
   { knowledgeBaseId, document, setProgress }: ExportOptions,
-): Promise<boolean> {
+): Promise<string | undefined> {
   const name = document && RichTextStore.toString(document.key, { knowledgeBaseId });
   const archive = await ArchiveFile.ask(`${getExportFileBaseName(formatter.fileFormat, name)}.zip`, knowledgeBaseId);
-  if (!archive) return false;
+  if (!archive) return undefined;
   try {
     const found = new Map<string, FoundDocument>();
     for (const root of document ? [document] : await topLevelDocuments(knowledgeBaseId)) await collect(root, [], found);
     const documents = [...found].map(([id, { title, folders }]) => ({ id, title, folders }));
     const paths = planExportFilePaths(documents, formatter.fileFormat);
     const mathMarkup = formatter.typesetsFormulas ? await loadMathMarkup() : undefined;
+    const places = formatter.namesHeadings ? new HeadingPlaces(knowledgeBaseId, (id) => paths.has(id)) : undefined;
     const slices = new TimeSlices();
     /** Files that are sources, by their addresses. */
     const members = new Map<string, string>();
     let done = 0;
     for (const { zib } of found.values()) {
       const path = paths.get(zib._id)!;
-      const addressOfZib = (id: string) =>
-        paths.has(id) ? IN_ARCHIVE + resolveExportLink(path, paths.get(id)!) : undefined;
+      const addressOfZib = (id: string) => {
+        const { documentId = id, name } = places?.placeOf(id) ?? {};
+        if (!paths.has(documentId)) return undefined;
+        const file = name && documentId === zib._id ? "" : resolveExportLink(path, paths.get(documentId)!);
+        return IN_ARCHIVE + file + (name ? `#${name}` : "");
+      };
       const keepDrawing = formatter.showsPictures
         ? (name: string, svg: string) => {
             archive.addText(`files/${name}`, svg);
@@ -83,7 +89,7 @@ export async function exportDocuments(
         }
         return IN_ARCHIVE + resolveExportLink(path, member);
       };
-      const options = { knowledgeBaseId, addressOfZib, keepDrawing, keepFile, mathMarkup };
+      const options = { knowledgeBaseId, addressOfZib, keepDrawing, keepFile, mathMarkup, places };
       const text = await formatZibTree(zib, formatter, options);
       const linked = text.replaceAll(IN_ARCHIVE, "");
       if (formatter.pack) await archive.addBytes(path, await formatter.pack(linked, knowledgeBaseId));
@@ -93,7 +99,7 @@ export async function exportDocuments(
     }
     await archive.save();
     setProgress?.(1);
-    return true;
+    return archive.folder;
   } finally {
     await archive.dispose();
   }
@@ -161,6 +167,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     ...given,
     addressOfZib: (id) => given.addressOfZib?.(id) ?? addressOfLinkZib(id, given.knowledgeBaseId),
   };
+  const hasFile = (id: string) => !given.places?.placeOf(id) && given.addressOfZib?.(id) !== undefined;
   const path = new Set<string>();
   const slices = new TimeSlices();
   const format = async (zib: ZibObject, depth: number, portalId?: string, number?: number): Promise<string> => {
@@ -178,8 +185,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     const children = context
       ? await zib.portalContext(context).visibleChildrenZibAsync()
       : await zib.childrenZibAsync();
-    const isElsewhere = (child: ZibObject) =>
-      formatter.writesDocumentsOnce && !context && given.addressOfZib?.(child._id) !== undefined;
+    const isElsewhere = (child: ZibObject) => formatter.writesDocumentsOnce && !context && hasFile(child._id);
     const shown = children.filter((child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] && !isElsewhere(child));
     const below: string[] = [];
     let place = 0;
@@ -190,6 +196,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     path.delete(zib._id);
     const childrenText = below.join("");
     await loadReferencedZibs(zib.getText(), options.knowledgeBaseId);
+    await options.places?.findIn(zib.getText());
     if (zib === root) return childrenText;
     const line = await lineOf(zib, children, options);
     return formatter.formatText({ ...line, number }, depth, childrenText, options);
@@ -198,8 +205,21 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
   const above = [...(drawn ? [drawn] : []), ...(await sourceLinksOf(root, options))].map((text) =>
     formatter.formatText({ text, isPortal: false }, formatter.startDepth, "", options),
   );
-  const body = above.join("") + (await format(root, formatter.startDepth));
+  const body =
+    above.join("") + (await format(root, formatter.startDepth)) + (await taggedWith(root, formatter, options));
   return formatter.formatBody(body, root.key ?? [], options, await namesOf(root));
+}
+
+/** The page of a tag shows its notes. Where the lines say their tags themselves, an import finds them. */
+async function taggedWith(root: ZibObject, formatter: TreeFormatter, options: FormatOptions): Promise<string> {
+  const tagged = formatter.writesDocumentsOnce || root.isPowerup() ? [] : await root.typeChildrenZibAsync();
+  const lines = tagged.map(({ _id }) => {
+    const text = RichTextStore.createRichTextWithSingleReferenceFromId(_id);
+    return formatter.formatText({ text, isPortal: false }, formatter.startDepth + 1, "", options);
+  });
+  return lines.length > 0
+    ? formatter.formatText({ text: [], isPortal: true }, formatter.startDepth, lines.join(""), options)
+    : "";
 }
 
 /** Some notes stand for an address, such as a file that nobody has imported. */

@@ -21,13 +21,13 @@ export interface ExportZibOptions {
   setProgress?(done: number): void;
 }
 
-/** Saves a knowledge base, or one document, as a file of the user's. False when they changed their mind. */
+/** Saves a knowledge base, or one document, as a file of the user's. Answers its folder, or nothing when they changed their mind. */
 export async function exportZib({
   knowledgeBaseId,
   formatterName = FormatterName.TEXT,
   documentZibToExport: document,
   setProgress,
-}: ExportZibOptions): Promise<boolean> {
+}: ExportZibOptions): Promise<string | undefined> {
   const options = { knowledgeBaseId, document, setProgress };
   if (formatterName === FormatterName.JSON || formatterName === FormatterName.GRAPH_JSON) {
     const stripText = formatterName === FormatterName.GRAPH_JSON;

@@ -22,6 +22,7 @@ import {
   RichTextMark,
 } from "#client/records/rich_text.ts";
 import { writeFrontMatter } from "../markdown/markdown_file.ts";
+import type { HeadingPlaces } from "./heading_places.ts";
 
 /** What an export sees of a line. */
 export interface ExportedLine {
@@ -38,6 +39,7 @@ export interface FormatOptions {
   knowledgeBaseId: string;
   /** The address of another document's file, seen from this one. */
   addressOfZib?(zibId: string): string | undefined;
+  places?: Pick<HeadingPlaces, "findIn" | "placeOf">;
   /** Of formulas, for formats that show them typeset. */
   mathMarkup?(source: string, block: boolean): string | undefined;
   /** Puts a file beside the documents, if there is one, and answers its address. */
@@ -59,6 +61,8 @@ export interface TreeFormatter {
   /** Its files show pictures that lie beside them. */
   showsPictures?: boolean;
   typesetsFormulas?: boolean;
+  /** Programs that read the format give each heading a name for links. */
+  namesHeadings?: boolean;
   /** Documents with files of their own are not written again within others. */
   writesDocumentsOnce?: boolean;
   formatText(line: ExportedLine, depth: number, childrenText: string, options: FormatOptions): string;
@@ -212,6 +216,7 @@ export const markdownFormatter: TreeFormatter = {
   fileFormat: "md",
   showsPictures: true,
   startDepth: 0,
+  namesHeadings: true,
   writesDocumentsOnce: true,
   formatText(line, depth, childrenText, options) {
     const flavor = { ...options, kessaroMarkdownFlavor: true, useStandardItalics: true };

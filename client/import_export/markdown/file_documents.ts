@@ -5,6 +5,7 @@ import {
 } from "#client/editor/clipboard/importing/imported_documents.ts";
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { applyLineKind, settleText } from "#client/editor/clipboard/line_writing.ts";
+import { webImagesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { keysAfter } from "#client/model/order_keys.ts";
 import { makeNewZibDocument } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
@@ -45,6 +46,11 @@ export async function makeFileDocuments(knowledgeBaseId: string, files: readonly
   return ids;
 }
 
+export interface FileLine extends CopiedLine {
+  /** Of its note, where a link names it already. */
+  id?: string;
+}
+
 export interface FileLines {
   documentId: string;
   lines: CopiedLine[];
@@ -58,10 +64,9 @@ export async function writeFileLines(writer: ImportWriter, files: readonly FileL
   const { knowledgeBaseId } = writer;
   const notes: ZibDocument[] = [];
   const kinds: { id: string; kind: LineKind }[] = [];
-  const add = async (parent: string, siblings: readonly CopiedLine[], lastKey?: string) => {
+  const add = async (parent: string, siblings: readonly FileLine[], lastKey?: string) => {
     const orderKeys = keysAfter(lastKey, siblings.length);
-    for (const [i, { key, value, kind, children }] of siblings.entries()) {
-      const _id = generateId();
+    for (const [i, { id: _id = generateId(), key, value, kind, children }] of siblings.entries()) {
       notes.push({
         ...makeNewZibDocument(knowledgeBaseId),
         _id,
@@ -71,6 +76,8 @@ export async function writeFileLines(writer: ImportWriter, files: readonly FileL
         [ZibFieldKeys.PARENT_FRACTIONAL_INDEX]: orderKeys[i],
       });
       if (kind) kinds.push({ id: _id, kind });
+      const urls = webImagesIn({ key, value });
+      if (urls.length > 0) (writer.result.webImages ??= []).push({ zibId: _id, urls });
       await add(_id, children);
     }
     return orderKeys.at(-1) ?? lastKey;

@@ -1,8 +1,11 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import { rowsInCode } from "#client/editor/clipboard/markdown/code_rows.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { withoutWraps } from "#client/editor/clipboard/markdown/wrapped_rows.ts";
+import { keepWebImages } from "#client/editor/images/web_images.ts";
 import { linkToNote } from "#client/editor/references/note_links.ts";
 import { typeOfExtension } from "#client/model/files/file_types.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
   type ImageElement,
   type RichText,
@@ -13,11 +16,13 @@ import {
 import { decodeText } from "#client/runtime/decode_text.ts";
 import { sha256Hex } from "#client/runtime/sha256.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch } from "../writing/import_writer.ts";
 import { type KeptFile, keepFile, removeFilesOfFailedImport } from "../writing/kept_files.ts";
-import type { FileLines } from "./file_documents.ts";
-import { FolderPaths, readFrontMatter, rewriteLinks, withoutTitle } from "./markdown_file.ts";
+import type { FileLine, FileLines } from "./file_documents.ts";
+import { FolderPaths, headingNames, readFrontMatter, rewriteLinks, withoutTitle } from "./markdown_file.ts";
 
 const SOURCE = "file:";
 /** An address that the reading of a text takes for a picture's. */
@@ -38,6 +43,8 @@ export interface MarkdownImportResult {
 
 interface ReadFile {
   path: string;
+  /** The ids that its headings will have, by the names that links use for them. */
+  places: ReadonlyMap<string, string>;
   /** What stood above the text, and has no other place here. */
   fields: string;
   body: string;
@@ -52,8 +59,9 @@ export async function importMarkdownFiles(
   { signal, onProgress }: { signal?: AbortSignal; onProgress?(done: number): void } = {},
 ): Promise<MarkdownImportResult> {
   const filesByPath = new Map(files.map((file) => [file.webkitRelativePath || file.name, file]));
-  // What a program keeps for itself is nobody's note.
-  const visible = [...filesByPath.keys()].filter((path) => !/(^|\/)\./.test(path));
+  // What a program keeps for itself in a folder is nobody's note. A file that somebody chose is.
+  const isHidden = (path: string) => /(^|\/)\./.test(path) && !!filesByPath.get(path)!.webkitRelativePath;
+  const visible = [...filesByPath.keys()].filter((path) => !isHidden(path));
   const paths = new FolderPaths(visible);
   const known = new Map(await notesBySource(knowledgeBaseId, SOURCE));
   // Browsers give the files of a folder in no order.
@@ -84,9 +92,9 @@ export async function importMarkdownFiles(
       signal?.throwIfAborted();
       const read = await Promise.all(
         paths.map(async (path) => {
-          const { frontMatter, fields, body } = readFrontMatter(
-            decodeText(new Uint8Array(await filesByPath.get(path)!.arrayBuffer())),
-          );
+          const content = decodeText(new Uint8Array(await filesByPath.get(path)!.arrayBuffer()));
+          const { frontMatter, fields, body: given } = readFrontMatter(content);
+          const body = isMarkdown(path) ? withoutWraps(given) : given;
           return {
             path,
             fields,
@@ -100,27 +108,31 @@ export async function importMarkdownFiles(
       for (const [i, { path, fields, body, document }] of read.entries()) {
         const documentId = ids[i]!;
         documentIds.set(path, documentId);
-        opened.push({ path, fields, body, documentId, title: document.title ?? nameOf(document.path) });
+        const title = document.title ?? nameOf(document.path);
+        opened.push({ path, fields, body, documentId, title, places: placesIn(body, title, documentId) });
       }
       onProgress?.((OPENING * opened.length) / added.length);
       await slices.pause();
     }
+    const placesByPath = new Map(opened.map(({ path, places }) => [path, places]));
     const titles = new Map(opened.map(({ documentId, title }) => [documentId, title]));
-    const linesOf = async ({ path, fields, body, title }: ReadFile) => {
+    const linesOf = async ({ path, fields, body, title, places }: ReadFile) => {
       const pictures = new Set<string>();
       const addressOf = (target: string) => {
-        const found = paths.find(target, path);
-        const linked = found && documentIds.get(found);
+        const found = target.startsWith("#") ? path : paths.find(target, path);
+        const place = decodeUri(target.split("#")[1] ?? "").toLowerCase();
+        const linked = found && (placesByPath.get(found)?.get(place) ?? documentIds.get(found));
         if (linked) return linkToNote(linked);
         if (!found || isText(found)) return undefined;
         pictures.add(found);
         return PICTURE + encodeURIComponent(found) + (/#blocks=.*/.exec(target)?.[0] ?? "");
       };
-      const text = rewriteLinks(isMarkdown(path) ? withoutWraps(body) : body, addressOf);
+      const text = rewriteLinks(body, addressOf);
       for (const picture of pictures) await savePicture(picture);
       const above = await textToLineTree(fields, READING);
-      const lines = withoutTitle(await textToLineTree(text, READING), title);
-      return [...above, ...lines].map((line) => settled(line, saved, titles));
+      const read = await textToLineTree(text, READING);
+      nameHeadings(read, places);
+      return [...above, ...withoutTitle(read, title)].map((line) => settled(line, saved, titles));
     };
     let done = 0;
     for (const group of inGroups(opened)) {
@@ -136,7 +148,8 @@ export async function importMarkdownFiles(
   }
 
   try {
-    await importDocuments(read(), { knowledgeBaseId, signal });
+    const { webImages = [] } = await importDocuments(read(), { knowledgeBaseId, signal });
+    for (const { zibId, urls } of webImages) void keepWebImages(zibId, urls);
   } catch (error) {
     const addresses = [...saved.values()].map(({ url }) => url);
     await removeFilesOfFailedImport(error, addresses, knowledgeBaseId);
@@ -148,6 +161,27 @@ export async function importMarkdownFiles(
     knownFiles: texts.length - added.length,
     firstDocumentId: first && documentIds.get(first),
   };
+}
+
+const headingRow = /^\s{0,3}#{1,6}\s+(.+?)(?:\s#+)?\s*$/;
+
+function placesIn(body: string, title: string, documentId: string): Map<string, string> {
+  const rows = body.split("\n");
+  const inCode = rowsInCode(rows);
+  const nameOfHeading = headingNames();
+  const headings = rows.flatMap((row, at) => (!inCode.has(at) && headingRow.exec(row)?.[1]) || []);
+  // The first one may only repeat the title, and is left out then.
+  return new Map(
+    headings.map((heading, i) => [nameOfHeading(heading), i === 0 && heading === title ? documentId : generateId()]),
+  );
+}
+
+/** Gives the headings their ids, so that links lead to them. */
+function nameHeadings(lines: readonly FileLine[], places: ReadonlyMap<string, string>, name = headingNames()): void {
+  for (const line of lines) {
+    if (line.kind?.headingLevel) line.id = places.get(name(RichTextStore.toString(line.key)));
+    nameHeadings(line.children, places, name);
+  }
 }
 
 function* inGroups<T>(items: readonly T[]): Generator<readonly T[]> {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
-import { FolderPaths, readFrontMatter, rewriteLinks, withoutTitle } from "./markdown_file.ts";
+import { FolderPaths, headingNames, readFrontMatter, rewriteLinks, withoutTitle } from "./markdown_file.ts";
 
 test.each([
   [
@@ -41,6 +41,16 @@ test("a link means the file that is nearest to where it stands", () => {
     undefined,
     undefined,
     undefined,
+  ]);
+});
+
+test("headings have the names that links use for them", () => {
+  const nameOf = headingNames();
+  expect(["Class: `URL` & more", "The_end", "The_end", "[a](b.md) Größe?"].map(nameOf)).toEqual([
+    "class-url--more",
+    "the_end",
+    "the_end-1",
+    "a-größe",
   ]);
 });
 

@@ -69,6 +69,21 @@ export function withoutTitle(lines: CopiedLine[], title: string): CopiedLine[] {
   return isTitle && others.length === 0 ? first.children : lines;
 }
 
+/** Links to a heading name it as most programs do: "#the-second-one-1". Call it for each heading of a file, in order. */
+export function headingNames(): (heading: string) => string {
+  const counts = new Map<string, number>();
+  return (heading) => {
+    const words = heading.replace(/\]\([^)]*\)/g, "").toLowerCase();
+    const name = words
+      .replace(/[^\p{L}\p{M}\p{N}_ -]/gu, "")
+      .trim()
+      .replaceAll(" ", "-");
+    const count = counts.get(name) ?? 0;
+    counts.set(name, count + 1);
+    return count > 0 ? `${name}-${count}` : name;
+  };
+}
+
 /** Two files may have one name, so links are read from where they stand. */
 export class FolderPaths {
   private readonly byName = new Map<string, string[]>();

@@ -32,6 +32,8 @@ export type ImportedCard = Omit<CardFields, "owner">;
 export interface ImportResult {
   addedNotes: number;
   addedCards: number;
+  /** Pictures in new notes that still lie on other computers. */
+  webImages?: { zibId: string; urls: string[] }[];
 }
 
 /** From so many notes on, the windows read everything anew afterwards instead of being told of each. */
