@@ -200,6 +200,7 @@ const {
   TYPE_PARENT_ALIAS_MAP,
   TYPE_PARENT_DICT,
   VALUE,
+  VIEW_TYPE,
 } = ZibFieldKeys;
 
 const changeByField: Readonly<Record<string, Omit<NoteChange, "zibId">>> = {
@@ -208,6 +209,7 @@ const changeByField: Readonly<Record<string, Omit<NoteChange, "zibId">>> = {
   [PARENT]: { place: true },
   [PARENT_FRACTIONAL_INDEX]: { place: true },
   [TYPE]: { look: true, shown: true },
+  [VIEW_TYPE]: { look: true, shown: true },
   [IS_COLLAPSED]: { look: true, shown: true },
   [PORTAL_DIRECTLY_INCLUDED_ZIB]: { shown: true },
   [EMBEDDED_QUEUE_VIEW_MODE]: { shown: true },

@@ -19,6 +19,7 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import { HideColumn, TableCellListHeight } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { showResultsAsTable } from "#client/search/portals/result_views.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -74,6 +75,9 @@ export function showTableMenu(block: TableBlock, anchor: PopupAnchor): void {
     ...(enableAIFeatures(AiFeature.TabTables)
       ? [{ label: translate("Add suggested columns"), action: () => void addAISuggestedColumnsForTable(block, table) }]
       : []),
+    ...(isSimple || isOwnPage
+      ? []
+      : [{ label: translate("Show as a list"), action: () => void showResultsAsTable(table, false) }]),
     ...conversions(block, table),
     ...(isOwnPage ? [] : (["divider", deletion(block)] satisfies MenuEntry[])),
   ]);
