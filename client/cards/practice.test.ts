@@ -288,13 +288,13 @@ test("today's cards come by turns: an exam that wants more, the decks that are s
   expect(await turn()).toEqual([["next exam"], 3]);
   await markExamGoalSatisfied(soon._id, "goal_met", "userA");
   expect(await turn()).toEqual([["late exam"], 2]);
-  expect(await turn({ skippedExamIds: [soon._id, late._id] })).toEqual([["studied"], 2]);
+  expect(await turn({ skippedExamIds: [soon._id, late._id] })).toEqual([["studied"], 1]);
   // What an exam has beyond its part of the day waits behind everything else.
   await markExamGoalSatisfied(late._id, "goal_met", "userA");
   expect((await turn())[0]).toEqual(["studied"]);
   const skippedPriorities = [DeckActiveStatus.InAnyExam, DeckActiveStatus.InAnyActive];
   expect(await turn({ skippedPriorities })).toEqual([["other"], 0]);
-  expect(await turn({ skippedPriorities, declinedExtraNewCards: true })).toEqual([[], 0]);
+  expect(await turn({ skippedPriorities, wantedToday: { fresh: 0 } })).toEqual([[], 0]);
   for (const deck of [studied, late]) {
     const [item] = await deck.allCramItems();
     await scheduleByHand(item!.card, { nextDate: getEndOfDay().getTime() - 1000 });

@@ -15,7 +15,7 @@ import { shortIntervalText } from "./scheduling/interval_text.ts";
 
 /** What a practice queue asks of cards. */
 
-export { countTodaysCards, todaysCards } from "./todays_cards.ts";
+export { countTodaysCards, type TodaysCardsOptions, todaysCards } from "./todays_cards.ts";
 export type { Answer, QueueCardData, RecordedAnswer };
 export { loadQueueCards };
 

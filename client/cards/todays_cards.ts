@@ -1,4 +1,4 @@
-import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { getTinyGraph, getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -6,6 +6,7 @@ import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
+import type { DayLimits } from "#client/storage/tinygraph/queries/queue.ts";
 import { Env } from "#libs/shared/env.ts";
 import { Cards } from "./card/card_collection.ts";
 import { cardTypesInZibForActiveNextTime } from "./card_set/card_types.ts";
@@ -19,6 +20,7 @@ import {
   getPracticedByScopeForToday,
   isExamGoalSatisfiedToday,
 } from "./goals/daily_goal.ts";
+import { getDayLimits, getExamIdsLeftForToday, hasDeclinedExtraCards } from "./goals/practice_limits.ts";
 import { getDaysFromToday } from "./learning_days.ts";
 
 export interface TodaysCardsOptions {
@@ -26,8 +28,8 @@ export interface TodaysCardsOptions {
   idsToIgnore?: readonly string[];
   /** Any of the due cards, not those that have waited longest. */
   shuffleOrder?: boolean;
-  declinedExtraNewCards?: boolean;
-  declinedExtraStaleCards?: boolean;
+  /** More than the day's limits, for the whole day: the user has asked for them. */
+  wantedToday?: Partial<DayLimits>;
   skippedPriorities?: readonly DeckActiveStatus[];
   skippedExamIds?: readonly string[];
 }
@@ -40,6 +42,8 @@ export interface TodaysCards {
   mayHaveMore: boolean;
   /** The status of the decks whose turn it is. Nothing without cards. */
   cardPhase?: DeckActiveStatus;
+  /** What is due and beyond the day's limits. */
+  extraCards: DayLimits;
 }
 
 const { InAnyActive, InAnyExam } = DeckActiveStatus;
@@ -53,9 +57,12 @@ export async function todaysCards(
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
   await Cards(owner).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+  options = { ...options, skippedExamIds: skippedExamsOf(owner, options) };
   const ofExam = options.skippedPriorities?.includes(InAnyExam) ? [] : await getExamCards(owner, options);
   const { cards, isAll } = ofExam.length > 0 ? { cards: ofExam, isAll: false } : await getOtherCards(owner, options);
-  const numDue = isAll ? 0 : await countTodaysCards(owner, options);
+  const graph = await getTinyGraphAsync(owner);
+  const { count, withheld } = graph.cardsOfDayCount(currentTimeMs(), limitsFor(owner, options));
+  const numDue = count - (await countCardsOfExams(owner, options.skippedExamIds!));
   // An exam also asks for what comes due later in the day, which is not among these.
   const numCounted = cards.filter(({ card }) => card.nextTime <= currentTimeMs()).length;
   return {
@@ -64,25 +71,60 @@ export async function todaysCards(
     // The count knows nothing of what is ignored or skipped.
     mayHaveMore: !isAll && ofExam.length === 0,
     cardPhase: ofExam.length > 0 ? InAnyExam : cards[0] && statusOf(cards[0]),
+    extraCards: askedAbout(owner, withheld),
   };
 }
 
-/** How many cards could be practised now. */
-export async function countTodaysCards(
-  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
-  options: Pick<TodaysCardsOptions, "declinedExtraNewCards"> = {},
-): Promise<number> {
+/** How many cards could be practised now, as far as the day has room for them. */
+export async function countTodaysCards(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): Promise<number> {
   const graph = await getTinyGraphAsync(knowledgeBaseId);
-  const newCardLimit = modesFor(options).newCards === "excluded" ? 0 : Number.POSITIVE_INFINITY;
-  return graph.todaysCardsCount(currentTimeMs(), newCardLimit);
+  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+  const { count } = graph.cardsOfDayCount(currentTimeMs(), limitsFor(owner, {}));
+  return Math.max(0, count - (await countCardsOfExams(owner, skippedExamsOf(owner, {}))));
 }
+
+/** The same with those about which the user will be asked. From what is in memory. Reactive, but for the cards. */
+export function countTodaysCardsWithExtra(knowledgeBaseId: string): number {
+  const limits = getDayLimits(knowledgeBaseId);
+  const upTo = (sort: keyof DayLimits) => (hasDeclinedExtraCards(sort) ? limits[sort] : Number.POSITIVE_INFINITY);
+  const wanted = { fresh: upTo("fresh"), stale: upTo("stale") };
+  return getTinyGraph(knowledgeBaseId).cardsOfDayCount(currentTimeMs(), wanted).count;
+}
+
+const skippedExamsOf = (owner: string, { skippedExamIds = [] }: TodaysCardsOptions): readonly string[] => [
+  ...new Set([...skippedExamIds, ...Tracker.nonreactive(() => getExamIdsLeftForToday(owner))]),
+];
+
+async function countCardsOfExams(owner: string, examIds: readonly string[]): Promise<number> {
+  if (examIds.length === 0) return 0;
+  const exams = await getZibCollection(owner).findManyAsync([...examIds]);
+  const until = { queueCutoffDate: currentTimeMs() };
+  const counts = await Promise.all(exams.map((exam) => exam.allCramItemsCount(until)));
+  return counts.reduce((sum, count) => sum + count, 0);
+}
+
+const FEWEST_EXTRA_CARDS = 10;
+
+/** As many as a day has room for at a time, of those sorts of which the user may want more. */
+function askedAbout(owner: string, { fresh, stale }: DayLimits): DayLimits {
+  const { newCardsPerDay, staleCardsPerDay } = coreUserSettings;
+  const portion = (sort: keyof DayLimits, count: number, perDay: number) =>
+    hasDeclinedExtraCards(sort) ? 0 : Math.min(count, Math.max(perDay, FEWEST_EXTRA_CARDS));
+  return Tracker.nonreactive(() => ({
+    fresh: portion("fresh", fresh, newCardsPerDay.get({ owner })),
+    stale: portion("stale", stale, staleCardsPerDay.get()),
+  }));
+}
+
+const limitsFor = (owner: string, { wantedToday }: TodaysCardsOptions): DayLimits =>
+  Tracker.nonreactive(() => getDayLimits(owner, wantedToday));
 
 /** The notes of today's cards that cannot be shown without the network. */
 export async function getZibsForTodaysCardsThatNeedInternet(
   knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
 ): Promise<ZibObject[]> {
   const graph = await getTinyGraphAsync(knowledgeBaseId);
-  const { newCards, staleCards } = modesFor({});
+  const { newCards, staleCards } = modes();
   const limit = Env.mobile.isPhoneOrTablet ? 50 : 250;
   const zibIds = await graph.todaysCardsThatNeedInternetZibIds(limit, newCards, staleCards);
   return getZibCollection(knowledgeBaseId).findManyAsync(zibIds);
@@ -155,8 +197,11 @@ async function getCardsOfDay(
   const graph = await getTinyGraphAsync(owner);
   const skippedExams = await getZibCollection(owner).findManyAsync([...skippedExamIds]);
   const ignored = [idsToIgnore, ...(await Promise.all(skippedExams.map((deck) => deck.allCardIdsInDeck())))].flat();
-  const { newCards, staleCards } = modesFor(options);
-  const cardIds = await graph.todaysCards(BATCH_SIZE, newCards, staleCards, shuffleOrder, ignored, skippedPriorities);
+  const { newCards, staleCards } = modes();
+  const limits = limitsFor(owner, options);
+  const cardIds = await graph.todaysCards(
+    ...([BATCH_SIZE, newCards, staleCards, shuffleOrder, ignored, skippedPriorities, limits] as const),
+  );
   const valid = await withoutOutdatedCards(await loadQueueCards(cardIds, owner));
   const phase = valid[0] && statusOf(valid[0]);
   // A queue mixes what it is given, and what goes first must stay first.
@@ -174,9 +219,7 @@ async function withoutOutdatedCards(cards: readonly QueueCardData[]): Promise<Qu
 const statusOf = ({ q }: QueueCardData): DeckActiveStatus => q.getDeckActiveStatusRecursiveSlow();
 
 /** Where new cards, and cards that waited too long, come among the others. */
-function modesFor({ declinedExtraNewCards, declinedExtraStaleCards }: TodaysCardsOptions) {
-  return {
-    newCards: declinedExtraNewCards ? "excluded" : coreUserSettings.newCardsMode.getNonReactive(),
-    staleCards: declinedExtraStaleCards ? "excluded" : coreUserSettings.staleCardsMode.getNonReactive(),
-  };
-}
+const modes = () => ({
+  newCards: coreUserSettings.newCardsMode.getNonReactive(),
+  staleCards: coreUserSettings.staleCardsMode.getNonReactive(),
+});

@@ -77,7 +77,9 @@ export function practiceSettings(): SettingsGroup[] {
         {
           kind: "number",
           title: translate("New cards a day"),
-          description: translate("Cards that you meet for the first time."),
+          description: translate(
+            "Cards that you meet for the first time. After that you are asked whether you want more.",
+          ),
           keywords: translate("limit maximum learn"),
           setting: coreUserSettings.newCardsPerDay,
           min: 0,
@@ -89,6 +91,15 @@ export function practiceSettings(): SettingsGroup[] {
           setting: coreUserSettings.newCardsMode,
           values: places,
         }),
+        {
+          kind: "number",
+          title: translate("Overdue cards a day"),
+          description: translate("After that you are asked whether you want more."),
+          keywords: translate("limit maximum stale late waiting"),
+          setting: coreUserSettings.staleCardsPerDay,
+          min: 0,
+          max: 9999,
+        },
         choice({
           title: translate("Overdue cards come"),
           description: translate("Those that have waited long past their day."),

@@ -605,3 +605,29 @@ test("an exam has had its day when only cards are left that others have given aw
   );
   expect(reasons).toEqual([true, false]);
 });
+
+test("after the day's new cards the user is asked about more, and whoever wants none gets none until tomorrow", async () => {
+  const { open, write } = await openPractice();
+  const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
+  const { countTodaysCards } = await import("#client/cards/practice.ts");
+  await coreUserSettings.newCardsPerDay.set(2);
+  for (const front of ["a", "b", "c", "d", "e"]) await write(front, "answer");
+  const { next, queue } = open();
+  const first = await next();
+  // Forgotten and asked again it counts once.
+  answer(first, AGAIN);
+  answer(await next(), GOOD);
+  answer(await next(), GOOD);
+  await next();
+  expect(queue.currentCard).toEqual({ QueueType: "ExtraNewCards", numCards: 3 });
+  await expect.poll(() => countTodaysCards("userA")).toBe(0);
+  queue.answerAboutExtraCards(false);
+  expect([await next(), queue.currentCard]).toEqual([undefined, undefined]);
+  await queue.queueLoader.refreshItems();
+  expect([await next(), queue.currentCard]).toEqual([undefined, undefined]);
+  await coreUserSettings.declinedExtraNewCardsDate.set("");
+  const again = open();
+  await again.next();
+  again.queue.answerAboutExtraCards(true);
+  expect((await again.next())?.item.q.key).toBeDefined();
+});

@@ -87,7 +87,7 @@ export interface LoadingItem {
 
 /** Only cards are left that are held back for one reason. */
 export interface WithheldCardsItem {
-  QueueType: "PracticeBuried" | "PrivateCards" | "OfflineCards";
+  QueueType: "PracticeBuried" | "PrivateCards" | "OfflineCards" | "ExtraNewCards" | "ExtraStaleCards";
   numCards: number;
 }
 

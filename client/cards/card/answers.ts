@@ -14,6 +14,7 @@ import {
   practiceScopeOf,
 } from "../decks/practice_scope.ts";
 import { type CountedAnswer, countAnswer, countAnswerTakenBack } from "../goals/answer_counters.ts";
+import type { PracticeScopeKey } from "../goals/daily_goal_record.ts";
 import { noteDailyGoalActionSubmitted } from "../goals/pending_answers.ts";
 import { addToUserAverageTimePerCard, deltaCardsPracticedTodayCounts } from "../goals/practice_limits.ts";
 import type { NextDate } from "../scheduling/schedule_request.ts";
@@ -89,7 +90,7 @@ export async function updateCardRepetitionStatus(
         if (replaces) await countAnswerTakenBack(replaces);
         await Promise.all([
           countAnswer(recorded, () => pending?.end()),
-          isOneMore && deltaCardsPracticedTodayCounts(card, 1),
+          isOneMore && isLimited(practiceScopeKey) && deltaCardsPracticedTodayCounts(card, 1),
           isGradeScore(score) && addToUserAverageTimePerCard(answer.responseTime ?? 0),
           recordPractice(context.zib, answer),
         ]);
@@ -125,11 +126,16 @@ export async function takeBackAnswer(held: Card, answer: RecordedAnswer): Promis
     await writeGuarantee("takeBackAnswer", { pauseUndoRedo: true }, async () => {
       await countAnswerTakenBack(answer);
       await writeStatus(card, status, context);
-      if (isGradeScore(answer.interaction.score)) await deltaCardsPracticedTodayCounts(card, -1);
+      if (isGradeScore(answer.interaction.score) && isLimited(answer.practiceScopeKey)) {
+        await deltaCardsPracticedTodayCounts(card, -1);
+      }
     });
     announce("Back", answer);
   });
 }
+
+/** The plan of an exam has a measure of its own. */
+const isLimited = (key: PracticeScopeKey): boolean => typeof practiceScopeOf(key) === "string";
 
 const SKIPPED = "Skipped. Would have been: ";
 

@@ -1,5 +1,7 @@
+import { isGradeScore } from "#client/records/repetition_scores.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import type { DayLimits } from "#client/storage/tinygraph/queries/queue.ts";
 import type { Card } from "../card/card_object.ts";
 import { getDateBucket } from "../learning_days.ts";
 
@@ -7,9 +9,58 @@ const LONGEST_COUNTED_MS = 60_000;
 const SECONDS_BEFORE_ENOUGH_ANSWERS = 15;
 const ENOUGH_ANSWERS = 50;
 
-/** Today's new and stale cards, which the user may want few of. Call it while the card is as it was before its answer. */
+/** How many new and stale cards were practised today. One that was forgotten and asked again counts once. Reactive. */
+export function getLimitedCardsToday(): DayLimits {
+  const settings = coreUserSettings;
+  const ofToday = (count: Count, day: Day) => (day.get() === getDateBucket() ? count.get() : 0);
+  return {
+    fresh: ofToday(settings.newCardsPracticedToday, settings.newCardsPracticedTodayDate),
+    stale: ofToday(settings.staleCardsPracticedToday, settings.staleCardsPracticedTodayDate),
+  };
+}
+
+/**
+ * How many more the day has room for. None of a sort that the user has had enough of, unless `wanted` names the number for the
+ * whole day that was asked for since. Reactive.
+ */
+export function getDayLimits(owner?: string, wanted: Partial<DayLimits> = {}): DayLimits {
+  const { newCardsPerDay, staleCardsPerDay } = coreUserSettings;
+  const done = getLimitedCardsToday();
+  const leftOf = (sort: keyof DayLimits, limit: number) =>
+    Math.max(0, (wanted[sort] ?? (hasDeclinedExtraCards(sort) ? 0 : limit)) - done[sort]);
+  return { fresh: leftOf("fresh", newCardsPerDay.get({ owner })), stale: leftOf("stale", staleCardsPerDay.get()) };
+}
+
+/** Reactive. */
+export function getExamIdsLeftForToday(owner?: string): readonly string[] {
+  const { day, examIds } = coreUserSettings.examsLeftForToday.get({ owner }) ?? {};
+  return day === getDateBucket() ? (examIds ?? []) : [];
+}
+
+/** Its cards come again tomorrow. */
+export async function leaveExamForToday(examId: string, owner?: string): Promise<void> {
+  const examIds = [...getExamIdsLeftForToday(owner), examId];
+  await coreUserSettings.examsLeftForToday.set({ day: getDateBucket(), examIds }, { owner, ...NOT_FOR_UNDO });
+}
+
+const declinedDayOf = (sort: keyof DayLimits) =>
+  sort === "fresh" ? coreUserSettings.declinedExtraNewCardsDate : coreUserSettings.declinedExtraStaleCardsDate;
+
+/** Reactive. */
+export const hasDeclinedExtraCards = (sort: keyof DayLimits): boolean => declinedDayOf(sort).get() === getDateBucket();
+
+/** The user wants no more of them today. */
+export const declineExtraCards = (sort: keyof DayLimits): Promise<void> =>
+  declinedDayOf(sort).set(getDateBucket(), NOT_FOR_UNDO);
+
+/**
+ * Today's new and stale cards, which the user may want few of. Call it while the card is as it was before its answer. One that
+ * was forgotten and asked again counts once.
+ */
 export async function deltaCardsPracticedTodayCounts(card: Card, delta: 1 | -1): Promise<void> {
   const settings = coreUserSettings;
+  const today = getDateBucket();
+  if (card.history.some(({ date, score }) => isGradeScore(score) && getDateBucket(date) === today)) return;
   if (card.isNew()) await change(settings.newCardsPracticedToday, settings.newCardsPracticedTodayDate, delta);
   else if (card.isStale())
     await change(settings.staleCardsPracticedToday, settings.staleCardsPracticedTodayDate, delta);

@@ -11,6 +11,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Cards } from "../card/card_collection.ts";
 import { getActionsInQueueCounter } from "../goals/daily_goal.ts";
+import { getDayLimits } from "../goals/practice_limits.ts";
 import { getDateBucket, getEndOfDay } from "../learning_days.ts";
 import {
   creditDayLeftOutByTravel,
@@ -38,14 +39,15 @@ export async function checkFreeStreakDay(owner: string = CURRENT_KNOWLEDGE_BASE,
       !isStreakCreditedOn(getDateBucket(), owner) &&
       (getCurrentStreakDays(owner) > 0 || hasPractised) &&
       graph.hasNonzeroPresentCards() &&
-      graph.todaysCardsCount(currentTimeMs(), Number.POSITIVE_INFINITY) <= (hasPractised ? numLeftForLater : 0),
+      // New cards beyond the day's limit are none that somebody has left undone.
+      graph.cardsOfDayCount(currentTimeMs(), getDayLimits(owner)).count <= (hasPractised ? numLeftForLater : 0),
   );
   if (!isFree) return;
   await recordStreakCreditForToday(owner);
   // Whoever has just answered all cards has earned the day, and sees that at the end of the queue.
   if (hasPractised) return;
   // Who practises in the evening has nothing to do in the morning, but not for the whole day.
-  const dueLater = graph.todaysCardsCount(Tracker.nonreactive(getEndOfDay), Number.POSITIVE_INFINITY);
+  const { count: dueLater } = Tracker.nonreactive(() => graph.cardsOfDayCount(getEndOfDay(), getDayLimits(owner)));
   toasts().success(
     dueLater > 0
       ? translate("No cards are due yet, and today already counts for your streak.")

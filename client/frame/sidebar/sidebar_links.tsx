@@ -5,6 +5,7 @@ import { isTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { getTinyGraph } from "#client/model/zib/zib_lookup.ts";
 import { useQueueCount } from "#client/queue/queue_count.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
@@ -129,13 +130,16 @@ function FlashcardsRow(): ReactElement {
       // Without a number once the goal is reached: what comes then is for whoever likes.
       countHint={due > toGoal && translate("{{toGoal, number}} to today's goal, {{due, number}} due", { due, toGoal })}
       isCurrent={isCurrent}
-      onClick={() => router.go(isCounted && due === 0 && hasCards() ? "Flashcards.home" : "Flashcards")}
+      onClick={() => router.go(isCounted && due === 0 && areAllCardsDone() ? "Flashcards.home" : "Flashcards")}
     />
   );
 }
 
-/** With none, practice tells how to make one. With nothing to practise, the overview says more. */
-const hasCards = (): boolean => getTinyGraph(CURRENT_KNOWLEDGE_BASE).hasNonzeroPresentCards();
+/** Then the overview says more than practice, which tells how to make a first card, and asks about those beyond the day's limit. */
+function areAllCardsDone(): boolean {
+  const graph = getTinyGraph(CURRENT_KNOWLEDGE_BASE);
+  return graph.hasNonzeroPresentCards() && graph.todaysCardsCount(currentTimeMs(), Number.POSITIVE_INFINITY) === 0;
+}
 
 /** Only once there is one. */
 function TodosRow(): ReactElement | null {

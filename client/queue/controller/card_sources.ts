@@ -1,4 +1,4 @@
-import { loadQueueCards, type QueueCardData, todaysCards } from "#client/cards/practice.ts";
+import { loadQueueCards, type QueueCardData, type TodaysCardsOptions, todaysCards } from "#client/cards/practice.ts";
 import { notesInTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
@@ -16,11 +16,15 @@ import { isGlobalQueue, type QueueProps } from "./queue_props.ts";
 const { CardCluster } = BuiltInPowerupCode;
 
 /** One load of a queue: some of today's cards, or all of a deck or of a list. */
-export async function loadCardsOfQueue(props: QueueProps, idsToIgnore: readonly string[]): Promise<LoadResult> {
+export async function loadCardsOfQueue(
+  props: QueueProps,
+  idsToIgnore: readonly string[],
+  choices: Pick<TodaysCardsOptions, "wantedToday" | "skippedExamIds"> = {},
+): Promise<LoadResult> {
   const { knowledgeBaseId, showInOrder } = props;
   const ignored = new Set(idsToIgnore);
   const loaded = isGlobalQueue(props)
-    ? await todaysCards(knowledgeBaseId, { idsToIgnore, shuffleOrder: allClustersDisabled() })
+    ? await todaysCards(knowledgeBaseId, { idsToIgnore, shuffleOrder: allClustersDisabled(), ...choices })
     : { cards: await getCramItems(props), extraExternalCardsToFetch: 0 };
   const chosen = loaded.cards.filter(({ cardId }) => !ignored.has(cardId));
   const cards =
@@ -32,7 +36,11 @@ export async function loadCardsOfQueue(props: QueueProps, idsToIgnore: readonly 
   if (loaded.extraExternalCardsToFetch === 0) return { ...loaded, cards: related };
   for (const { cardId } of cards) ignored.add(cardId);
   const dependencyIds = (await dueDependenciesOf(related, graph)).filter((id) => !ignored.has(id));
-  const dependencies = withRelations(await loadQueueCards(dependencyIds, knowledgeBaseId), graph);
+  // What a card builds on comes with it, but no new card beyond the day's limit.
+  const isWanted = ({ card }: QueueCardData) =>
+    !card.isNew() || !("extraCards" in loaded && loaded.extraCards.fresh > 0);
+  const found = (await loadQueueCards(dependencyIds, knowledgeBaseId)).filter(isWanted);
+  const dependencies = withRelations(found, graph);
   const extraExternalCardsToFetch = Math.max(0, loaded.extraExternalCardsToFetch - dependencies.length);
   return { ...loaded, cards: [...related, ...dependencies], extraExternalCardsToFetch, mayHaveMore: true };
 }

@@ -4,6 +4,7 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { afterNextPaint } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
+import type { DayLimits } from "#client/storage/tinygraph/queries/queue.ts";
 import { buildProviderChain, type ChainRules, type ProviderChain } from "../providers/provider_chain.ts";
 import {
   type BackData,
@@ -73,6 +74,7 @@ export class QueueController {
   private pendingSlide: SlideItem | undefined;
   private extraExternalCardsToFetch = 0;
   private mayHaveMore = false;
+  private extraCards: DayLimits = { fresh: 0, stale: 0 };
   private hasStopped = false;
   private wasLeft: ((item: CardItem) => boolean) | undefined;
 
@@ -206,6 +208,25 @@ export class QueueController {
     this.leaveSlide();
   }
 
+  /** The user wants more cards than the day has room for, or no more of that sort today. */
+  answerAboutExtraCards(isWanted: boolean): void {
+    const { extraCards, onScreen: slide } = this;
+    if (slide?.QueueType !== "ExtraNewCards" && slide?.QueueType !== "ExtraStaleCards") return;
+    const sort = slide.QueueType === "ExtraNewCards" ? "fresh" : "stale";
+    this.extraCards = { ...extraCards, [sort]: 0 };
+    this.ports.answerAboutExtraCards?.(sort, isWanted ? slide.numCards : 0);
+    this.mayHaveMore ||= isWanted;
+    this.leaveSlide();
+  }
+
+  /** The exam's cards come again tomorrow. */
+  removeCardsOfExam(examId: string): void {
+    const cards = this.allCardsInQueue().filter(({ examDeck }) => examDeck?._id === examId);
+    for (const item of cards) this.chain.head.removeCard(item);
+    this.mayHaveMore = true;
+    if (cards.includes(this.onScreen as CardItem)) this.showNext();
+  }
+
   /** The user wants the cards that others have given away too. */
   practiceBuriedCards(): void {
     if (this.chain.buried) this.chain.buried.practiceBuriedCards = true;
@@ -239,9 +260,10 @@ export class QueueController {
   // What the loader does
 
   /** Takes up new cards; those that are here already stay where they are. Answers those that it is done with. */
-  loadCards({ cardPhase, cards, extraExternalCardsToFetch, mayHaveMore }: LoadResult): readonly CardItem[] {
+  loadCards({ cardPhase, cards, extraCards, extraExternalCardsToFetch, mayHaveMore }: LoadResult): readonly CardItem[] {
     const known = new Set([...this.allCardsInQueue().map(({ cardId }) => cardId), ...this.unsavedCards.keys()]);
     const added = cards.filter((item) => !known.has(item.cardId) && !this.ports.isGone(item));
+    if (extraCards) this.extraCards = extraCards;
     const slideBetween = added.length > 0 ? this.slideBefore(cardPhase) : undefined;
     const notLoaded = Math.max(0, extraExternalCardsToFetch - known.size);
     if (slideBetween && this.hasCardToShow()) {
@@ -358,11 +380,18 @@ export class QueueController {
         return loadingItem(translate("Loading cards"), () => queueLoader.loadItems());
       }
     }
+    if (!next) return this.questionAboutExtraCards();
     if (isCardItem(next) && !next.cluster) this.gatherCluster(next);
-    const item = next && this.chain.head.popCard();
+    const item = this.chain.head.popCard();
     // A card that fails here is tried again, and the failure shown, when its turn comes.
     this.preloadCards().catch(() => {});
     return item;
+  }
+
+  private questionAboutExtraCards(): SlideItem | undefined {
+    const { fresh, stale } = this.extraCards;
+    if (stale > 0) return { QueueType: "ExtraStaleCards", numCards: stale };
+    return fresh > 0 ? { QueueType: "ExtraNewCards", numCards: fresh } : undefined;
   }
 
   private peekPresentItem(): QueueItem | undefined {

@@ -1,5 +1,6 @@
 import type { Answer, RecordedAnswer } from "#client/cards/practice.ts";
 import type { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
+import type { DayLimits } from "#client/storage/tinygraph/queries/queue.ts";
 import type { BackData, CardItem, ClusterBranch, QueueItem } from "../queue_items.ts";
 
 /** What a queue needs of the world around it. */
@@ -18,6 +19,8 @@ export interface QueuePorts {
   isStillDue(item: CardItem): boolean;
   /** Resolves to nothing where answers are not recorded. Rejects when the answer could not be written. */
   writeAnswer(item: CardItem, answer: Answer): Promise<RecordedAnswer | undefined>;
+  /** The user wants so many cards beyond the day's limit, or none: then no load brings more of them today. */
+  answerAboutExtraCards?(sort: keyof DayLimits, count: number): void;
   answerWasNotSaved(error: unknown): void;
   loadingHasFailed(error: unknown): void;
 }
@@ -30,6 +33,8 @@ export interface LoadResult {
   mayHaveMore?: boolean;
   /** The status of the decks whose turn it is. */
   cardPhase?: DeckActiveStatus;
+  /** Cards beyond the day's limits, about which the user is asked when all others are done. */
+  extraCards?: DayLimits;
 }
 
 /** Watches a queue. One that fails keeps neither the queue nor the others from going on. */

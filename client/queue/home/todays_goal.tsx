@@ -1,4 +1,5 @@
 import type { ReactElement } from "react";
+import { countTodaysCardsWithExtra } from "#client/cards/todays_cards.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -19,6 +20,8 @@ export function TodaysGoal({ studyingDue }: { studyingDue: number }): ReactEleme
     practiceMinutes: minutes,
     segments,
   } = useReactive(() => getTodaysGoal(currentKnowledgeBaseId(), due), [due], "FlashcardsHomeProgressWidgetGoal");
+  // The day may have had its new cards, and more are there for whoever wants them.
+  const available = useReactive(() => due || countTodaysCardsWithExtra(currentKnowledgeBaseId()), [due], "available");
   return (
     <section className="flex gap-6 pb-6 @max-[560px]:flex-col">
       {/* Its button may be longer than the names of the sections below. */}
@@ -32,19 +35,21 @@ export function TodaysGoal({ studyingDue }: { studyingDue: number }): ReactEleme
           ) : (
             isCounted && (
               <span className="self-center">
-                {due > 0 || isDoneForToday ? translate("You're done for today 🎉") : translate("Nothing is due now")}
+                {available > 0 || isDoneForToday
+                  ? translate("You're done for today 🎉")
+                  : translate("Nothing is due now")}
               </span>
             )
           )}
         </h1>
-        {due > 0 && (
+        {available > 0 && (
           <div className="mt-4 flex items-center gap-3 whitespace-nowrap">
             <Button
               kind={remaining > 0 ? "primary" : undefined}
               startEnhancer={LayersIcon}
               onClick={() => pages().open("Flashcards", {})}
             >
-              {remaining > 0 ? translate("Practice") : practiceExtraLabel(due, studyingDue)}
+              {remaining > 0 ? translate("Practice") : practiceExtraLabel(available, studyingDue)}
             </Button>
             {remaining > 0 && minutes > 0 && (
               <span className="text-sm zq-clr-content-tertiary">

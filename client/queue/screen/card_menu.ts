@@ -1,3 +1,4 @@
+import { leaveExamForToday } from "#client/cards/goals/practice_limits.ts";
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -9,6 +10,7 @@ import {
   CalendarAltIcon,
   DisableFlashcardIcon,
   EditBoxIcon,
+  ExamPadFilledIcon,
   EyeOpenIcon,
   FlagIcon,
   FolderOneIcon,
@@ -36,6 +38,8 @@ import { type CardFeature, switchOff, textToSpeech, typeInAnswer } from "../card
 import { curriculumCardOf, reportCurriculumCard } from "../card/curriculum_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { type PartOfTable, toggleTableCardPractice } from "../card/table_practice.ts";
+import type { QueueController } from "../controller/queue_controller.ts";
+import { isGlobalQueue } from "../controller/queue_props.ts";
 import { tagChooser } from "../needs.ts";
 import { viewOrDisableAncestors } from "./ancestors_popup.tsx";
 import { askForNote, askForText } from "./ask_for_note.tsx";
@@ -132,6 +136,7 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
               setCurrentZibForget(item, queue),
             ),
           ]),
+      !!item.examDeck && isGlobalQueue(practice.props) && leavingExam(item.examDeck, queue),
       !!q.ancestorThatIsADocument() &&
         action(translate("Don't practice this document…"), FolderOneIcon, undefined, () =>
           disableDescendantCards(item, queue),
@@ -139,6 +144,19 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
     ],
   ];
   return groups.map((group) => group.filter((each) => each !== false));
+}
+
+/** Exams come first. Who wants to practise other things need not finish them before. */
+function leavingExam(exam: ZibObject, queue: QueueController): CardAction {
+  const examName = exam.getExamName() || translate("your exam");
+  return {
+    label: translate("Leave {{examName}} for today", { examName }),
+    icon: ExamPadFilledIcon,
+    async run() {
+      await leaveExamForToday(exam._id, exam.owner);
+      queue.removeCardsOfExam(exam._id);
+    },
+  };
 }
 
 function featureSwitch(feature: CardFeature, icon: Icon, zib: ZibObject): CardAction {

@@ -49,6 +49,9 @@ export function Slide({ item, practice }: SlideProps): ReactElement {
           escapeStopsLearning={false}
         />
       );
+    case "ExtraNewCards":
+    case "ExtraStaleCards":
+      return <ExtraCardsCheckpoint item={item} practice={practice} />;
     case "EndExamPractice":
       return <EndOfPhaseCheckpoint title={translate("Your exam cards are done for today")} practice={practice} />;
     case "TransitionOutOfActive":
@@ -90,6 +93,37 @@ function PracticeBuriedCheckpoint({
       text={translate("Remembering helps more after a while: later today or tomorrow.")}
       onContinue={leaveForLater(practice)}
       onStop={{ label: translate("Practice now"), run: () => practice.queue.practiceBuriedCards() }}
+      escapeStopsLearning={false}
+    />
+  );
+}
+
+/** The day has had as many of them as the user wants by default. */
+function ExtraCardsCheckpoint({ item, practice: { queue } }: SlideProps<WithheldCardsItem>): ReactElement {
+  const { numCards: count, QueueType } = item;
+  const areNew = QueueType === "ExtraNewCards";
+  const title = areNew
+    ? count === 1
+      ? translate("Practice one more new card?")
+      : translate("Practice {{count, number}} more new cards?", { count })
+    : count === 1
+      ? translate("Practice one more overdue card?")
+      : translate("Practice {{count, number}} more overdue cards?", { count });
+  return (
+    <QueueSlide
+      picture={
+        <QueueCardCountPicture>
+          <SlidePicture of={CheckIcon} isSuccess />
+        </QueueCardCountPicture>
+      }
+      title={title}
+      text={
+        areNew
+          ? translate("You have learned as many new cards as you want on a day. Each one comes back in the next days.")
+          : translate("You have practiced as many overdue cards as you want on a day.")
+      }
+      onContinue={{ label: translate("Practice them"), run: () => queue.answerAboutExtraCards(true) }}
+      onStop={{ label: translate("Not today"), run: () => queue.answerAboutExtraCards(false) }}
       escapeStopsLearning={false}
     />
   );

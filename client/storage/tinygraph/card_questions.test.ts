@@ -64,6 +64,27 @@ test("today's cards come by the status of their decks, oldest first, with new an
   expect(await graph.todaysCards(20, "last", "last", true)).toHaveLength(7);
 });
 
+test("a day has room for so many new and stale cards, but for those of exams and what was answered today", async () => {
+  const { graph } = await makeGraph(
+    { exam: deck("Exam"), active: deck("Active"), free: {} },
+    {
+      "exam new": due("exam", -HOUR, { isNew: true, lastRepetitionTime: 0 }),
+      "forgotten today": due("free", -HOUR, { isNew: true, lastRepetitionTime: now - 1 }),
+      "active new": due("active", -HOUR, { isNew: true, lastRepetitionTime: 0 }),
+      "new 1": due("free", -3 * HOUR, { isNew: true, lastRepetitionTime: 0 }),
+      "new 2": due("free", -2 * HOUR, { isNew: true, lastRepetitionTime: 0 }),
+      "stale 1": due("free", -5 * DAY, { staleTime: now - DAY, lastRepetitionTime: now - 9 * DAY }),
+      "stale 2": due("free", -4 * DAY, { staleTime: now - DAY, lastRepetitionTime: now - 9 * DAY }),
+    },
+  );
+  const limits = { fresh: 2, stale: 1 };
+  const cards = (ignored: string[]) => graph.todaysCards(20, "last", "last", false, ignored, [], limits);
+  expect(await cards([])).toEqual(["exam new", "active new", "stale 1", "new 1", "forgotten today"]);
+  // What the queue has already takes its place.
+  expect(await cards(["new 2", "stale 2"])).toEqual(["exam new", "active new", "forgotten today"]);
+  expect(graph.cardsOfDayCount(now, limits)).toEqual({ count: 5, withheld: { fresh: 1, stale: 1 } });
+});
+
 test("however few cards are wanted, they are the first of all", async () => {
   const kinds: TestCard[] = [{}, { isNew: true }, { staleTime: now - DAY }];
   const cards = Object.fromEntries(

@@ -31,7 +31,17 @@ import {
 } from "./queries/cards.ts";
 import { type DeckRow, flashcardsHome } from "./queries/flashcards_home.ts";
 import { hasMark } from "./queries/kind_tests.ts";
-import { type CardMode, countDueWithFewNew, goalScopeCounts, todaysCards, todaysQueueCounts } from "./queries/queue.ts";
+import {
+  type CardMode,
+  type CardsOfDay,
+  countDueWithFewNew,
+  countWithinLimits,
+  type DayLimits,
+  goalScopeCounts,
+  NO_LIMITS,
+  todaysCards,
+  todaysQueueCounts,
+} from "./queries/queue.ts";
 import { descendantsInOrder } from "./queries/tree.ts";
 import { contextsShowing } from "./queries/visibility.ts";
 import { minuteOf } from "./query_cache.ts";
@@ -51,6 +61,7 @@ export class CardQuestions extends DeckQuestions {
     shuffle: boolean,
     cardIdsToIgnore: readonly string[] = [],
     skippedPriorities: readonly DeckActiveStatus[] = [],
+    limits: DayLimits = NO_LIMITS,
   ): Promise<string[]> {
     const ignored = await this.cardIdToNumberIdMapper.getPresentNumberIdsAsync([...new Set(cardIdsToIgnore)]);
     const cards = todaysCards(this.graph, this.deckStatuses(), {
@@ -60,6 +71,8 @@ export class CardQuestions extends DeckQuestions {
       shuffle,
       ignored: new Set(ignored.filter((card) => card !== undefined)),
       skippedPriorities,
+      limits,
+      endOfDay: this.endOfDay(),
       times: this.dueNow(),
     });
     return this.cardIds(cards, "A");
@@ -69,6 +82,8 @@ export class CardQuestions extends DeckQuestions {
   async todaysCardsThatNeedInternetZibIds(limit: number, newCards: CardMode, staleCards: CardMode): Promise<string[]> {
     const cards = todaysCards(this.graph, this.deckStatuses(), {
       limit: Number.POSITIVE_INFINITY,
+      limits: NO_LIMITS,
+      endOfDay: this.endOfDay(),
       newCards,
       staleCards,
       shuffle: false,
@@ -111,6 +126,11 @@ export class CardQuestions extends DeckQuestions {
 
   todaysCardsCount(until: Time, newCardLimit: number): number {
     return this.countDueUntil(until, newCardLimit, () => true);
+  }
+
+  /** As far as the user wants new cards, and those that have waited too long. */
+  cardsOfDayCount(until: Time, limits: DayLimits): CardsOfDay {
+    return countWithinLimits(this.census(this.dueUntil(until)), limits);
   }
 
   nonExamCardsInQueueCount(until: Time, newCardLimit: number): number {

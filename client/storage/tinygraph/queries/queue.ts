@@ -1,14 +1,24 @@
 import type { Graph } from "../core/graph.ts";
 import { DeckActiveStatus } from "../graph_codes.ts";
 import { type CardCensus, CardFact } from "./card_census.ts";
-import { type DueTimes, forEachCard, isDue, isNew, isStale, nthSmallest } from "./cards.ts";
+import { type DueTimes, forEachCard, isDue, isNew, isStale, nthSmallest, wasPractisedOn } from "./cards.ts";
 import type { DeckStatuses } from "./deck_statuses.ts";
 
 /** Where new or stale cards come among the others. Any other text mixes them in. */
 export type CardMode = "excluded" | "first" | "last" | (string & {});
 
+/** How many more cards the user wants today that are new, or have waited too long. Exams have a measure of their own. */
+export interface DayLimits {
+  fresh: number;
+  stale: number;
+}
+
+export const NO_LIMITS: DayLimits = { fresh: Number.POSITIVE_INFINITY, stale: Number.POSITIVE_INFINITY };
+
 export interface TodaysCardsOptions {
   limit: number;
+  limits: DayLimits;
+  endOfDay: number;
   newCards: CardMode;
   staleCards: CardMode;
   shuffle: boolean;
@@ -32,22 +42,39 @@ interface Beginning {
 
 /** The due cards to practise next: those of exams, then of active decks, then of the others. */
 export function todaysCards(graph: Graph, statuses: DeckStatuses, options: TodaysCardsOptions): number[] {
-  const { ignored, limit, skippedPriorities, times } = options;
+  const { endOfDay, ignored, limit, limits, skippedPriorities, times } = options;
   const byPriority = Object.values(DeckActiveStatus).map((): DueCards => ({ regular: [], stale: [], fresh: [] }));
+  const left = { ...limits };
   forEachCard(graph, undefined, (card) => {
-    if (!isDue(graph, card, times) || ignored.has(card)) return;
-    const { regular, stale, fresh } = byPriority[statuses.ofCard(card)]!;
-    if (isNew(graph, card)) fresh.push(card);
-    else if (isStale(graph, card, times.now)) stale.push(card);
-    else regular.push(card);
+    if (!isDue(graph, card, times)) return;
+    const status = statuses.ofCard(card);
+    const kind = isNew(graph, card) ? "fresh" : isStale(graph, card, times.now) ? "stale" : "regular";
+    if (!ignored.has(card)) byPriority[status]![kind].push(card);
+    // The queue has it already, and it will count when it is answered.
+    else if (kind !== "regular" && isLimited(graph, card, status, endOfDay)) left[kind]--;
   });
   const chosen: number[] = [];
   for (let priority = byPriority.length - 1; priority >= 0 && chosen.length < limit; priority--) {
-    if (skippedPriorities.includes(priority as DeckActiveStatus)) continue;
-    for (const card of inPracticeOrder(graph, byPriority[priority]!, options, limit - chosen.length)) chosen.push(card);
+    const status = priority as DeckActiveStatus;
+    if (skippedPriorities.includes(status)) continue;
+    const due = byPriority[status]!;
+    for (const kind of ["fresh", "stale"] as const) {
+      if (left[kind] === Number.POSITIVE_INFINITY) continue;
+      const limited = due[kind].filter((card) => isLimited(graph, card, status, endOfDay));
+      const count = Math.max(0, left[kind]);
+      left[kind] -= limited.length;
+      if (limited.length <= count) continue;
+      const others = due[kind].filter((card) => !isLimited(graph, card, status, endOfDay));
+      due[kind] = [...others, ...(options.shuffle ? someOf(limited, count) : longestDue(graph, limited, count))];
+    }
+    for (const card of inPracticeOrder(graph, due, options, limit - chosen.length)) chosen.push(card);
   }
   return chosen;
 }
+
+/** One that was answered today and forgotten has been counted, and is never held back. */
+const isLimited = (graph: Graph, card: number, status: DeckActiveStatus, endOfDay: number): boolean =>
+  status !== DeckActiveStatus.InAnyExam && !wasPractisedOn(graph, card, endOfDay);
 
 function inPracticeOrder(graph: Graph, due: DueCards, options: TodaysCardsOptions, wanted: number): number[] {
   const beginningOf = (cards: number[]): Beginning => ({
@@ -134,6 +161,24 @@ export function countDueWithFewNew(
   const { DUE, NEW } = CardFact;
   const fresh = census.count((has, status) => has(DUE) && has(NEW) && test(status));
   return census.count((has, status) => has(DUE) && !has(NEW) && test(status)) + Math.min(fresh, newCardLimit);
+}
+
+export interface CardsOfDay {
+  /** Due cards that the day's limits let pass. */
+  count: number;
+  /** Those that they hold back. */
+  withheld: DayLimits;
+}
+
+export function countWithinLimits(census: CardCensus, limits: DayLimits): CardsOfDay {
+  const { DUE, NEW, PRACTISED_TODAY, STALE } = CardFact;
+  const countOf = (sort: number) =>
+    census.count(
+      (has, status) => has(DUE) && has(sort) && !has(PRACTISED_TODAY) && status !== DeckActiveStatus.InAnyExam,
+    );
+  const withheldOf = (sort: number, limit: number) => Math.max(0, countOf(sort) - Math.max(0, limit));
+  const withheld = { fresh: withheldOf(NEW, limits.fresh), stale: withheldOf(STALE, limits.stale) };
+  return { count: census.count((has) => has(DUE)) - withheld.fresh - withheld.stale, withheld };
 }
 
 /** Active cards by what their decks say of them. Those of exams count nowhere here. */
