@@ -1,3 +1,4 @@
+import { isAccountWithFourGrades } from "#client/settings/account/account_facts.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { Env } from "#libs/shared/env.ts";
 import { goalSettings } from "./goals/goal_settings.ts";
@@ -13,7 +14,7 @@ export function shouldShowFourGradeButtons({ isCompactQueue, subQueueAllMode }: 
   const onlyTwo = goalSettings.onlyTwoFlashcardButtons.get();
   if (onlyTwo === "always" || (onlyTwo === "in-practice-all" && subQueueAllMode)) return false;
   if (isCompactQueue && Env.mobile.isPhoneOrTablet) return true;
-  return goalSettings.showFourButtons.get() ?? true;
+  return goalSettings.showFourButtons.get() ?? (Env.app.isAutomatedRun || isAccountWithFourGrades());
 }
 
 /** For all queues, also those that practise everything. */

@@ -11,6 +11,8 @@ export const signedUpOnThisDevice = readLocalStorage("signedUpOnThisDevice") ===
 /** Early accounts keep what they were once promised. */
 export const isLegacyAccount = () => wasCreatedBefore(1_597_964_322_000);
 export const isLegacyAccount2021 = () => wasCreatedBefore(1_625_448_348_000);
+/** They learned to grade with four buttons. */
+export const isAccountWithFourGrades = () => wasCreatedBefore(Date.UTC(2025, 6, 6));
 
 function wasCreatedBefore(time: number): boolean {
   const createdAt = Accounts.user()?.createdAt;
