@@ -10,7 +10,11 @@ import type { CardItem } from "./queue_items.ts";
 import type { TutorCard } from "./tutor/tutor_card.ts";
 
 /** Where the window is. */
-export const currentRoute = service<{ path(): string }>("currentRoute", { path: () => "" });
+export const currentRoute = service<{
+  path(): string;
+  /** Where the user was before practice, and comes to at its end. Reactive. */
+  placeBehindPractice(): "home" | "document" | "other";
+}>("currentRoute", { path: () => "", placeBehindPractice: () => "other" });
 
 /** Asks for a tag, and gives it to these notes. */
 export const tagChooser = service<{ showSetTagPopup(zibIds: readonly string[]): void }>("tagChooser");

@@ -21,3 +21,6 @@ export function isDocumentOrQueueRouteOfCurrentKB(): boolean {
 
 /** Reactive. Practice, its home, and the list of cards. */
 export const isFlashcardsRoute = (): boolean => /^\/(flashcards|cards)/.test(router.current().path);
+
+/** Whether practice stands at the address, and not the screens around it. */
+export const isPractice = (path: string): boolean => /^\/flashcards(\/|$)/.test(path);

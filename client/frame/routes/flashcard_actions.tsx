@@ -22,6 +22,7 @@ import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { provide } from "#libs/shared/service.ts";
+import { isPractice } from "./current_route.ts";
 import { mount } from "./mount.tsx";
 import { router } from "./page_router.ts";
 import { checkRedirects } from "./required/check_redirects.ts";
@@ -72,7 +73,7 @@ export const chooseWhatToLearn = (folderId: string): void =>
 
 /** To where the user was before. Going back from there does not lead into a practice that is over. */
 export function leavePractice(): void {
-  const forgetPractice = () => router.forgetVisits(({ path }) => /^\/flashcards(\/|$)/.test(path));
+  const forgetPractice = () => router.forgetVisits(({ path }) => isPractice(path));
   forgetPractice();
   if (router.canGoBack) router.back();
   else router.redirect(router.pathFor("Notes"));

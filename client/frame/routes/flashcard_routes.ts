@@ -1,6 +1,7 @@
 import { currentRoute, type FlashcardsHomeProps, flashcardScreens } from "#client/queue/needs.ts";
 import type { QueuePageProps } from "#client/queue/screen/queue_page.tsx";
 import { provide } from "#libs/shared/service.ts";
+import { isPractice } from "./current_route.ts";
 import { router } from "./page_router.ts";
 import {
   makeRouteDefinitionTable,
@@ -62,7 +63,13 @@ function act(
 
 /** Practice, and the screens around it. */
 export function flashcardRoutes(): RouteDefinitionTable {
-  provide(currentRoute, { path: () => router.current().path });
+  provide(currentRoute, {
+    path: () => router.current().path,
+    placeBehindPractice() {
+      const path = router.pathsAround.back.find((each) => !isPractice(each)) ?? "";
+      return /^\/(flashcards_home|cards)(\/|$)/.test(path) ? "home" : /^\/d\//.test(path) ? "document" : "other";
+    },
+  });
   const routes = makeRouteDefinitionTable()
     .route({ name: "Flashcards", path: "/flashcards", title, action: act((actions) => actions.practiseWhatIsDue()) })
     .route({ name: "FlashcardsClose", path: "/flashcards/close", action: act((actions) => actions.leavePractice()) })

@@ -102,7 +102,7 @@ function LearnNewStatus({ examId, practice }: { practice: Practice; examId: stri
 }
 
 /** Reactive. */
-function readLadders({ goal, numResumed, props, queue }: Practice) {
+function readLadders({ goal, numStudied, props, queue }: Practice) {
   const { knowledgeBaseId, subQueueId } = props;
   const isOfWholeDay = goal.goalKind === "global";
   const day = isOfWholeDay ? goal : getQueueGoalDisplay({ knowledgeBaseId, numberOfCards: readQueueCount().due });
@@ -128,7 +128,7 @@ function readLadders({ goal, numResumed, props, queue }: Practice) {
     needToLearn: queue.remainingCardCounts().needToLearn,
     totalCards: deck?.countOfActiveCardsInDeckCached() || undefined,
     // The goal may count what was practised elsewhere, too: in all decks of the exam, or in all that are studied.
-    studiedHere: numResumed + queue.numDone.get(),
+    studiedHere: numStudied,
   });
   const isFolder = deck?.isFolder();
   if (goal.goalKind !== "exam") {

@@ -2,6 +2,7 @@ import { shouldShowFourGradeButtons } from "#client/cards/grading_buttons.ts";
 import { getDateBucket } from "#client/cards/learning_days.ts";
 import { checkFreeStreakDay } from "#client/cards/streaks/free_day.ts";
 import { renewSmallGoal } from "#client/cards/todays_goal/todays_goal.ts";
+import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { beginCanvasAtCover } from "#client/model/payloads/canvas_view.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -14,6 +15,7 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { type Computation, Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { isTaskCompleted } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -28,7 +30,7 @@ import { isBeautifulQueueDisplayMode, isIntroPopupDue } from "../display_mode.ts
 import type { GoalDisplayInfo } from "../goal/goal_display.ts";
 import { getQueueGoalDisplay } from "../goal/queue_goal.ts";
 import { type GradeDescription, grades } from "../grades.ts";
-import { examProgress, queueEvents } from "../needs.ts";
+import { currentRoute, examProgress, queueEvents } from "../needs.ts";
 import { openPractices } from "../open_practices.ts";
 import { tellCardsInOpenQueue } from "../queue_count.ts";
 import { type CardItem, isCardItem } from "../queue_items.ts";
@@ -51,6 +53,8 @@ export class Practice {
   private readonly computations: Computation[];
   private readonly editedItem = new ReactiveVar<CardItem | undefined>(undefined, Object.is, "editedItem");
   private shown?: { card: SpacedRepetitionBase; answerShape: string };
+  /** Of a deck's due cards: all that were due today, also those that were practised in an earlier run. Nothing until it is counted. */
+  private readonly dueToday = new ReactiveVar<number | undefined>(undefined, Object.is, "dueToday");
 
   constructor(
     readonly props: QueueProps,
@@ -67,6 +71,7 @@ export class Practice {
       this.watchEndOfDay(),
       ...(props.embedded ? [] : [this.watchGoal(), this.greetOnce()]),
       ...(isGlobalQueue(props) ? [this.tellCount()] : []),
+      ...(props.subQueueId && !props.subQueueAllMode && !props.cardIds ? [this.countDeck(props.subQueueId)] : []),
     ];
     if (!props.embedded) openPractices.set([...openPractices.getNonReactive(), this]);
   }
@@ -92,6 +97,12 @@ export class Practice {
     return card;
   }
 
+  /** Cards of what is practised that are done with today. One that was forgotten is not. Reactive. */
+  get numStudied(): number {
+    const inThisRun = this.numResumed + this.queue.numDone.get();
+    return Math.max(inThisRun, (this.dueToday.get() ?? 0) - this.queue.numRemaining.get());
+  }
+
   /** Reactive. */
   get goal(): GoalDisplayInfo {
     const { cardIds, knowledgeBaseId, subQueueAllMode, subQueueId } = this.props;
@@ -100,7 +111,7 @@ export class Practice {
       subQueueId,
       isOfItsOwn: !!(cardIds || subQueueAllMode),
       numberOfCards: this.queue.numRemaining.get(),
-      studiedInSession: this.numResumed + this.queue.numDone.get(),
+      studiedInSession: this.numStudied,
     });
   }
 
@@ -186,12 +197,12 @@ export class Practice {
     this.reopen();
   }
 
-  /** To the deck that was practised, or else to where the user was before. */
+  /** To where the user was before. Of the decks on the flashcards home the one that was practised has the focus then. */
   handleExitQueue(): void {
-    const { knowledgeBaseId, subQueueId } = this.props;
-    const deck = subQueueId && getZibCollection(knowledgeBaseId).findOne(subQueueId, { reactive: false });
-    if (deck) void deck.zoomIntoZib();
-    else pages().open("FlashcardsClose", {});
+    const { subQueueId } = this.props;
+    const place = Tracker.nonreactive(() => currentRoute().placeBehindPractice());
+    if (subQueueId && place === "home") FastSession.currentFocusedZibId.set(subQueueId);
+    pages().open("FlashcardsClose", {});
   }
 
   /** A pause when the day's goal is reached, and at each further target, if cards are left. */
@@ -222,7 +233,9 @@ export class Practice {
   private watchEndOfDay(): Computation {
     return Tracker.autorun(() => {
       const { chain, currentCard, queueLoader } = this.queue;
-      const isOver = currentCard ? currentCard.QueueType === "PracticeBuried" : queueLoader.loadedCount > 0;
+      // What the user is still asked about is nobody's duty today.
+      const isQuestion = ["PracticeBuried", "ExtraNewCards", "ExtraStaleCards"].includes(currentCard?.QueueType ?? "");
+      const isOver = isQuestion || (!currentCard && queueLoader.loadedCount > 0);
       if (!isOver) return;
       Tracker.nonreactive(() => {
         const leftForLater = (chain.buried?.withheldCards ?? []).filter(({ card }) => card.isDue());
@@ -248,6 +261,19 @@ export class Practice {
       hasGreeted = true;
       void import("../grading_choice/intro_popup.tsx").then((intro) => intro.openBeautifulQueueIntroPopup());
     }, "BeautifulQueueIntroPopupTrigger");
+  }
+
+  /** Anew with each answer: more may be due by then. */
+  private countDeck(deckId: string): Computation {
+    return Tracker.autorun(() => {
+      this.queue.numRemaining.get();
+      const count = async () => {
+        const deck = await getZibCollection(this.props.knowledgeBaseId).findOneAsync(deckId);
+        // Before the queue has loaded, everything would count as done.
+        if (this.queue.queueLoader.loadedCount > 0) this.dueToday.set((await deck?.practicedTodayCounts())?.total);
+      };
+      void count().catch(captureException);
+    }, "countDeck");
   }
 
   /** For the sidebar. */

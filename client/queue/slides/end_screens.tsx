@@ -31,6 +31,7 @@ import {
 import { isGlobalQueue, type QueueProps } from "../controller/queue_props.ts";
 import { clearFilteredQueueFollowUp, getFilteredQueueFollowUp } from "../filtered_queue.ts";
 import { learnNewCards, nextExamToLearnFor } from "../home/new_exam_content.tsx";
+import { currentRoute } from "../needs.ts";
 import type { Practice } from "../screen/practice.ts";
 import { QueueCardCountPicture } from "./card_count_picture.tsx";
 import { QueueLoadingCardsMessage } from "./loading_slides.tsx";
@@ -119,6 +120,7 @@ function QueueEndScreen({ outlook, practice }: { outlook: Outlook; practice: Pra
         ...(followUp ? [{ label: followUp.label, run: runFollowUp }] : []),
         ...waysToGoOn(practice, outlook, numLeft),
         ...(offersReminder ? [{ label: translate("Remind Me"), run: openReminder }] : []),
+        ...waysOn(practice, numLeft),
       ]}
     >
       {!props.noSRS && (
@@ -143,8 +145,20 @@ function titleFor(numDone: number, numLeft: number, props: QueueProps): string {
 /** Who practises within a document has never left it. */
 function wayBack(practice: Practice): SlideAction | undefined {
   if (practice.props.embedded) return undefined;
-  const label = practice.props.subQueueId ? translate("Go back to your document") : translate("Back to my notes");
-  return { label, run: () => practice.handleExitQueue() };
+  const labels = {
+    home: translate("Go to Flashcard Home"),
+    document: translate("Go back to your document"),
+    other: translate("Back to my notes"),
+  };
+  return { label: labels[currentRoute().placeBehindPractice()], run: () => practice.handleExitQueue() };
+}
+
+/** What people look for when they are done, unless the way back leads there. */
+function waysOn({ props: { embedded } }: Practice, numLeft: number): SlideAction[] {
+  if (embedded) return [];
+  const home = { label: translate("Go to Flashcard Home"), run: () => pages().open("Flashcards.home", {}) };
+  const writing = { label: translate("Create a Flashcard"), run: writeOnTodaysPage };
+  return [...(currentRoute().placeBehindPractice() === "home" ? [] : [home]), ...(numLeft > 0 ? [] : [writing])];
 }
 
 function waysToGoOn(practice: Practice, outlook: Outlook, numLeft: number): SlideAction[] {
@@ -198,8 +212,9 @@ function wayToPractiseEarly({ count, exam }: CardsOfExam): SlideAction {
   };
 }
 
+const writeOnTodaysPage = () => void featureCommands().actions.todaysNote?.run(new CommandLookup());
+
 function QueueNoCardsMessage({ practice }: { practice: Practice }): ReactElement {
-  const writeOnTodaysPage = () => void featureCommands().actions.todaysNote?.run(new CommandLookup());
   const isDeck = !!practice.props.subQueueId;
   return (
     <QueueSlide
