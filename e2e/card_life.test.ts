@@ -54,9 +54,9 @@ test("a kill in the middle of practice leaves whole answers, and each of them co
   await page.locator("[data-queue-actions]").getByRole("button", { name: "More" }).click();
   await page.getByText("Streak and practice history").click();
   // The last answers may come from what the window had kept.
-  const counted = page.getByRole("cell", { name: /\d+ cards/ }).first();
+  const counted = page.getByRole("cell", { name: /\d+ answers/ }).first();
   await expect.poll(async () => Number.parseInt(await counted.innerText(), 10) - answeredCards().length).toBe(0);
-  await page.getByText("Days in a row: 1.").waitFor();
+  await page.getByText("day so far").waitFor();
 });
 
 test("weeks later all are due in both windows, and a deck that is paused in one rests in the other", async () => {

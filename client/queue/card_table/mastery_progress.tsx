@@ -32,8 +32,7 @@ export function MasteryProgress({ counts }: { counts: Record<string, number> }):
   });
   if (levels.length === 0) return null;
   return (
-    <section className="mb-8" aria-label={translate("Mastery")}>
-      <h2 className="font-semibold text-ui">{translate("How well you know them")}</h2>
+    <section aria-label={translate("Mastery")}>
       <div className="mt-3 flex h-2 gap-0.5 overflow-hidden rounded-full" aria-hidden>
         {levels.map(({ color, count, level }) => (
           <span key={level} className={`min-w-1 ${color}`} style={{ flexGrow: count }} />

@@ -20,10 +20,10 @@ export function StatisticsPageCardFilterBar(): ReactElement {
   if (!list) return <CenteredSpinner />;
   return (
     <>
-      <div className="mb-8 flex flex-wrap items-center gap-x-4 gap-y-2 rounded-md border px-4 py-3">
+      <MasteryProgress counts={getTinyGraph(knowledgeBaseId).masteryLevelsOf(list.cards)} />
+      <div className="mt-4 flex flex-wrap items-center gap-x-4 gap-y-2">
         <Figure label={translate("Enabled Cards")} count={list.enabled} />
         <Figure label={translate("Disabled Cards")} count={list.disabled} />
-        <span className="h-8 border-s @max-[600px]:hidden" />
         <div className="flex min-w-0 flex-[1_1_240px] flex-wrap gap-1.5">
           <QuickFilterChips
             filter={filter.query ? { ...filter, quickFilter: null } : filter}
@@ -35,7 +35,6 @@ export function StatisticsPageCardFilterBar(): ReactElement {
           {translate("Show the cards")}
         </Button>
       </div>
-      <MasteryProgress counts={getTinyGraph(knowledgeBaseId).masteryLevelsOf(list.cards)} />
     </>
   );
 }

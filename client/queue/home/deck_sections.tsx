@@ -1,10 +1,11 @@
-import { type ReactElement, type ReactNode, useState } from "react";
+import { type ReactElement, useCallback, useState } from "react";
 import { formatExamCountdown } from "#client/cards/exams/exam_countdown.ts";
 import { getExamLabel } from "#client/cards/exams/exam_labels.ts";
 import { getLearnedByExam, type LearnNewItem } from "#client/cards/learning_plan/exam_content.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -24,30 +25,12 @@ import { getQueueGoalDisplay } from "../goal/queue_goal.ts";
 import { flashcardScreens } from "../needs.ts";
 import { practiceMenu } from "../practice_menu.ts";
 import type { HomeDeck } from "./home_decks.ts";
+import { Section } from "./section.tsx";
 import type { DecksOfHome } from "./use_home_decks.ts";
 
 const { COLLAPSED_ON_FLASHCARDS_HOME } = ZibFieldKeys;
 const ROWS_AT_FIRST = 20;
 const FOLDERS_ON_A_LINE = 3;
-
-interface SectionProps {
-  title: string;
-  /** Below the title. */
-  action?: ReactNode;
-  children: ReactNode;
-}
-
-export function Section({ action, children, title }: SectionProps): ReactElement {
-  return (
-    <section className="flex gap-8 border-t py-3 @max-[560px]:flex-col @max-[560px]:gap-1" aria-label={title}>
-      <div className="w-[192px] shrink-0">
-        <h2 className="flex h-8 items-center font-semibold text-ui">{title}</h2>
-        {action}
-      </div>
-      <div className="min-w-0 flex-1">{children}</div>
-    </section>
-  );
-}
 
 interface DeckListProps {
   decks: DecksOfHome;
@@ -136,10 +119,19 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
     [zib, row.due, newContent],
     "deckOfHome",
   );
+  const focusWhereUserWas = useCallback(
+    (button: HTMLElement | null) => {
+      if (!button || FastSession.currentFocusedZibId.getNonReactive() !== zib._id) return;
+      FastSession.currentFocusedZibId.set(null);
+      button.focus();
+    },
+    [zib],
+  );
   const DeckIcon = examDate ? ExamPadFilledIcon : isFolder ? FolderOneIcon : TextDocumentIcon;
   return (
     <button
       type="button"
+      ref={focusWhereUserWas}
       data-test={`Flashcards Home ${name} Title Menu Trigger`}
       className="-mx-2 flex min-h-8 w-[calc(100%+16px)] items-center gap-x-2.5 rounded-sm px-2 text-start text-ui hover:zq-clr-background-tertiary @max-[560px]:flex-wrap"
       onClick={({ currentTarget }) => showMenu(currentTarget, deckMenu(zib, row))}

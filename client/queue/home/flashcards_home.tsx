@@ -12,9 +12,11 @@ import { DailyGoalScope, DailyTargetModes } from "../goal/daily_goal_choices.tsx
 import { CardTable, StatisticsPageCardFilterBar } from "../lazy_queue.tsx";
 import { type FlashcardHomeTab, type FlashcardsHomeProps, flashcardScreens } from "../needs.ts";
 import { daysOf } from "../progress/ladder_rows.ts";
+import { PracticeStatistics } from "../streaks/practice_statistics.tsx";
 import { StreakHistory } from "../streaks/streak_history_page.tsx";
-import { DeckList, ExamsSection, FolderLine, Section } from "./deck_sections.tsx";
+import { DeckList, ExamsSection, FolderLine } from "./deck_sections.tsx";
 import { NewExamContent, useLearnNewItems } from "./new_exam_content.tsx";
+import { Section } from "./section.tsx";
 import { TodaysGoal } from "./todays_goal.tsx";
 import { type DecksOfHome, useHomeDecks } from "./use_home_decks.ts";
 
@@ -118,8 +120,13 @@ function Home(): ReactElement {
 function Statistics(): ReactElement {
   return (
     <>
-      <StatisticsPageCardFilterBar />
-      <StreakHistory isSection />
+      <Section title={translate("Practice")}>
+        <PracticeStatistics />
+      </Section>
+      <Section title={translate("Cards")}>
+        <StatisticsPageCardFilterBar />
+      </Section>
+      <StreakHistory />
     </>
   );
 }

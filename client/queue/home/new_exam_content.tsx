@@ -21,7 +21,7 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { CardsOfExam } from "../controller/exam_goals.ts";
 import { rememberFilteredQueueFollowUp } from "../filtered_queue.ts";
-import { Section } from "./deck_sections.tsx";
+import { Section } from "./section.tsx";
 
 /** What exams ask to be learnt for the first time, once it was worked out. */
 export function useLearnNewItems(): LearnNewItem[] | undefined {

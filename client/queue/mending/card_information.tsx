@@ -12,11 +12,12 @@ import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/re
 import type { SchedulerConfig } from "#client/records/scheduler_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { SectionHeading } from "#client/ui/display/text.tsx";
 import { dateWords, durationWords, relativeWords } from "#client/ui/display/time_words.ts";
 import { useAsyncWithLoader } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ChevronDownIcon, ChevronUpIcon } from "#client/ui/icons/icons.ts";
+import { ChevronDownIcon, ChevronUpIcon, InfoIcon } from "#client/ui/icons/icons.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { answerOfFace, cardFace } from "../card/card_text.ts";
 import { cardTypeName } from "../card_table/card_words.ts";
@@ -161,7 +162,7 @@ function CardInfoPanel({ card: given, zib, scheduler }: PanelProps): ReactElemen
       </div>
       <div className="mt-3 grid grid-cols-4 gap-3 max-sm:grid-cols-2">
         {card.isNew() ? (
-          <Figure label={translate("Next Practice")} value={translate("New Card")} />
+          <Figure label={translate("Next Practice")} value={<NewCard />} />
         ) : (
           <DateFigure label={translate("Next Practice")} time={card.activeNextTime} otherwise="—" />
         )}
@@ -194,6 +195,21 @@ function clozeTextOf(zib: ZibObject, cardType: CardType): string {
   if (cardType === FORWARD_CARD_TYPE || cardType === BACKWARD_CARD_TYPE) return "";
   if (!clozeIdsOfZib(zib).includes(cardType)) return translate("Deleted Cloze");
   return toStringWithoutMedia(answerOfFace(cardFace(zib, cardType)), { knowledgeBaseId: zib.owner }).trim();
+}
+
+function NewCard(): ReactElement {
+  const label = translate(
+    "New cards don't have a due date until the first time you practice them, but they appear in your queue immediately, subject to the limit on {{setting}} in {{place}}.",
+    { setting: `“${translate("New cards a day")}”`, place: translate("Settings > Flashcards") },
+  );
+  return (
+    <Tooltip label={label} openDelay={0} maxWidth={300}>
+      <span className="inline-flex items-center gap-1">
+        {translate("New")}
+        <InfoIcon size={14} className="zq-clr-content-tertiary" aria-label={label} />
+      </span>
+    </Tooltip>
+  );
 }
 
 function Status({ card }: { card: Card }): ReactElement {

@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import { Fragment, type ReactElement } from "react";
 import { getActionsInQueueCounter } from "#client/cards/goals/daily_goal.ts";
 import { getDeviceLabel } from "#client/cards/goals/device_names.ts";
 import { getDateBucket } from "#client/cards/learning_days.ts";
@@ -11,12 +11,15 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { Page } from "#client/ui/display/page.tsx";
+import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { practiceDayLook } from "#client/ui/display/practice_day_look.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FreezeIcon } from "#client/ui/icons/icons.ts";
 import { issueReports } from "#client/ui/needs.ts";
+import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { Section } from "../home/section.tsx";
 import { getLearningHistoryDays, useDaysHitDailyGoal, useLearningHistoryDays } from "./practice_history.ts";
+import { Figure, Figures } from "./practice_statistics.tsx";
 
 const SHOWN_DAYS = 60;
 
@@ -24,7 +27,10 @@ const SHOWN_DAYS = 60;
 export function StreakHistoryPage(): ReactElement {
   return (
     <Page>
-      <StreakHistory />
+      <PageTitle className="mb-6">{translate("Streak And Practice History")}</PageTitle>
+      <div className="@container">
+        <StreakHistory />
+      </div>
       <div className="mt-6 flex flex-wrap gap-2">
         <Button onClick={() => pages().open("Notes", {})}>{translate("Back to Notes")}</Button>
         {issueReports().open && (
@@ -53,11 +59,12 @@ async function reportWrongNumbers(): Promise<void> {
   });
 }
 
-/** `isSection`: it stands below others on a page. */
-export function StreakHistory({ isSection }: { isSection?: boolean }): ReactElement {
-  const { longest, streakDays, today } = useReactive(
+/** The streak, and the days that make it. */
+export function StreakHistory(): ReactElement {
+  const { longest, remaining, streakDays, today } = useReactive(
     () => ({
       longest: getCurrentStreakState().longestStreakDays,
+      remaining: getCurrentStreakState().remaining,
       streakDays: getCurrentStreakDays(),
       today: getDateBucket(),
     }),
@@ -67,26 +74,32 @@ export function StreakHistory({ isSection }: { isSection?: boolean }): ReactElem
   const days = sinceFirstPractice(useLearningHistoryDays(today, SHOWN_DAYS)).toReversed();
   const daysHitGoal = useDaysHitDailyGoal();
   const most = Math.max(...days.map(({ count }) => count), 1);
+  const number = (count: number) => translate("{{count, number}}", { count });
   return (
     <>
-      {isSection ? (
-        <h2 className="font-semibold text-ui">{translate("Streak And Practice History")}</h2>
-      ) : (
-        <h1 className="font-[650] text-3xl">{translate("Streak And Practice History")}</h1>
-      )}
-      <p className="mt-1.5 mb-[22px] text-ui leading-6 zq-clr-content-tertiary">
-        {translate(
-          "Days in a row: {{days, number}}. The most so far: {{longest, number}}. Next milestone: {{next, number}}.",
-          {
-            days: streakDays,
-            longest,
-            next: nextStreakRewardMilestone(streakDays),
-          },
-        )}{" "}
-        {translate("Days on which you reached your goal: {{days, number}}.", { days: daysHitGoal })}
-      </p>
-      <StreakFreezesStatistics />
-      <div className="@container mt-6">
+      <Section title={translate("Streak")}>
+        <Figures>
+          <Figure value={number(streakDays)}>
+            {streakDays === 1 ? translate("day so far") : translate("days in a row")}
+          </Figure>
+          <Figure value={number(longest)}>{translate("the most so far")}</Figure>
+          <Figure value={number(nextStreakRewardMilestone(streakDays))}>{translate("next milestone")}</Figure>
+          <Figure value={number(daysHitGoal)}>{translate("goals reached")}</Figure>
+        </Figures>
+        <p className="mt-4 flex items-start gap-2 text-ui zq-clr-content-secondary">
+          <FreezeIcon size={16} className="mt-0.5 shrink-0" />
+          <span>
+            {translate("Streak Freezes")}:{" "}
+            {translate("{{count, number}} of {{max, number}} available", { count: remaining, max: MAX_FREEZES })}.{" "}
+            <span className="zq-clr-content-tertiary">
+              {translate("Auto-applied when you miss a day. Unlock 1 every {{days, number}} streak days.", {
+                days: DAYS_PER_FREEZE,
+              })}
+            </span>
+          </span>
+        </p>
+      </Section>
+      <Section title={translate("Days")}>
         <table className="w-full text-ui">
           <tbody>
             {days.map((day) => (
@@ -94,57 +107,25 @@ export function StreakHistory({ isSection }: { isSection?: boolean }): ReactElem
             ))}
           </tbody>
         </table>
-      </div>
+      </Section>
     </>
-  );
-}
-
-function StreakFreezesStatistics(): ReactElement {
-  const count = useReactive(() => getCurrentStreakState().remaining, [], "streakFreezes");
-  return (
-    <section className="flex items-center gap-4 rounded-md border px-3.5 py-3">
-      <span className="flex gap-1.5" aria-hidden>
-        {Array.from({ length: MAX_FREEZES }, (_, i) => (
-          <span
-            // biome-ignore lint/suspicious/noArrayIndexKey: places that stay
-            key={i}
-            className={`grid size-8 place-items-center rounded-full ${i < count ? "zq-clr-background-accent zq-clr-content-accent" : "border border-dashed zq-clr-border-strong"}`}
-          >
-            {i < count && <FreezeIcon size={18} />}
-          </span>
-        ))}
-      </span>
-      <div className="text-ui">
-        <h2 className="font-semibold">
-          {translate("Streak Freezes")}{" "}
-          <span className="ml-1 font-normal zq-clr-content-secondary">
-            {translate("{{count, number}} of {{max, number}} available", { count, max: MAX_FREEZES })}
-          </span>
-        </h2>
-        <p className="zq-clr-content-tertiary">
-          {translate("Auto-applied when you miss a day. Unlock 1 every {{days, number}} streak days.", {
-            days: DAYS_PER_FREEZE,
-          })}
-        </p>
-      </div>
-    </section>
   );
 }
 
 function Day({ day, most }: { day: LearningHistoryDay; most: number }): ReactElement {
   return (
-    <tr
-      className="border-t first:border-t-0 @max-[480px]:flex @max-[480px]:flex-wrap @max-[480px]:items-center"
-      title={detailsOf(day)}
-    >
+    <tr className="relative border-t first:border-t-0 hover:zq-clr-background-secondary @max-[480px]:flex @max-[480px]:flex-wrap @max-[480px]:items-center">
       <th scope="row" className="w-[110px] py-2 text-left font-medium">
-        {shortDay(new Date(day.date))}
+        {/* All of the row can be pressed. */}
+        <button type="button" className="after:absolute after:inset-0" onClick={() => openDay(day)}>
+          {shortDay(new Date(day.date))}
+        </button>
       </th>
       <td className="py-2 @max-[480px]:flex-1">
         <div className={`h-2 rounded-full ${practiceDayLook(day)}`} style={{ width: `${(day.count / most) * 100}%` }} />
       </td>
       <td className="w-[90px] py-2 pl-4 text-right tabular-nums zq-clr-content-secondary">
-        {day.count > 0 && formatCardCount(day.count)}
+        {day.count > 0 && formatAnswerCount(day.count)}
       </td>
       <td className="w-[150px] py-2 pl-4 text-right text-sm zq-clr-content-tertiary @max-[480px]:w-full @max-[480px]:p-0 @max-[480px]:pb-2 @max-[480px]:empty:hidden">
         {remarkOn(day)}
@@ -158,17 +139,47 @@ function shortDay(date: Date): string {
   return new Intl.DateTimeFormat(getInterfaceLocale(), parts).format(date);
 }
 
-function formatCardCount(count: number): string {
-  return count === 1 ? translate("1 card") : translate("{{count, number}} cards", { count });
+/** A card that is forgotten is answered several times. */
+const formatAnswerCount = (count: number): string =>
+  count === 1 ? translate("1 answer") : translate("{{count, number}} answers", { count });
+
+function openDay(day: LearningHistoryDay): void {
+  const date = new Intl.DateTimeFormat(getInterfaceLocale(), { dateStyle: "full" }).format(new Date(day.date));
+  setPopupContent(<PracticeDay day={day} />, { title: date, size: "sm", allowClickOutsideToCancel: true });
 }
 
-function detailsOf({ dailyGoal, date, streakGoal }: LearningHistoryDay): string {
-  const goals = translate("Daily goal: {{dailyGoal, number}}. For the streak: {{streakGoal, number}}.", {
-    dailyGoal,
-    streakGoal,
-  });
-  const byDevice = getActionsInQueueCounter(CURRENT_KNOWLEDGE_BASE).getByDevice(date);
-  return [goals, ...byDevice.map(([id, count]) => `${getDeviceLabel(id)}: ${formatCardCount(count)}`)].join("\n");
+function PracticeDay({ day }: { day: LearningHistoryDay }): ReactElement {
+  const byDevice = useReactive(
+    () => getActionsInQueueCounter(CURRENT_KNOWLEDGE_BASE).getByDevice(day.date),
+    [day],
+    "practiceDay",
+  );
+  const learned = day.needToLearnCardsLearnedForFirstTime;
+  const goal = (count: number, isMet: boolean) =>
+    isMet ? translate("{{count, number}}, reached", { count }) : translate("{{count, number}}", { count });
+  const facts: [string, string][] = [
+    [translate("Practiced"), formatAnswerCount(day.count)],
+    [translate("Daily goal"), goal(day.dailyGoal, day.metDailyGoal)],
+    [translate("For the streak"), goal(day.streakGoal, day.metStreakGoal)],
+    ...(learned > 0
+      ? [[translate("New cards learned"), translate("{{count, number}}", { count: learned })] as [string, string]]
+      : []),
+    ...byDevice.map(([id, count]): [string, string] => [getDeviceLabel(id), formatAnswerCount(count)]),
+  ];
+  const remark = remarkOn(day);
+  return (
+    <>
+      <dl className="grid grid-cols-[auto_auto] gap-x-6 gap-y-2 text-ui">
+        {facts.map(([name, value]) => (
+          <Fragment key={name}>
+            <dt className="zq-clr-content-tertiary">{name}</dt>
+            <dd className="text-end tabular-nums">{value}</dd>
+          </Fragment>
+        ))}
+      </dl>
+      {remark && <p className="mt-4 text-ui zq-clr-content-secondary">{remark}</p>}
+    </>
+  );
 }
 
 function remarkOn(day: LearningHistoryDay): string {
