@@ -23,6 +23,7 @@ import { areasOfImage, boundsOfImage, measuredDrawing, seenPartOf } from "./area
 import { CardChoices, toggleByKey } from "./card_choices.tsx";
 import { CoverControls, ZoomButtons } from "./cover_controls.tsx";
 import { CoverWordsButton } from "./cover_words.tsx";
+import { CoversBeside } from "./covers_beside.tsx";
 import { PictureCropMode } from "./crop_tool.ts";
 import { PictureCards } from "./picture_cards.ts";
 import "./occlusion.css";
@@ -121,6 +122,7 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
             <CoverControls controller={controller} zib={zib} />
             <ZoomButtons controller={controller} />
             <CropHint controller={controller} />
+            {usesCards && <CoversBeside controller={controller} picture={{ x: 0, y: 0, ...bounds }} />}
             {usesCards && (
               <div className="absolute right-4 bottom-3">
                 <CoverWordsButton

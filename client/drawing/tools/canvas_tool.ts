@@ -42,6 +42,7 @@ export const toolNames = [
   "move",
   // On a picture
   "crop",
+  "oob_occlusion_review",
   // These two are the reader's.
   "pdf_text",
   "pdf_area",
