@@ -107,7 +107,7 @@ export function CanvasFrame({
           className="size-full"
           onContextMenu={(event) => controller && openCanvasMenu(event.nativeEvent, controller)}
           onDragOver={(event) => event.dataTransfer.types.includes("Files") && event.preventDefault()}
-          onDrop={(event) => controller && dropFiles(event, controller)}
+          onDrop={(event) => controller && !controller.options.readOnly && dropFiles(event, controller)}
           onFocus={(event) => event.target === event.currentTarget && FocusManager.takeFocus(focusId)}
           onKeyDown={(event) => {
             // Who writes a text means letters.

@@ -14,28 +14,35 @@ export function runCanvasKey(event: KeyboardEvent, controller: DrawingCanvasCont
     void (letter === "y" || event.shiftKey ? controller.undoRedo.redo() : controller.undoRedo.undo());
     return true;
   }
-  const { zoomModule, clipboard } = controller;
+  const { clipboard } = controller;
+  if (controller.options.readOnly) return runZoomKey(event, controller);
   if (hasMod && !event.altKey && !event.shiftKey && (letter === "c" || letter === "x" || letter === "v")) {
     void { c: () => clipboard.copy(), x: () => clipboard.cut(), v: () => clipboard.paste() }[letter]();
     return true;
   }
   if (controller.onKeyDown(event)) return true;
-  if (hasMod && (event.key === "=" || event.key === "+")) zoomModule.zoomIn();
-  else if (hasMod && event.key === "-") zoomModule.zoomOut();
-  else if (hasMod && event.key === "0") zoomModule.zoomAroundCenterPoint(1);
-  else {
-    const tool = toolNames.find((name) => {
-      const action = keysOfTools[name];
-      return action && matchesShortcutAction(event, action);
-    });
-    if (!tool || !controller.canUse(tool)) return false;
-    controller.setMode(tool);
-  }
+  if (runZoomKey(event, controller)) return true;
+  const tool = toolNames.find((name) => {
+    const action = keysOfTools[name];
+    return action && matchesShortcutAction(event, action);
+  });
+  if (!tool || !controller.canUse(tool)) return false;
+  controller.setMode(tool);
+  return true;
+}
+
+function runZoomKey({ ctrlKey, key, metaKey }: KeyboardEvent, { zoomModule }: DrawingCanvasController): boolean {
+  if (!ctrlKey && !metaKey) return false;
+  if (key === "=" || key === "+") zoomModule.zoomIn();
+  else if (key === "-") zoomModule.zoomOut();
+  else if (key === "0") zoomModule.zoomAroundCenterPoint(1);
+  else return false;
   return true;
 }
 
 /** A right click selects what is below it, unless that is selected already. */
 export function openCanvasMenu(event: MouseEvent, controller: DrawingCanvasController): void {
+  if (controller.options.readOnly) return;
   const { zoomModule, store, selectionMode } = controller;
   const point = zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event));
   const item = selectionMode.getItemAtPoint(point);

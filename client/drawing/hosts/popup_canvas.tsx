@@ -3,7 +3,7 @@ import "#client/model/payloads/drawing_items.ts";
 import { drawingOf, ownLinkedDrawings, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import { pictureAt, placeOfPicture } from "#client/model/payloads/pictures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { FocusContext } from "#client/records/focus_id.ts";
+import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import type { DrawingElement } from "#client/records/rich_text.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -15,12 +15,13 @@ import { readItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
 import { areasOfImage } from "../occlusion/areas.ts";
 import { CardChoices, toggleByKey } from "../occlusion/card_choices.tsx";
-import { CoverControls } from "../occlusion/cover_controls.tsx";
+import { CoverControls, ZoomButtons } from "../occlusion/cover_controls.tsx";
 import { PictureCards } from "../occlusion/picture_cards.ts";
 import { CanvasFrame, type OpenedCanvas } from "./canvas_frame.tsx";
 
 const DEFAULT_SIZE = 800;
 const CHOICES_HEIGHT = 52;
+const FOCUS_ID: FocusId = [{ type: FocusContext.Drawing, key: "drawing_popup_editor", blockUndoRedo: true }];
 
 interface PopupCanvasProps {
   zib: ZibObject;
@@ -55,10 +56,41 @@ export function openCanvasPopup(canvas: ReactElement, options?: PopupOptions): v
 
 /** A drawing of a line, large enough to be drawn on. A press beside it closes it. */
 export function openDrawingPopup(zib: ZibObject, drawing: DrawingElement, onClose?: () => void): void {
+  openCanvasPopup(<PopupEditorDrawingCanvas zib={zib} drawing={drawing} bounds={boundsOf(drawing)} />, { onClose });
+}
+
+function boundsOf(drawing: DrawingElement): PopupCanvasProps["bounds"] {
   const stored = drawingOf(drawing).bounds;
   const size = { width: drawing.width ?? DEFAULT_SIZE, height: drawing.height ?? DEFAULT_SIZE };
-  const bounds: PopupCanvasProps["bounds"] = stored?.type === "fixed" ? stored : { type: "fixed", ...size };
-  openCanvasPopup(<PopupEditorDrawingCanvas zib={zib} drawing={drawing} bounds={bounds} />, { onClose });
+  return stored?.type === "fixed" ? stored : { type: "fixed", ...size };
+}
+
+/** A drawing in notes of others. */
+export function showLinkedDrawing(zib: ZibObject, drawing: DrawingElement): void {
+  const bounds = boundsOf(drawing);
+  const open = (element: HTMLElement): OpenedCanvas => {
+    const controller = new DrawingCanvasController(element, {
+      knowledgeBaseId: zib.owner,
+      documentId: zib._id,
+      bounds,
+      pagesInfo: [{ background: "blank", width: bounds.width, height: bounds.height }],
+      readOnly: true,
+      write: async () => {},
+    });
+    void showItems(controller, zib, drawing);
+    return { controller };
+  };
+  const size = { width: `min(${bounds.width + 32}px, 94vw)`, height: `min(${bounds.height + 32}px, 90vh)` };
+  openCanvasPopup(
+    <div className="flex flex-col" style={size}>
+      <CanvasFrame open={open} focusId={FOCUS_ID} className="min-h-0 flex-1" takesFocus Toolbar={ZoomButtons} />
+    </div>,
+  );
+}
+
+async function showItems({ store }: DrawingCanvasController, zib: ZibObject, drawing: DrawingElement): Promise<void> {
+  const items = await readLinkedDrawing(zib.owner, drawing);
+  store.applyFromStorage(() => store.addItems(items.flatMap((item) => readItem(item) ?? [])));
 }
 
 function PopupEditorDrawingCanvas({ zib, drawing, bounds }: PopupCanvasProps): ReactElement {
@@ -81,9 +113,7 @@ function PopupEditorDrawingCanvas({ zib, drawing, bounds }: PopupCanvasProps): R
     });
     setController(controller);
     controller.store.subscribe(() => cards.noteDrawn(controller.store.getItemsArray()));
-    void readLinkedDrawing(zib.owner, drawing).then((items) => {
-      controller.store.applyFromStorage(() => controller.store.addItems(items.flatMap((item) => readItem(item) ?? [])));
-    });
+    void showItems(controller, zib, drawing);
     return { controller };
   };
   const hasChoices = usesCards && isCovering;
@@ -99,7 +129,7 @@ function PopupEditorDrawingCanvas({ zib, drawing, bounds }: PopupCanvasProps): R
     >
       <CanvasFrame
         open={open}
-        focusId={[{ type: FocusContext.Drawing, key: "drawing_popup_editor", blockUndoRedo: true }]}
+        focusId={FOCUS_ID}
         className="min-h-0 flex-1"
         takesFocus
         renderControls={(opened) => <CoverControls controller={opened} zib={zib} />}

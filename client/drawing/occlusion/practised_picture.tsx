@@ -1,4 +1,4 @@
-import { type ReactElement, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { type ReactElement, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { translate } from "#client/runtime/translate.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
@@ -7,6 +7,7 @@ import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { CloseIcon, ExpandOneIcon, ZoomInButtonIcon, ZoomOutButtonIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { type Box, clamp } from "../items/points.ts";
+import { followHand } from "./picture_gestures.ts";
 import "./occlusion.css";
 
 /** Who practises one picture in the whole window wants the next one there too. */
@@ -93,15 +94,32 @@ function PictureScreen({
     setZoom(clamp(room, 1, LARGEST_BY_ITSELF));
   }, [zoomsToAsked, asked?.x, asked?.y, fit > 0]);
 
-  // With each zoom, what is asked for stays in view.
+  // With each zoom, what is asked for stays in view, or what lies under the pointer.
+  const held = useRef<{ x: number; y: number; clientX: number; clientY: number }>(undefined);
   const middleX = (asked ? asked.x + asked.width / 2 : 0.5) * width * fit * zoom;
   const middleY = (asked ? asked.y + asked.height / 2 : 0.5) * height * fit * zoom;
   useLayoutEffect(() => {
     const { clientWidth, clientHeight } = screen.current!;
+    const picture = screen.current!.firstElementChild!.getBoundingClientRect();
+    if (held.current) {
+      const { x, y, clientX, clientY } = held.current;
+      held.current = undefined;
+      screen.current!.scrollBy(picture.x + x * picture.width - clientX, picture.y + y * picture.height - clientY);
+      return;
+    }
     screen.current!.scrollTo(middleX + MARGIN - clientWidth / 2, middleY + MARGIN - clientHeight / 2);
   }, [middleX, middleY]);
 
   const zoomBy = (factor: number) => setZoom((now) => clamp(now * factor, 1, LARGEST));
+  useEffect(() => {
+    const zoomAround = (factor: number, { clientX, clientY }: { clientX: number; clientY: number }) => {
+      const picture = screen.current!.firstElementChild!.getBoundingClientRect();
+      const [x, y] = [(clientX - picture.x) / picture.width, (clientY - picture.y) / picture.height];
+      held.current = { x, y, clientX, clientY };
+      setZoom((now) => clamp(now * factor, 1, LARGEST));
+    };
+    return followHand(screen.current!, zoomAround);
+  }, []);
   return (
     <div
       data-queue-prevents-tap-reveal

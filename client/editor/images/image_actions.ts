@@ -60,7 +60,13 @@ export function pictureActions(line: LineEditor): LineEditorPlugin {
       const { contextZibId, readOnly } = line.inputs;
       const host = (target as Element).closest<HTMLElement>("[data-linear-editor-element-id]");
       const item = line.core.text.find(({ elementId }) => elementId === host?.dataset.linearEditorElementId);
-      if (!item || !contextZibId || readOnly) return false;
+      if (!item || !contextZibId) return false;
+      const { showDrawing } = pictureEditors();
+      if (readOnly && item.i === RichTextElementKind.DRAWING && showDrawing) {
+        showDrawing(contextZibId, item as DrawingElement);
+        return true;
+      }
+      if (readOnly) return false;
       const { editDrawing, coverImage, drawOnImage } = pictureEditors();
       const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
       const editImage = shiftKey || !usesCards ? drawOnImage : coverImage;

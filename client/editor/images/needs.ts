@@ -45,6 +45,8 @@ export interface CoveredPage {
 /** Where pictures of a line are drawn on. Without it, drawings only show. */
 export const pictureEditors = service<{
   editDrawing?(zibId: string, drawing: DrawingElement): void;
+  /** Large, where it cannot be changed. */
+  showDrawing?(zibId: string, drawing: DrawingElement): void;
   /** Parts of the image become flashcards. `numBefore` counts the same image further ahead in the line. */
   coverImage?(zibId: string, image: ImageElement, numBefore?: number): void;
   /** The same canvas, with a pen in hand. */
