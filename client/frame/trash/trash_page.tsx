@@ -22,6 +22,7 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { dayAndTime, timeOfDay, weekdayAndDate } from "#client/ui/display/time_words.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { SidebarSearchIcon, TrashIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -217,6 +218,8 @@ function Preview({ event, onRestored }: { event: TrashEvent; onRestored(): void 
         readOnly: true,
       });
       end = () => {
+        // Whoever asks for the note with the focus would look for one that is gone.
+        if (FocusManager.isInFocusOrHasChildInFocus(focusId)) FocusManager.blurFocusedElement();
         mounted.dispose();
         close();
       };
