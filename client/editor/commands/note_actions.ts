@@ -13,8 +13,8 @@ import { type CommandAction, type CommandActions, forEachZib, toggle } from "./c
 import type { CommandLookup } from "./command_lookup.ts";
 import { toggleTodos } from "./toggle_todos.ts";
 
-const { Callout, CardCluster, DisableCards, EditLater, MultiLineCard, TagTemplate, TypeInAnswer, UsedAsTag } =
-  BuiltInPowerupCode;
+const { Callout, CardCluster, Columns, DisableCards, EditLater, MultiLineCard, SingleColumn } = BuiltInPowerupCode;
+const { TagTemplate, TypeInAnswer, UsedAsTag } = BuiltInPowerupCode;
 const { FORGET, HIDE_ALL_TEST_ONE } = ZibFieldKeys;
 
 const editLater = toggle(
@@ -149,7 +149,12 @@ export const noteActions: CommandActions = {
     (zib) => automaticTemplateId(zib.parentZib()) === zib._id,
     async (zib, isOn) => (await zib.parentZibAsync())?.setAutoActivateTemplateForTag(isOn ? zib._id : undefined),
   ),
-  tagWithParent: forEachZib(async (zib) => zib.addTypeParent(await zib.parentZibAsync())),
+  tagWithParent: forEachZib(async (zib) => {
+    // Columns and cells are notes that nobody has written.
+    const above = (await zib.getAncestorsAsync()).filter((each) => each !== zib);
+    const parent = above.findLast((each) => !isLayout(each) && each.getSlotThisRepresentsId() === undefined);
+    if (parent) await zib.addTypeParent(parent);
+  }),
   addProperties: forEachZib((zib) => zib.addAllSlots()),
   sortChildren: forEachZib((zib) => zib.sortChildren()),
   sortChildrenDown: forEachZib((zib) => zib.sortChildren("DESC")),
@@ -175,6 +180,10 @@ export const noteActions: CommandActions = {
     },
   },
 };
+
+function isLayout(zib: ZibObject): boolean {
+  return zib.hasPowerup(Columns) || zib.hasPowerup(SingleColumn);
+}
 
 function automaticTemplateId(tag: ZibObject | undefined): string | undefined {
   return tag?.getPowerupPropertyReferencedZibId(UsedAsTag, PowerupSlotCodes.UsedAsTag.AutoActivate);

@@ -16,7 +16,7 @@ import type { NotesPort } from "./notes/notes_port.ts";
 import { TypedTexts } from "./notes/typed_texts.ts";
 import { WriteQueue, writeAllEdits } from "./notes/write_queue.ts";
 import { LineClipboard } from "./pasting/line_clipboard.ts";
-import { EditorNodeType, type EditorTreeNode, standTogether } from "./tree/editor_tree_node.ts";
+import { EditorNodeType, type EditorTreeNode, isFound, standTogether } from "./tree/editor_tree_node.ts";
 import { OutlineTree, type TreeListener } from "./tree/outline_tree.ts";
 import { TreeGrower } from "./tree/tree_grower.ts";
 import { TreeSync } from "./tree/tree_sync.ts";
@@ -217,27 +217,17 @@ export class HierarchyEditorTreeController implements OutlineParts {
   }
 
   placeOf(node: EditorTreeNode): TextPlace {
-    const { documentId, holds } = this;
+    const { documentId, holds, notes } = this;
     const { zibId } = node;
-    const isFound = () => this.isFound(node);
     return {
       text: { noteId: () => zibId },
       note: zibId,
       document: documentId,
       // Asked for when something is brought, not with each line that gets the caret.
       get holds() {
-        return isFound() ? heldByFoundLines : holds;
+        return isFound(node, notes) ? heldByFoundLines : holds;
       },
     };
-  }
-
-  /** By a search portal, perhaps in one of its groups. */
-  private isFound(node: EditorTreeNode): boolean {
-    for (let above = node.parentNode; above; above = above.parentNode) {
-      if (this.notes.look(above.zibId, above.zibId).isSearchPortal) return true;
-      if (above.nodeType !== EditorNodeType.PORTAL) return false;
-    }
-    return false;
   }
 
   get nodesAsList(): readonly EditorTreeNode[] {

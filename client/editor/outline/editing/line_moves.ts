@@ -5,6 +5,7 @@ import {
   contextBelow,
   EditorNodeType,
   type EditorTreeNode,
+  isFound,
   isNodeWithin,
   isWithinAny,
   nodesInOrder,
@@ -53,7 +54,17 @@ export class LineMoves {
 
   canOutdent(nodes: readonly EditorTreeNode[]): boolean {
     const outer = nodes[0].parentNode?.parentNode;
-    return outer ? this.parts.notes.exists(outer.zibId) : this.formatAtTop(nodes).ids.length > 0;
+    if (!outer) return this.formatAtTop(nodes).ids.length > 0;
+    return this.parts.notes.exists(outer.zibId) && this.leadsOut(nodes);
+  }
+
+  /** Columns and lists of what was found keep their lines, and a portal those between others. */
+  private leadsOut(nodes: readonly EditorTreeNode[]): boolean {
+    const { notes } = this.parts;
+    const parent = nodes[0].parentNode!;
+    if (parent.nodeType === EditorNodeType.COLUMN || isFound(nodes[0], notes) || isFound(parent, notes)) return false;
+    const { childrenNodes: siblings } = parent;
+    return parent.nodeType !== EditorNodeType.PORTAL || siblings[0] === nodes[0] || siblings.at(-1) === nodes.at(-1);
   }
 
   async onPressShiftTab(nodes: readonly EditorTreeNode[]): Promise<void> {
@@ -90,15 +101,12 @@ export class LineMoves {
     const { notes, texts, tree } = this.parts;
     const parent = nodes[0].parentNode;
     const outer = parent?.parentNode;
-    if (!parent || !outer || parent.nodeType === EditorNodeType.COLUMN) return;
+    if (!parent || !outer || !this.leadsOut(nodes)) return;
     const last = nodes.at(-1)!;
     const following = parent.childrenNodes.slice(last.nodePositionAmongstSiblings + 1);
     const behind = parent.nodePositionAmongstSiblings + 1;
     if (parent.nodeType === EditorNodeType.PORTAL) {
-      // What a query finds stays where it lives.
-      if (notes.look(parent.zibId, parent.zibId).isSearchPortal) return;
-      if (following.length === 0) await this.move(nodes, outer, behind, "outdentZib");
-      else if (parent.childrenNodes[0] === nodes[0]) await this.move(nodes, outer, behind - 1, "outdentZib");
+      await this.move(nodes, outer, following.length === 0 ? behind : behind - 1, "outdentZib");
       return;
     }
     // A list ends there, unless the line that held it is of the same kind. To-dos with words stay what they are.

@@ -55,6 +55,15 @@ export function createNode(_id: string, nodeType: EditorNodeType, zibId: string,
   };
 }
 
+/** By a search portal, perhaps in one of its groups: it lives elsewhere, and so would what is put beside it. */
+export function isFound(node: EditorTreeNode, notes: Pick<NotesPort, "look">): boolean {
+  for (let above = node.parentNode; above; above = above.parentNode) {
+    if (notes.look(above.zibId, above.zibId).isSearchPortal) return true;
+    if (above.nodeType !== EditorNodeType.PORTAL) return false;
+  }
+  return false;
+}
+
 /** For the outline it is one row without children, whatever is in it. */
 export function drawsItself({ nodeType }: EditorTreeNode): boolean {
   return nodeType === EditorNodeType.TABLE || nodeType === EditorNodeType.QUEUE;
