@@ -656,7 +656,9 @@ export class ZibNotes implements NotesPort {
 
   async addPortal(zibId: string, afterId: string, portalId: string): Promise<string | undefined> {
     const [zib, root] = await this.collection.findManyAsync([zibId, portalId]);
-    const portal = await root?.makeVisibleInDocumentOrCreatePortal(afterId, zib, undefined, { forceAddPortal: true });
+    // Below the title it comes first.
+    const options = { forceAddPortal: true, addAsChildOfSourceId: afterId === portalId };
+    const portal = await root?.makeVisibleInDocumentOrCreatePortal(afterId, zib, undefined, options);
     // Behind an item of a portal, which is at home elsewhere.
     if (portal && !portal.portalContext(portalId).filteredIsVisibleInPortal()) {
       const position = this.creation.indexAt({ portalId, parentId: portalId, afterId });
