@@ -46,11 +46,14 @@ async function openFor(
   kind: OmnibarRequest["kind"],
   more?: Partial<OmnibarRequest>,
 ): Promise<void> {
-  const [first] = lookup.nodes;
-  if (!first) return;
+  const { nodes, outline, row } = lookup;
+  const zibIds = row ? [row] : nodes.map(({ zibId }) => zibId);
+  if (zibIds.length === 0) return;
   const settled = lookup.settle();
-  const zibIds = lookup.nodes.map(({ zibId }) => zibId);
-  open({ kind, zibIds, portalId: first.portalId, onChanged: whenLinesHaveLeft(lookup), ...more });
+  const shownIn = row
+    ? { portalId: outline?.focus.focusedZibId }
+    : { portalId: nodes[0]!.portalId, onChanged: whenLinesHaveLeft(lookup) };
+  open({ kind, zibIds, ...shownIn, ...more });
   await settled;
 }
 

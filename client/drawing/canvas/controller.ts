@@ -159,7 +159,11 @@ export class DrawingCanvasController implements PageCanvas {
     this.selectionView = new SelectionView(zoomModule);
     element.append(this.selectionView.element);
     const { inkOverlay, layers, selectionView: view } = this;
-    this.textEditing = new TextEditing({ store, undoRedo, layers, canvas: element });
+    this.textEditing = new TextEditing({
+      ...{ store, undoRedo, layers, knowledgeBaseId, canvas: element },
+      pasteImage: (image) =>
+        void this.clipboard.insertImage(image, zoomModule.getVisibleWorkspaceRect().getCenterPoint()),
+    });
     const editText = (item: DrawingItem, at?: DCClientPoint) => {
       if (this.mindMaps.isEdge(item._id)) return false;
       if (item.type !== "document_embed") return this.textEditing.edit(item, at);

@@ -1,8 +1,13 @@
+import { areOwnLines } from "#client/editor/clipboard/copied_lines.ts";
+import { copiedNoteId, wordsOfPaste } from "#client/editor/clipboard/pasted_words.ts";
 import { formulaEditing } from "#client/editor/formulas/formula_editing.ts";
 import { type LineEditor, mountLineEditor } from "#client/editor/line/line_editor.ts";
+import type { LinePaste } from "#client/editor/line/line_inputs.ts";
+import { isImagePaste } from "#client/editor/outline/pasting/image_paste.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import type { DCClientPoint } from "../items/points.ts";
@@ -18,6 +23,9 @@ interface TextEditingOptions {
   layers: ItemLayers;
   /** The keys go back there. */
   canvas: HTMLElement;
+  knowledgeBaseId: string;
+  /** Among the words there is no room for it. */
+  pasteImage(image: File): void;
 }
 
 interface EditedText {
@@ -66,7 +74,7 @@ export class TextEditing {
       text,
       setText: (changed) => this.take(item._id, changed),
       place: { holds: new Set() },
-      plugins: [formulaEditing],
+      plugins: [formulaEditing, (line) => ({ pasteData: (paste) => this.paste(line, paste) })],
     });
     const listening = new AbortController();
     const { signal } = listening;
@@ -118,6 +126,22 @@ export class TextEditing {
     store.recordDiff(diffItems(edited.before, now));
     if (now.type === "text" && RichTextStore.empty(RichTextStore.trim(now.text))) store.removeItem(_id);
     undoRedo.closeStep();
+  }
+
+  /** Notes and lines come as their words, a picture as an item of its own. */
+  private paste(line: LineEditor, paste: LinePaste): boolean {
+    const { knowledgeBaseId, pasteImage } = this.options;
+    if (isImagePaste(paste)) {
+      this.finish();
+      paste.files.forEach(pasteImage);
+      return true;
+    }
+    if (!copiedNoteId(paste) && !areOwnLines(paste.html)) return false;
+    void holdingKeys(async () => {
+      const words = await wordsOfPaste(paste, knowledgeBaseId);
+      if (!line.isDisposed) line.commands.insertText(words);
+    });
+    return true;
   }
 
   private format(event: KeyboardEvent): void {

@@ -8,16 +8,20 @@ import { openDrawingPopup } from "./popup_canvas.tsx";
 const SIZE = { width: 720, height: 400 };
 
 /** Puts an empty drawing where the caret is, and opens it. */
-export async function insertDrawing({ line, nodes: [node], outline, zibs: [zib] }: CommandLookup): Promise<void> {
-  if (!line || !node || !zib) return;
+export async function insertDrawing(lookup: CommandLookup): Promise<void> {
+  const { line, outline } = lookup;
+  if (!line || !outline) return;
   const drawing: DrawingElement = {
     i: RichTextElementKind.DRAWING,
     imgId: `p_${generateId()}`,
     ...SIZE,
     drawing: { items: [], itemZibIds: [], bounds: { type: "fixed", ...SIZE }, zOrderVersion: 2 },
   };
-  outline!.texts.endTyping();
-  await new KeptPlace(line, node.zibId).insert([drawing]);
-  outline!.texts.endTyping();
-  openDrawingPopup(zib, drawing);
+  const place = new KeptPlace(line);
+  outline.texts.endTyping();
+  await place.insert([drawing]);
+  // A cell has its note with its first words, and this may be them.
+  await outline.texts.flush(place.zibId);
+  const zib = lookup.findZib(place.zibId);
+  if (zib) openDrawingPopup(zib, drawing);
 }

@@ -1,3 +1,4 @@
+import { wordsOfPaste } from "#client/editor/clipboard/pasted_words.ts";
 import type { ChosenImages } from "#client/editor/images/image_question.tsx";
 import { extensionOf } from "#client/model/files/file_types.ts";
 import { saveFile } from "#client/model/files/stored_files.ts";
@@ -96,7 +97,9 @@ export class CanvasClipboard {
       if (this.pasteItems(text, center)) return;
       const address = text.trim();
       if (isImageAddress(address) && (await this.insertWebImage(address, center))) return;
-      if (address) return this.insertText(text, center);
+      const html = entry.types.includes("text/html") ? await (await entry.getType("text/html")).text() : "";
+      const words = await wordsOfPaste({ text, html, entries: {} }, this.options.knowledgeBaseId);
+      if (address) return this.insertText(words, center);
     }
   }
 

@@ -1,3 +1,4 @@
+import { toast } from "#client/ui/popups/toast.ts";
 import type { ShortcutActionId } from "../keys/default_keys.ts";
 import { isDialogOpen, shouldIgnoreGlobalKeyEvent } from "../keys/global_key_guard.ts";
 import { actionsForKey } from "../keys/key_bindings.ts";
@@ -7,7 +8,7 @@ import { getActiveOrFirstHierarchyEditorTree } from "../outline/outlines_on_scre
 import type { CommandAction } from "./command_action.ts";
 import { CommandLookup } from "./command_lookup.ts";
 import { commandPalette } from "./needs.ts";
-import { commandOfAction, rowOfCommand, usableAction } from "./slash_command_controller.ts";
+import { commandOfAction, rowOfCommand, usableAction, whyThereIsNoRoom } from "./slash_command_controller.ts";
 import { unlistedActions } from "./unlisted_actions.ts";
 
 /** Runs the commands of lines and of the window by the user's keys. Without an outline, the key came from outside any line. */
@@ -26,6 +27,11 @@ export const commandKeysOfTable = {
       const action = actionOfKey(id, lookup);
       if (!action) continue;
       void action.run(lookup);
+      return true;
+    }
+    const reason = actions.flatMap(commandOfAction).flatMap((id) => (id && whyThereIsNoRoom(id, lookup)) || [])[0];
+    if (reason) {
+      toast.info(reason, { id: "no-room" });
       return true;
     }
     return outline !== undefined && lookup.isEditable && actions.some((id) => keysOfLines.includes(id));

@@ -6,6 +6,8 @@ import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 import { findZib } from "../outline/notes/zib_notes.ts";
 import { EditorNodeType, type EditorTreeNode } from "../outline/tree/editor_tree_node.ts";
 
+type NamedNote = Pick<EditorTreeNode, "zibId">;
+
 /**
  * What a command acts on: what was focused or selected when the user called for it. Until the command runs, a menu may have
  * taken the focus, and lines that were just made may have been written.
@@ -15,6 +17,7 @@ export class CommandLookup {
   readonly nodes: readonly EditorTreeNode[];
   readonly hasSelectedLines: boolean;
   private readonly editor: LineEditor | undefined;
+  private readonly cell: string | undefined;
 
   /** `withoutLines`: the user is elsewhere in the window, and can mean the document only. */
   constructor(
@@ -25,14 +28,18 @@ export class CommandLookup {
     this.hasSelectedLines = selectedNodes.length > 0;
     // Of a cell of a table only the text is there to act on.
     const isInCell = outline?.focus.isInBlock === true;
+    this.cell = isInCell ? outline.focus.placeInBlock : undefined;
     this.nodes = this.hasSelectedLines || !node || isInCell ? selectedNodes : [node];
     this.editor = this.hasSelectedLines ? undefined : editor;
   }
 
   /** The line with the caret. After a popup in front of the page it has another editor than before. */
   get line(): LineEditor | undefined {
-    const isFocused = this.editor && this.outline?.focus.node === this.nodes[0];
-    return isFocused ? this.outline!.focus.editor : this.editor;
+    const { cell, editor, nodes, outline } = this;
+    if (!editor || !outline) return editor;
+    const { focus } = outline;
+    const isFocused = cell ? focus.placeInBlock === cell : focus.node === nodes[0];
+    return (isFocused && focus.editor) || editor;
   }
 
   get isEditable(): boolean {
@@ -52,7 +59,19 @@ export class CommandLookup {
 
   /** The text of the first line on screen, for popups that belong to it. */
   get textElement(): HTMLElement | undefined {
-    return this.nodes[0] && this.outline?.display?.textElementOf(this.nodes[0]);
+    const [node] = this.nodes;
+    return node ? this.outline?.display?.textElementOf(node) : this.line?.element;
+  }
+
+  /** The row of a table whose name has the caret: a note without a line. */
+  get row(): string | undefined {
+    return this.cell && this.place?.note;
+  }
+
+  /** What commands for notes act on. */
+  get notes(): readonly NamedNote[] {
+    const { row } = this;
+    return row ? [{ zibId: row }] : this.lines;
   }
 
   /** A selection may also hold portals and columns, which have no text, look or cards of their own. */
@@ -60,9 +79,9 @@ export class CommandLookup {
     return this.nodes.filter(isLine);
   }
 
-  /** All lines that are shown as selected: also those below the selected ones. Else the one with the caret. */
-  get selectedRangeRecursively(): EditorTreeNode[] {
-    if (!this.hasSelectedLines) return this.lines;
+  /** All that are shown as selected: also those below the selected ones. Else the one with the caret. */
+  get selectedRangeRecursively(): readonly NamedNote[] {
+    if (!this.hasSelectedLines) return this.notes;
     const withAllBelow = (node: EditorTreeNode): EditorTreeNode[] => [
       node,
       ...node.childrenNodes.flatMap(withAllBelow),
@@ -71,7 +90,7 @@ export class CommandLookup {
   }
 
   get zibs(): ZibObject[] {
-    return this.zibsOf(this.lines);
+    return this.zibsOf(this.notes);
   }
 
   /** The page that the user is on, wherever the caret is in it. */
@@ -84,7 +103,7 @@ export class CommandLookup {
   }
 
   /** Those that are written already, each once: a portal may show a line a second time. */
-  private zibsOf(lines: readonly EditorTreeNode[]): ZibObject[] {
+  private zibsOf(lines: readonly NamedNote[]): ZibObject[] {
     return [...new Set(lines.map(({ zibId }) => zibId))].flatMap((zibId) => this.findZib(zibId) ?? []);
   }
 
@@ -95,10 +114,10 @@ export class CommandLookup {
   async write(
     name: string,
     body: (zibs: ZibObject[]) => Promise<unknown>,
-    lines: readonly EditorTreeNode[] = this.lines,
+    notes: readonly NamedNote[] = this.notes,
     before?: () => Promise<unknown>,
   ): Promise<void> {
-    const write = () => body(this.zibsOf(lines));
+    const write = () => body(this.zibsOf(notes));
     // It takes its place among the edits at once: the next key may be an Enter that goes by what it writes.
     this.outline?.texts.endTyping();
     await (this.outline ? this.outline.writes.add(name, write, before) : writeGuarantee(name, write));
@@ -106,9 +125,9 @@ export class CommandLookup {
 
   /** Everything that the user did before is written when this resolves. */
   async settle(): Promise<void> {
-    const { lines, outline } = this;
+    const { notes, outline } = this;
     await outline?.writes.whenIdle();
-    await Promise.all(lines.map(({ zibId }) => outline?.texts.flush(zibId)));
+    await Promise.all(notes.map(({ zibId }) => outline?.texts.flush(zibId)));
   }
 }
 

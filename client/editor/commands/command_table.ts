@@ -17,9 +17,11 @@ import {
   inPortal,
   inTableCell,
   onLines,
+  onLinesOrTableRow,
   onNotes,
   onOneEditableNote,
   onOneLine,
+  onOneLineOrTableRow,
   onOneNote,
   onOneRow,
   onRows,
@@ -405,35 +407,35 @@ const commands = {
     keycode: "HeaderClear",
     keywords: "clear heading size",
   }),
-  highlightGray: command("Gray", Highlights, "bggr", onLines, {
+  highlightGray: command("Gray", Highlights, "bggr", onLinesOrTableRow, {
     keycode: "HighlightLevelGray",
     keywords: "background color highlight gray",
   }),
-  highlightRed: command("Red", Highlights, "bgr", onLines, {
+  highlightRed: command("Red", Highlights, "bgr", onLinesOrTableRow, {
     keycode: "HighlightLevelRed",
     keywords: "background color highlight red",
   }),
-  highlightOrange: command("Orange", Highlights, "bgo", onLines, {
+  highlightOrange: command("Orange", Highlights, "bgo", onLinesOrTableRow, {
     keycode: "HighlightLevelOrange",
     keywords: "background color highlight orange",
   }),
-  highlightYellow: command("Yellow", Highlights, "bgy", onLines, {
+  highlightYellow: command("Yellow", Highlights, "bgy", onLinesOrTableRow, {
     keycode: "HighlightLevelYellow",
     keywords: "background color highlight yellow",
   }),
-  highlightGreen: command("Green", Highlights, "bgg", onLines, {
+  highlightGreen: command("Green", Highlights, "bgg", onLinesOrTableRow, {
     keycode: "HighlightLevelGreen",
     keywords: "background color highlight green",
   }),
-  highlightBlue: command("Blue", Highlights, "bgb", onLines, {
+  highlightBlue: command("Blue", Highlights, "bgb", onLinesOrTableRow, {
     keycode: "HighlightLevelBlue",
     keywords: "background color highlight blue",
   }),
-  highlightPurple: command("Purple", Highlights, "bgp", onLines, {
+  highlightPurple: command("Purple", Highlights, "bgp", onLinesOrTableRow, {
     keycode: "HighlightLevelPurple",
     keywords: "background color highlight purple",
   }),
-  noHighlight: command("No Highlight", Highlights, "bgc", onLines, {
+  noHighlight: command("No Highlight", Highlights, "bgc", onLinesOrTableRow, {
     keycode: "HighlightClear",
     keywords: "background color highlight white",
   }),
@@ -498,7 +500,7 @@ const commands = {
     keywords: "swap order",
     isFrequent: true,
   }),
-  todo: command("To-Do", DateTime, "todo", onLines, {
+  todo: command("To-Do", DateTime, "todo", onLinesOrTableRow, {
     keycode: "ToggleTodoStatus",
     keywords: "task checkbox check done",
   }),
@@ -569,7 +571,7 @@ const commands = {
     keycode: "AddAlias",
     keywords: "synonym other name",
   }),
-  showReferences: command("Show References", References, "sref", onOneNote, {
+  showReferences: command("Show References", References, "sref", all(onOneNote, inOutline), {
     keycode: "DisplayReferences",
     keywords: "backlinks mentions",
   }),
@@ -602,11 +604,11 @@ const commands = {
   examDate: command("Set Exam Date", DateTime, "exam", all(onOneNote, cards), {
     keywords: "test schedule deck",
   }),
-  zoomIn: command("Zoom Into Bullet", HierarchyAdvanced, "zi", onOneLine, {
+  zoomIn: command("Zoom Into Bullet", HierarchyAdvanced, "zi", onOneLineOrTableRow, {
     keycode: "ZoomIntoZib",
     keywords: "open focus",
   }),
-  zoomInPane: command("Zoom Into Bullet in Other Pane", HierarchyAdvanced, "zip", onOneLine, {
+  zoomInPane: command("Zoom Into Bullet in Other Pane", HierarchyAdvanced, "zip", onOneLineOrTableRow, {
     keycode: "ZoomIntoZibInOtherPane",
     keywords: "open beside",
   }),
@@ -660,7 +662,7 @@ const commands = {
       keywords: "hide",
     },
   ),
-  searchDescendants: command("Search Below This Bullet", HierarchyAdvanced, "sbb", onOneNote, {
+  searchDescendants: command("Search Below This Bullet", HierarchyAdvanced, "sbb", all(onOneNote, inOutline), {
     keycode: "SearchDescendants",
     keywords: "find children hidden",
   }),

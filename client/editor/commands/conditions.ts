@@ -28,16 +28,22 @@ export const atCaret: Condition = ({ isEditable, line }) => isEditable && line !
 export const onSelectedText: Condition = (lookup) => atCaret(lookup) && !lookup.line!.core.selection?.isCollapsed();
 export const onText: Condition = (lookup) => atCaret(lookup) || onSelectedLines(lookup);
 
-/** A note is a line or, with the caret in its title, the document. */
-export const onNotes: Condition = ({ isEditable, nodes }) => isEditable && nodes.length > 0;
-export const onOneNote: Condition = ({ nodes, hasSelectedLines }) => nodes.length === 1 && !hasSelectedLines;
+/** A note is a line or, with the caret in its title, the document. The name of a row in a table stands for the row. */
+export const onNotes: Condition = ({ isEditable, nodes, row }) => isEditable && (nodes.length > 0 || row !== undefined);
+export const onOneNote: Condition = ({ nodes, hasSelectedLines, row }) =>
+  (nodes.length === 1 || row !== undefined) && !hasSelectedLines;
 export const onOneEditableNote: Condition = (lookup) => onNotes(lookup) && onOneNote(lookup);
 export const onLines: Condition = (lookup) => onNotes(lookup) && !lookup.isInTitle && lookup.lines.length > 0;
 export const onOneLine: Condition = (lookup) => onLines(lookup) && !lookup.hasSelectedLines;
 /** Lines, portals and columns that stand among others. That of a card in practice stands alone. */
-export const onRows: Condition = (lookup) => onNotes(lookup) && lookup.nodes[0].parentNode !== undefined;
+export const onRows: Condition = (lookup) => onNotes(lookup) && lookup.nodes[0]?.parentNode !== undefined;
 export const onOneRow: Condition = (lookup) => onRows(lookup) && !lookup.hasSelectedLines;
 export const onSelectedLines: Condition = (lookup) => onRows(lookup) && lookup.hasSelectedLines;
+
+/** What notes are wherever they stand. */
+export const onLinesOrTableRow: Condition = (lookup) => onLines(lookup) || onTableRow(lookup);
+export const onOneLineOrTableRow: Condition = (lookup) => onOneLine(lookup) || onTableRow(lookup);
+const onTableRow: Condition = ({ isEditable, row }) => isEditable && row !== undefined;
 
 /** The portals that hold backlinks are no notes: nothing can be put into them, or hidden in them. */
 export const outsideBacklinks: Condition = (lookup) => lookup.findZib(lookup.nodes[0]?.portalId) !== undefined;
@@ -48,7 +54,7 @@ export const belowFirstLevelOfPortal: Condition = (lookup) => {
   const isBelowItem = above?.nodeType === EditorNodeType.ZIB && above.parentNode?.nodeType === EditorNodeType.PORTAL;
   return isBelowItem && inPortal(lookup);
 };
-export const belowAnotherNote: Condition = ({ outline }) => outline?.notes.parentOf(outline.tree.rootId) !== undefined;
+export const belowAnotherNote: Condition = ({ document }) => document?.parent !== undefined && document.parent !== null;
 /** Also where nothing can be changed, or nothing is to be done: else the key would select text. */
 export const inOutline: Condition = ({ nodes }) => nodes.length > 0;
 export const withChildren: Condition = ({ nodes, outline }) =>

@@ -1,5 +1,4 @@
 import type { ZoomOptions } from "#client/model/documents/needs.ts";
-import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -153,10 +152,6 @@ function open(show: (zib: ZibObject) => Promise<void>) {
 
 /** To the note around the one that is open. */
 function zoomOut(options?: ZoomOptions) {
-  return ({ outline }: CommandLookup) =>
-    holdingKeys(async () => {
-      const above = outline!.notes.parentOf(outline!.tree.rootId);
-      const zib = await getZibCollection(outline!.notes.knowledgeBaseId).findOneAsync(above);
-      await zib?.zoomIntoZib(options);
-    });
+  return ({ document }: CommandLookup) =>
+    holdingKeys(async () => (await document?.parentZibAsync())?.zoomIntoZib(options));
 }

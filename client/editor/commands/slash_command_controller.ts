@@ -1,5 +1,7 @@
+import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdingKeysUntilFocused } from "#client/ui/focus/held_keys.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import type { ShortcutActionId } from "../keys/default_keys.ts";
 import type { CommandAction, CommandActions } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
@@ -88,16 +90,44 @@ function otherCommands(lookup: CommandLookup): readonly SlashCommand[] {
 export function actionOfCommand(id: string): CommandAction | undefined {
   const action =
     addedCommands().get(id)?.action ?? ownActions[id as CommandId] ?? featureCommands().actions[id as CommandId];
-  return action?.opens ? { ...action, run: (...given) => holdingKeysUntilFocused(() => action.run(...given)) } : action;
+  if (!action?.opens) return action;
+  return {
+    ...action,
+    run(...given) {
+      const opened = holdingKeysUntilFocused(() => action.run(...given));
+      // Who has pressed a key doesn't wait for it, and would only see that nothing happens.
+      Promise.resolve(opened).catch((error) => {
+        failures().report(error, `command ${id}`);
+        toast.error(
+          translate("“{{name}}” could not be opened. Please try again.", { name: translate(rowOfCommand(id).name) }),
+        );
+      });
+      return opened;
+    },
+  };
 }
 
 /** What the command does, if it can be used now. */
 export function usableAction(id: string, lookup: CommandLookup): CommandAction | undefined {
   const action = actionOfCommand(id);
-  const { brings, when } = rowOfCommand(id);
-  const hasRoom = !brings || lookup.place?.holds.has(brings) === true;
-  const isUsable = action && hasRoom && when(lookup) && action.isOffered?.(lookup) !== false;
+  const isUsable =
+    action && hasRoomFor(id, lookup) && rowOfCommand(id).when(lookup) && action.isOffered?.(lookup) !== false;
   return isUsable ? action : undefined;
+}
+
+function hasRoomFor(id: string, { place }: CommandLookup): boolean {
+  const { brings } = rowOfCommand(id);
+  return !brings || place?.holds.has(brings) === true;
+}
+
+/** For a key that was pressed all the same. Nothing where the command has room, or there is no text to write in. */
+export function whyThereIsNoRoom(id: string, lookup: CommandLookup): string | undefined {
+  const { place } = lookup;
+  if (!place || !lookup.isEditable || hasRoomFor(id, lookup)) return undefined;
+  const name = translate(rowOfCommand(id).name);
+  return place.text?.half || place.holds.has("divider")
+    ? translate("“{{name}}” has no room in a cell.", { name })
+    : translate("“{{name}}” has no room here: these lines live in other documents.", { name });
 }
 
 function toSlashCommand(id: string, action: CommandAction, lookup: CommandLookup): SlashCommand {

@@ -1,4 +1,5 @@
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RichTextMark } from "#client/records/rich_text.ts";
 import { speechRecognition } from "#client/ui/needs.ts";
 import { insertFormula } from "../formulas/formula_editing.ts";
@@ -71,15 +72,17 @@ export const textActions: CommandActions = {
   },
   image: {
     opens: true,
-    async run({ line, nodes: [node], outline }) {
+    async run({ line, outline }) {
       const { chooseImages } = await import("../outline/pasting/image_pasting.ts");
-      await chooseImages(outline!, node, line!);
+      await chooseImages(outline!, line!);
     },
   },
 };
 
 function mark(kind: RichTextMark, value: MarkValue = true): CommandAction {
   return {
+    // Code has no formats.
+    isOffered: ({ line }) => line?.inputs.isCode?.() !== true,
     isOn: (lookup) => lookup.hasSelectedLines && areLinesMarked(lookup, kind, value),
     run(lookup) {
       // Undo takes the mark away, and leaves the words that were typed just before.
@@ -93,7 +96,7 @@ function mark(kind: RichTextMark, value: MarkValue = true): CommandAction {
 /** The answer of a card may stand in the lines below it. Then the hint does too. */
 function insertCardHint({ outline, nodes: [node], line }: CommandLookup): void {
   const { focus, notes } = outline!;
-  const answer = node.childrenNodes.find(({ zibId, portalId }) => notes.look(zibId, portalId).isCardItem);
+  const answer = node?.childrenNodes.find(({ zibId, portalId }) => notes.look(zibId, portalId).isCardItem);
   if (!answer) line!.commands.insertCardHint("back");
   else {
     focus.focusOn(answer);
@@ -112,7 +115,7 @@ export function openLookup(trigger: () => string, purpose?: LookupPurpose): Comm
 
 async function tagWithSelectedText(lookup: CommandLookup): Promise<void> {
   const name = linearEditorTextToRichText(lookup.line!.commands.selectedItems);
-  await lookup.write("tagWithSelectedText", async ([zib]) => {
-    await zib.addTypeParent(await asyncGetOrCreateZibWithKey(name, undefined));
-  });
+  const { cell, note = cell?.rowId } = lookup.place!;
+  const tag = async ([zib]: ZibObject[]) => zib.addTypeParent(await asyncGetOrCreateZibWithKey(name, undefined));
+  await lookup.write("tagWithSelectedText", tag, note ? [{ zibId: note }] : []);
 }

@@ -16,6 +16,7 @@ test.each([
   const core = new LinearEditor(richTextToLinearEditorText(["ab"]));
   const line = {
     core,
+    inputs: { contextZibId: "zib" },
     isDisposed: false,
     endCurrentActiveComposition() {},
     get richText() {
@@ -23,7 +24,7 @@ test.each([
     },
   } as unknown as LineEditor;
   setSelectionOffset(core, 1);
-  const places = [0, 1, 2].map(() => new KeptPlace(line, "zib"));
+  const places = [0, 1, 2].map(() => new KeptPlace(line));
   for (const i of order) await places[i]!.insert(image(`${i}`));
   expect(line.richText).toEqual(["a", ...["0", "1", "2"].flatMap(image), "b"]);
 });

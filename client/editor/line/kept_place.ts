@@ -20,12 +20,11 @@ export class KeptPlace {
   /** In the items, where placeholders count too. */
   private from: number;
   private to: number;
+  readonly zibId: string;
 
-  constructor(
-    readonly line: LineEditor,
-    readonly zibId: string,
-  ) {
-    const { core } = line;
+  constructor(readonly line: LineEditor) {
+    const { core, inputs } = line;
+    this.zibId = inputs.place?.text?.noteId() ?? inputs.contextZibId!;
     const { anchor, focus } = core.selectionOffsets() ?? { anchor: core.length, focus: core.length };
     this.items = core.text;
     [this.from, this.to] = [Math.min(anchor, focus), Math.max(anchor, focus)];
@@ -54,10 +53,12 @@ export class KeptPlace {
     const inserted = richTextToLinearEditorText(richText);
     for (const place of later) place.goBehind(this, inserted);
     if (line.isDisposed) {
+      const half = line.inputs.place?.text?.half;
       await replaceZibTextLater(this.zibId, (text) => {
-        const now = richTextOfLine(text);
+        const now = half ? (text[half] ?? []) : richTextOfLine(text);
         const [from, to] = this.stretchIn(now);
-        return lineTextOf([...substring(now, 0, from), ...richText, ...substring(now, to)]);
+        const next = [...substring(now, 0, from), ...richText, ...substring(now, to)];
+        return half ? { ...text, [half]: next } : lineTextOf(next);
       });
       return;
     }

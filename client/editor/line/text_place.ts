@@ -4,6 +4,11 @@
  */
 export type Brought = "picture" | "reference" | "tag" | "lines" | "portal" | "table" | "divider";
 
+export interface TableCell {
+  rowId: string;
+  columnId: string;
+}
+
 /** Where a text stands. Whoever shows the text says so, once: menus, lists, keys and pastes all go by it. */
 export interface TextPlace {
   /** The note that has the text, and gets its pictures and sounds. A cell has one from the first edit on. On a canvas there is none. */
@@ -11,7 +16,7 @@ export interface TextPlace {
   /** What commands for notes act on: the line, or the row whose name this is. */
   note?: string;
   /** Of a table. A tag goes to the row, and several lines become the list of the cell. */
-  cell?: { rowId: string; columnId: string };
+  cell?: TableCell;
   /** The page around it. There is none in the trash and in what others have shared. */
   document?: string;
   holds: ReadonlySet<Brought>;

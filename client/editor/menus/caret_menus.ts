@@ -7,6 +7,7 @@ import { LookupSession, searchWhileTyping } from "#client/search/search_session.
 import { getDateFormat } from "#client/settings/date_format.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import type { EmojiHit } from "#client/ui/pickers/emojis.ts";
+import { CommandLookup } from "../commands/command_lookup.ts";
 import type { InlineLookup, LookupPopup } from "../line/input/inline_lookup.ts";
 import { readTriggers } from "../line/input/lookup_triggers.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
@@ -29,8 +30,10 @@ export function menuFor(trigger: string, options: CaretMenuOptions): LookupPopup
   const { reference, tag } = readTriggers();
   if (trigger.startsWith("/")) return new SlashMenu(options);
   if (trigger === reference + reference) return noteMenu(options, insertReference, recentReferences);
-  // A cell is only a text: what is typed there stays one.
-  if (options.outline.focus.isInBlock && (trigger === tag + tag || trigger === "((")) return undefined;
+  // What can't become a tag or a portal here stays as it was typed.
+  const { place } = new CommandLookup(options.outline);
+  if (trigger === tag + tag && !(place?.note && place.holds.has("tag"))) return undefined;
+  if (trigger === "((" && !place?.holds.has("portal")) return undefined;
   if (trigger === tag + tag) return noteMenu(options, addTag, recentTags);
   if (trigger === "((") return noteMenu(options, insertPortal, recentPortals);
   if (trigger === "!!") return dayMenu(options);

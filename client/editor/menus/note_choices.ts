@@ -80,7 +80,7 @@ export const insertPortal: ChoiceAt<SearchHit> =
   async (typed, found) => {
     const line = new CommandLookup(outline);
     const [node] = line.nodes;
-    const addAsChildOfSourceId = lookup.purpose.isForChild || line.isInTitle;
+    const addAsChildOfSourceId = lookup.purpose.isForChild || !node.parentNode;
     lookup.removeQuery();
     // The user types on while the rest is written.
     const offset = addAsChildOfSourceId || outline.edits.isEmpty(node) ? 0 : 1;

@@ -21,6 +21,7 @@ import { cutLines } from "./pasting/cut_lines.ts";
 import { listenToDrops } from "./pasting/dropping.ts";
 import { isImagePaste, pasteImagesBehindSelection } from "./pasting/image_paste.ts";
 import { loadPastedLines } from "./pasting/line_clipboard.ts";
+import { pasteNoteBehindSelection } from "./pasting/note_pasting.ts";
 import { listenToPasteMenu } from "./pasting/paste_kinds.ts";
 import { tagSelectedLines } from "./pasting/tag_by_paste.ts";
 import { LinePresses } from "./pointer/line_presses.ts";
@@ -544,7 +545,8 @@ export class MountedOutline implements OutlineDisplay {
     event.preventDefault();
     const paste = readPaste(data);
     if (isImagePaste(paste)) pasteImagesBehindSelection(this.controller, paste);
-    else if (!tagSelectedLines(this.controller, paste)) this.controller.clipboard.paste(paste);
+    else if (!tagSelectedLines(this.controller, paste) && !pasteNoteBehindSelection(this.controller, paste))
+      this.controller.clipboard.paste(paste);
   }
 
   /** While whole lines are selected, the outline itself has the native focus. */

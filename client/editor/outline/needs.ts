@@ -1,10 +1,13 @@
 import { service } from "#libs/shared/service.ts";
+import type { CopiedLine } from "../clipboard/copied_lines.ts";
 import type { HtmlTable } from "../clipboard/html/html_tables.ts";
 import type { TypingShortcutInputs } from "../line/input/typing_shortcuts.ts";
+import type { KeptPlace } from "../line/kept_place.ts";
 import type { LineEditorInputs } from "../line/line_inputs.ts";
 import type { HierarchyEditorTreeController } from "./controller.ts";
 import { basicCommandKeys } from "./keyboard/basic_command_keys.ts";
 import type { OutlineOnScreen } from "./outlines_on_screen.ts";
+import type { Cut } from "./pasting/cut_lines.ts";
 import type { EditorTreeNode } from "./tree/editor_tree_node.ts";
 
 /** Commands that keys run in an outline, by the bindings of the user. Decides without waiting. */
@@ -74,10 +77,20 @@ export const embeddedQueues = service<{ draw(place: BlockPlace): Promise<Outline
 
 /** Tables in what is pasted. Where none can stand, their rows become lines. */
 export const pastedTables = service<{
-  canStandIn(outline: OutlineOnScreen): boolean;
   /** Of cells that come alone, at the caret. */
   insert(table: HtmlTable, outline: OutlineOnScreen): Promise<void>;
-}>("pastedTables", { canStandIn: () => false, async insert() {} });
+}>("pastedTables", { async insert() {} });
+
+export interface LinesForCell {
+  lines: readonly CopiedLine[];
+  /** They are notes that move there, as long as they exist. */
+  cut?: Cut;
+}
+
+/** Lines that come into a cell of a table, below the text with the caret. Where that goes, and undo, are as with any paste. */
+export const listsInCells = service<{
+  add(lines: LinesForCell, outline: HierarchyEditorTreeController, text: KeptPlace): Promise<void>;
+}>("listsInCells");
 
 export type MakeAddition = (outline: OutlineOnScreen) => OutlineAddition | Promise<OutlineAddition>;
 const makersOfAdditions: MakeAddition[] = [];

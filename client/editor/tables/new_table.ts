@@ -51,8 +51,9 @@ async function insert(lookup: CommandLookup, make: MakeTable): Promise<void> {
   const isAnswer = isBehindDelimiter(lookup);
   await lookup.settle();
   const outline = lookup.outline!;
-  const [zib] = lookup.zibs;
-  const [line] = lookup.nodes;
+  // Like all that is pasted, it comes behind the last of the selected lines.
+  const line = lookup.nodes.at(-1);
+  const zib = lookup.findZib(line?.zibId);
   if (!zib || !line) return;
   const table = await outline.writes.addAtOnce("insertTable", async () => {
     if (isAnswer) {

@@ -1,6 +1,6 @@
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
-import { outlineAdditions, outlineBlocks, pastedTables } from "#client/editor/outline/needs.ts";
+import { listsInCells, outlineAdditions, outlineBlocks, pastedTables } from "#client/editor/outline/needs.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -12,9 +12,10 @@ export function provideTables(): void {
   outlineAdditions.add(async (outline) => new (await import("./note_properties.ts")).NoteProperties(outline));
   const load = () => import("./new_table.ts");
   provide(pastedTables, {
-    // No cell holds another table.
-    canStandIn: ({ view }) => !view.element.closest(".outline-table"),
     insert: async (table, outline) => (await load()).insertPastedTable(table, outline),
+  });
+  provide(listsInCells, {
+    add: async (...given) => (await import("./editing/lines_in_cell.ts")).addLinesToCell(...given),
   });
   // The next keys are meant for the first cell.
   const insert = (kind: "simple" | "tag") => (lookup: CommandLookup) =>

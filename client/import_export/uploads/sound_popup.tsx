@@ -16,21 +16,24 @@ import { toast } from "#client/ui/popups/toast.ts";
 const { Upload, Record, Link } = UploadPopupTab;
 
 /** Asks for a sound, from a file, a microphone or the web, and puts it where the caret is. */
-export function openSoundPopup({ line, nodes: [node], outline }: CommandLookup): void {
-  if (!line || !node || !outline) return;
-  const place = new KeptPlace(line, node.zibId);
+export function openSoundPopup({ line, outline }: CommandLookup): void {
+  if (!line || !outline) return;
+  const place = new KeptPlace(line);
   const insert = async (url: string) => {
     await closePopup();
     outline.texts.endTyping();
     await place.insert([{ i: RichTextElementKind.AUDIO, url }]);
     outline.texts.endTyping();
   };
-  setPopupContent(<SoundPopup lineId={node.zibId} knowledgeBaseId={outline.notes.knowledgeBaseId} onSound={insert} />, {
-    title: translate("Sound"),
-    size: "sm",
-    allowClickOutsideToCancel: true,
-    allowCloseButtonToCancel: true,
-  });
+  setPopupContent(
+    <SoundPopup lineId={place.zibId} knowledgeBaseId={outline.notes.knowledgeBaseId} onSound={insert} />,
+    {
+      title: translate("Sound"),
+      size: "sm",
+      allowClickOutsideToCancel: true,
+      allowCloseButtonToCancel: true,
+    },
+  );
 }
 
 const closeSoundPopup = () => void closePopup();

@@ -13,9 +13,9 @@ import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 
 /** Asks for a film, from a file or the web, and puts it where the caret is. */
-export function openVideoPopup({ line, nodes: [node], outline }: CommandLookup): void {
-  if (!line || !node || !outline) return;
-  const place = new KeptPlace(line, node.zibId);
+export function openVideoPopup({ line, outline }: CommandLookup): void {
+  if (!line || !outline) return;
+  const place = new KeptPlace(line);
   const insert = async (video: RichText) => {
     await closePopup();
     outline.texts.endTyping();

@@ -2,7 +2,7 @@ import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { rowsOfTable } from "./html_lines.ts";
 import { isTableOfData } from "./html_parts.ts";
-import { parsePageInSlices } from "./inert_page.ts";
+import { parsePage, parsePageInSlices } from "./inert_page.ts";
 
 /** Names the table of this application that was copied. */
 export const COPIED_TABLE = "data-kessaro-table";
@@ -12,15 +12,24 @@ export interface HtmlTable {
   copiedId?: string;
 }
 
+/** There are cells in it, and no words beside them. */
+export function isTableAlone(html: string): boolean {
+  return /<table[\s>]/i.test(html) && soleTableOf(parsePage(html)) !== undefined;
+}
+
+function soleTableOf(page: HTMLElement): HTMLTableElement | undefined {
+  const [table, ...others] = page.querySelectorAll("table");
+  if (!table || others.length > 0 || !isTableOfData(table)) return undefined;
+  for (const unseen of page.querySelectorAll("style, script, title")) unseen.remove();
+  return page.textContent?.trim() === table.textContent.trim() ? table : undefined;
+}
+
 /** The cells of a table, as spreadsheet programs copy them. Nothing when there is anything beside it, or no more than one column. */
 export async function tableOfHtml(html: string): Promise<HtmlTable | undefined> {
   if (!/<table[\s>]/i.test(html)) return undefined;
   const slices = new TimeSlices();
-  const page = await parsePageInSlices(html, slices);
-  const [table, ...others] = page.querySelectorAll("table");
-  if (!table || others.length > 0 || !isTableOfData(table)) return undefined;
-  for (const unseen of page.querySelectorAll("style, script, title")) unseen.remove();
-  if (page.textContent?.trim() !== table.textContent.trim()) return undefined;
+  const table = soleTableOf(await parsePageInSlices(html, slices));
+  if (!table) return undefined;
   const rows: TableRowText[] = [];
   for (const row of rowsOfTable(table)) {
     rows.push(row);

@@ -14,9 +14,8 @@ import type { HierarchyEditorTreeController } from "../controller.ts";
 import { noteTyping } from "../editing/undo_focus.ts";
 import { commandKeys, outlineLinePlugins, outlineSettings } from "../needs.ts";
 import { cutLines } from "../pasting/cut_lines.ts";
-import { imagePasting } from "../pasting/image_paste.ts";
-import { notePasting } from "../pasting/note_pasting.ts";
 import { pasteAs, pasteKindOfKey } from "../pasting/paste_kinds.ts";
+import { pastePluginsFor } from "../pasting/paste_plugins.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 import type { CaretMoves } from "./caret_moves.ts";
 
@@ -85,8 +84,7 @@ export class LiveLine {
       spellCheck: this.isCode ? false : undefined,
       plugins: [
         formulaEditing,
-        notePasting(outline, node),
-        imagePasting(outline, node),
+        ...pastePluginsFor(outline, node),
         pictureActions,
         imageActions,
         typingShortcuts({

@@ -7,13 +7,13 @@ import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 /** Takes pasted image files. */
 export function imagePasting(
   outline: HierarchyEditorTreeController,
-  node: EditorTreeNode,
+  node?: EditorTreeNode,
 ): (line: LineEditor) => LineEditorPlugin {
   return (line) => ({
     pasteData(paste) {
-      if (!isImagePaste(paste)) return false;
-      const place = new KeptPlace(line, node.zibId);
-      void import("./image_pasting.ts").then(({ pasteImages }) => pasteImages(outline, node, place, paste.files));
+      if (!isImagePaste(paste) || !line.inputs.place?.holds.has("picture")) return false;
+      const place = new KeptPlace(line);
+      void import("./image_pasting.ts").then(({ pasteImages }) => pasteImages(outline, place, paste.files, node));
       return true;
     },
   });

@@ -16,34 +16,38 @@ import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 const MOST_IN_ONE_LINE = 3;
 
 /** Lets the user name images for the line. */
-export async function chooseImages(outline: Outline, node: EditorTreeNode, line: LineEditor): Promise<void> {
-  const place = new KeptPlace(line, node.zibId);
+export async function chooseImages(outline: Outline, line: LineEditor): Promise<void> {
+  const place = new KeptPlace(line);
+  const node = outline.focus.isInBlock ? undefined : outline.focus.node;
   const anchor = line.view.getAccurateNativeSelectionBoundingRect("focus") ?? line.element.getBoundingClientRect();
   const { askForImages } = await import("../../images/image_question.tsx");
   const chosen = await askForImages(anchor);
   if (!line.isDisposed) line.focus();
   if (!chosen) return;
-  if ("files" in chosen) return pasteImages(outline, node, place, chosen.files);
+  if ("files" in chosen) return pasteImages(outline, place, chosen.files, node);
   const text = await outline.notes.settle({ key: [chosen.image] });
   await place.insert(text.key);
-  outline.notes.keepImages(node.zibId, text);
+  outline.notes.keepImages(place.zibId, text);
 }
 
-/** A few images go into the line, more become lines of their own. What was selected stays unless they arrive. */
+/**
+ * A few images go into the line, more become lines of their own. In a cell, which is no line, all stand side by side. What was
+ * selected stays unless they arrive.
+ */
 export async function pasteImages(
   outline: Outline,
-  node: EditorTreeNode,
   place: KeptPlace,
   files: readonly File[],
+  node: EditorTreeNode | undefined,
 ): Promise<void> {
-  if (files.length > MOST_IN_ONE_LINE) return uploadFilesIntoZibs(outline, files, node);
+  if (files.length > MOST_IN_ONE_LINE && node) return uploadFilesIntoZibs(outline, files, node);
   void recordUsage("pasteImage");
   const images = await keepImageFiles(files);
   if (images.length === 0) return;
   outline.texts.endTyping();
   await place.insert(images);
   outline.texts.endTyping();
-  outline.notes.keepImages(node.zibId, { key: images });
+  outline.notes.keepImages(place.zibId, { key: images });
   const urls = images.map(({ url }) => url);
   if (labsImageToTextMenuOnPaste.getNonReactive()) offerText(place, urls);
 }

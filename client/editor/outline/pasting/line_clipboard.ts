@@ -12,6 +12,7 @@ import { copiedImages, type LineText, notices } from "../../line/needs.ts";
 import type { LineEdits } from "../editing/line_edits.ts";
 import type { LineMoves } from "../editing/line_moves.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
+import type { LinesForCell } from "../needs.ts";
 import type { NotesPort, Place } from "../notes/notes_port.ts";
 import { kindOfLook } from "../notes/zib_look.ts";
 import {
@@ -120,7 +121,7 @@ export class LineClipboard {
 
   private async pasteFromElsewhere(paste: LinePaste, target: EditorTreeNode): Promise<void> {
     const { editor } = this.parts.focus;
-    const place = editor && new KeptPlace(editor, target.zibId);
+    const place = editor && new KeptPlace(editor);
     const { pasteClipboardIntoEditor } = await loadPastedLines();
     await pasteClipboardIntoEditor(paste, { ...this.parts, clipboard: this }, target, place);
   }
@@ -266,8 +267,16 @@ export async function loadPastedLines(): Promise<PastedLines> {
 }
 
 /** One line of words, which the line editor puts at the caret itself. */
-function isPlainWords({ text, html }: LinePaste): boolean {
+export function isPlainWords({ text, html }: LinePaste): boolean {
   return text !== "" && !html && !/[\n\\`*_~^{}[\]$#:;<>]|==|\(\(/.test(text);
+}
+
+/** Lines of an outline, for who puts them elsewhere than into one. Those of another knowledge base become copies. */
+export function copiedLinesIn({ entries }: LinePaste, knowledgeBaseId: string): LinesForCell | undefined {
+  const { cutId, lines, origin } = readCopied(entries[COPIED_LINES]) ?? {};
+  if (!lines || !origin) return undefined;
+  if (origin.knowledgeBaseId !== knowledgeBaseId) return { lines: linesFromElsewhere(lines.flat(), origin) };
+  return { lines: lines.flat(), cut: cutLines.find(cutId) };
 }
 
 function readCopied(json: string | undefined): CopiedLines | undefined {

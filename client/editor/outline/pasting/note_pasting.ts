@@ -18,16 +18,44 @@ import { collapse, deleteNode } from "../../line/items/transforms.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
 import type { LineEditorPlugin, LinePaste } from "../../line/line_inputs.ts";
+import type { Brought } from "../../line/text_place.ts";
 import { passages } from "../../references/needs.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 
-/** Pasting a copied note: a reference to it, which can still become a portal, or a link on the selected words. */
+/**
+ * Pasting a copied note: a reference to it, which can still become a portal, or a link on the selected words. Without a `node` the
+ * text is that of a cell: a portal becomes a reference there, and a tag goes to the row.
+ */
 export function notePasting(
   outline: HierarchyEditorTreeController,
-  node: EditorTreeNode,
+  node?: EditorTreeNode,
 ): (line: LineEditor) => LineEditorPlugin {
   return (line) => new NotePasting(line, outline, node);
+}
+
+/**
+ * Onto selected lines: a portal comes behind the last one, and what would stand in a text gets a line there. Answers whether a note
+ * was copied for that. As a tag it goes to the lines themselves.
+ */
+export function pasteNoteBehindSelection(outline: HierarchyEditorTreeController, paste: LinePaste): boolean {
+  const last = outline.focus.selectedNodes.at(-1);
+  const [portalId, pinId, contentId] = [copiedPortalId(paste), copiedPinId(paste), copiedWithContentId(paste)];
+  const copied = portalId ?? pinId ?? contentId;
+  if (!last || !copied) return false;
+  const { clipboard, focus, notes, sync, writes } = outline;
+  void holdingKeys(async () => {
+    const zib = await getZibCollection(notes.knowledgeBaseId).findOneAsync(copied);
+    if (zib && portalId && outline.placeOf(last).holds.has("portal")) {
+      const portal = await writes.add("pastePortal", () => notes.addPortal(zib._id, last.zibId, last.portalId));
+      await sync.whenDone();
+      if (portal) focus.focusOnZib(portal, zib._id);
+      return;
+    }
+    const reference: RichText = contentId && zib ? referenceWithContent(zib) : [{ i: "q", _id: copied, pin: !!pinId }];
+    clipboard.insertAt(last, [{ key: zib ? reference : [paste.text], children: [] }]);
+  });
+  return true;
 }
 
 class NotePasting implements LineEditorPlugin {
@@ -37,18 +65,28 @@ class NotePasting implements LineEditorPlugin {
   constructor(
     private readonly line: LineEditor,
     private readonly outline: HierarchyEditorTreeController,
-    private readonly node: EditorTreeNode,
+    private readonly node: EditorTreeNode | undefined,
   ) {
-    const isWaiting = waitingNote.zibId !== undefined && waitingNote.zibId !== node.zibId && !outline.readOnly;
+    const isOther = waitingNote.zibId !== line.inputs.contextZibId;
+    const isWaiting = waitingNote.zibId !== undefined && isOther && !outline.readOnly;
     if (isWaiting) line.element.dataset.hint = translate("{{keys}} to paste", { keys: keysToText("Mod+V") });
   }
 
   pasteData(paste: LinePaste): boolean {
-    const { line, node, outline } = this;
+    const { line, outline } = this;
+    const { cell, note = cell?.rowId } = line.inputs.place ?? {};
     this.endHint();
     const [zibId, portalId, tagId] = [copiedZibId(paste), copiedPortalId(paste), copiedTagId(paste)];
     const [pinId, contentId] = [copiedPinId(paste), copiedWithContentId(paste)];
-    const tag = ({ _id }: ZibObject) => outline.writes.add("pasteTag", () => outline.notes.tag([node.zibId], _id));
+    const copied = zibId ?? portalId ?? tagId ?? pinId ?? contentId;
+    if (copied && !this.holds("reference") && !(tagId && note)) {
+      void this.ifNoteIsHere(copied, paste, (zib, place) => place.insert([zib.getKeyAsString()]));
+      return true;
+    }
+    const tag = (zib: ZibObject, place: KeptPlace) =>
+      note
+        ? outline.writes.add("pasteTag", () => outline.notes.tag([note], zib._id))
+        : place.insert([{ i: "q", _id: zib._id }]);
     if (zibId && line.core.selection?.isCollapsed() === false) {
       applyMarkToRange(line.core, RichTextMark.INLINE_LINK, zibId);
       collapse(line.core, "end");
@@ -57,13 +95,22 @@ class NotePasting implements LineEditorPlugin {
         place.insert([`${paste.text} `, { i: "q", _id, pin: true }]),
       );
     } else if (zibId) this.insertReference(zibId);
-    else if (portalId) void holdingKeys(() => this.ifNoteIsHere(portalId, paste, ({ _id }) => this.addPortal(_id)));
+    else if (portalId)
+      void holdingKeys(() =>
+        this.ifNoteIsHere(portalId, paste, ({ _id }, place) =>
+          this.holds("portal") ? this.addPortal(_id) : place.insert([{ i: "q", _id }]),
+        ),
+      );
     else if (tagId) void this.ifNoteIsHere(tagId, paste, tag);
     else if (pinId)
       void this.ifNoteIsHere(pinId, paste, ({ _id }, place) => place.insert([{ i: "q", _id, pin: true }]));
     else if (contentId)
       void this.ifNoteIsHere(contentId, paste, (zib, place) => place.insert(referenceWithContent(zib)));
-    return (zibId ?? portalId ?? tagId ?? pinId ?? contentId) !== undefined;
+    return copied !== undefined;
+  }
+
+  private holds(brought: Brought): boolean {
+    return this.line.inputs.place?.holds.has(brought) === true;
   }
 
   onKeyDown({ key, shiftKey }: KeyboardEvent): boolean {
@@ -89,7 +136,7 @@ class NotePasting implements LineEditorPlugin {
 
   /** A text that only looks like a copied note, or one of another knowledge base, is a text. */
   private async ifNoteIsHere(zibId: string, { text }: LinePaste, use: (zib: ZibObject, place: KeptPlace) => unknown) {
-    const place = new KeptPlace(this.line, this.node.zibId);
+    const place = new KeptPlace(this.line);
     const zib = await getZibCollection(this.outline.notes.knowledgeBaseId).findOneAsync(zibId);
     await (zib ? use(zib, place) : place.insert([text]));
   }
@@ -106,6 +153,9 @@ class NotePasting implements LineEditorPlugin {
     const pasted = { zibId, elementId: core.text[core.selection!.anchor.path - 1].elementId };
     this.pasted = pasted;
     const anchor = view.getAccurateNativeSelectionBoundingRect("focus");
+    // In a cell Tab leads to the next one.
+    const mayBePortal = this.holds("portal");
+    if (!mayBePortal) this.pasted = undefined;
     void import("./paste_choice.tsx").then(({ showPasteChoice }) => {
       if (this.pasted !== pasted || !anchor) return;
       const [turnIntoPortal, close] = [() => this.turnIntoPortal(), () => this.close()];
@@ -124,7 +174,7 @@ class NotePasting implements LineEditorPlugin {
 
   /** Behind the line, or in place of an empty one. The caret goes on in it. */
   private async addPortal(zibId: string): Promise<void> {
-    const { node } = this;
+    const node = this.node!;
     const { edits, focus, notes, sync, texts, writes } = this.outline;
     const portalId = await writes.add("pastePortal", async () => {
       await texts.flush(node.zibId);

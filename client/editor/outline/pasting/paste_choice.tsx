@@ -28,7 +28,7 @@ export function showPasteChoice({ anchor, zibId, line, turnIntoPortal, close }: 
   if (isRichTextImageItem(image) && mayAskAi(imageReading(), zibId)) {
     const run = async () => {
       close();
-      const place = new KeptPlace(line, line.inputs.contextZibId!);
+      const place = new KeptPlace(line);
       await place.insert(await imageUrlsToRichText(zibId, [image.url]));
     };
     choices.push({ id: "text", label: translate("Text From Image"), artwork: SparklesOneIcon, shortcut: "", run });

@@ -37,7 +37,7 @@ export async function pasteClipboardIntoEditor(
   // The next key, perhaps the one for undo, is meant for the lines that come.
   const rest = await holdingKeys(async () => {
     const onScreen = [...outlinesOnScreen].find(({ controller }) => controller.tree === tree);
-    const outlineForTables = onScreen && pastedTables().canStandIn(onScreen) ? onScreen : undefined;
+    const outlineForTables = onScreen?.controller.placeOf(target).holds.has("table") ? onScreen : undefined;
     if (outlineForTables && (await pasteTable(paste, outlineForTables, place))) return undefined;
     const lines = await linesOfPaste(paste, { hasTables: outlineForTables !== undefined });
     const [line] = lines;
@@ -60,6 +60,24 @@ export async function pasteClipboardIntoEditor(
     return undefined;
   });
   await rest?.();
+}
+
+/** Into a text that is no line. Answers the lines for which it has no room. */
+export async function pastePiece(
+  paste: LinePaste,
+  outline: Pick<OutlineParts, "notes" | "texts">,
+  place: KeptPlace,
+): Promise<readonly CopiedLine[]> {
+  const lines = await linesOfPaste(paste);
+  if (lines.length > 0 && !isPiece(lines)) return lines;
+  // A text without a back has no use for signs that would begin one.
+  const hasBack = lines[0]?.value !== undefined;
+  const { key } = hasBack || lines.length === 0 ? { key: [paste.text.trim()] } : await pieceOfPaste(paste);
+  const text = await outline.notes.settle({ key });
+  await place.insert(text.key);
+  outline.notes.keepImages(place.zibId, text);
+  void showTitleOfPage(key, place, outline.texts);
+  return [];
 }
 
 /** A block of cells stays one. Answers whether it was one. */

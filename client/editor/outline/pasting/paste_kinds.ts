@@ -22,7 +22,7 @@ export async function pasteAs(kind: PasteKind, outline: HierarchyEditorTreeContr
   const { clipboard, focus, readOnly, texts } = outline;
   const target = focus.selectedNodes.at(-1) ?? focus.node;
   if (readOnly || !target) return;
-  const place = focus.editor && new KeptPlace(focus.editor, target.zibId);
+  const place = focus.editor && new KeptPlace(focus.editor);
   const text = plainTextOf(await navigator.clipboard.readText());
   if (!text) return;
   const own = (await holdsOwnLines()) ? linesOfText(text) : undefined;
@@ -36,6 +36,11 @@ export async function pasteAs(kind: PasteKind, outline: HierarchyEditorTreeContr
     return;
   }
   const lines = kind === "oneLine" ? [{ key: [rows], children: [] }] : (own ?? plainLines(rows));
+  if (place && focus.isInBlock) {
+    const { addLinesToCell } = await import("./paste_into_cell.ts");
+    await addLinesToCell({ lines }, outline, place);
+    return;
+  }
   const { isPasteWanted } = await loadPastedLines();
   if (!(await isPasteWanted(lines))) return;
   place?.removeSelectedText();

@@ -4,8 +4,20 @@ export function textOfCells(rows: readonly (readonly string[])[]): string {
   return rows.map((cells) => cells.map(quoted).join("\t")).join("\n");
 }
 
+/** The text is cells and nothing else, as spreadsheet programs copy them: words have no tabs, or not in each row. */
+export function areCells(text: string): boolean {
+  const [first, ...others] = readRows(text);
+  return first!.length > 1 && others.every(({ length }) => length === first!.length);
+}
+
 /** Rows are filled up to one width. */
 export function parseTabSeparatedRows(text: string): string[][] {
+  const rows = readRows(text);
+  const width = Math.max(...rows.map(({ length }) => length));
+  return rows.map((cells) => [...cells, ...Array<string>(width - cells.length).fill("")]);
+}
+
+function readRows(text: string): string[][] {
   const rows: string[][] = [[]];
   let cell = "";
   let isQuoted = false;
@@ -23,8 +35,7 @@ export function parseTabSeparatedRows(text: string): string[][] {
     } else cell += sign;
   }
   rows.at(-1)!.push(cell);
-  const width = Math.max(...rows.map(({ length }) => length));
-  return rows.map((cells) => [...cells, ...Array<string>(width - cells.length).fill("")]);
+  return rows;
 }
 
 /** A quote at the beginning of a cell may also be the user's own. */

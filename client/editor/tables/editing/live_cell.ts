@@ -6,6 +6,9 @@ import type { Brought, TextPlace } from "#client/editor/line/text_place.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { noteTyping } from "#client/editor/outline/editing/undo_focus.ts";
 import { commandKeys, outlineLinePlugins } from "#client/editor/outline/needs.ts";
+import { pasteIntoCell } from "#client/editor/outline/pasting/paste_into_cell.ts";
+import { pasteAs, pasteKindOfKey } from "#client/editor/outline/pasting/paste_kinds.ts";
+import { pastePluginsFor } from "#client/editor/outline/pasting/paste_plugins.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import type { CellPlace } from "../cell_places.ts";
@@ -84,6 +87,12 @@ export class LiveCell {
     };
   }
 
+  private onKeyDown(event: KeyboardEvent): boolean {
+    const pasteKind = pasteKindOfKey(event);
+    if (pasteKind) void pasteAs(pasteKind, this.outline);
+    return pasteKind !== undefined || this.options.onKeyDown(event) || commandKeys().run(event, this.outline);
+  }
+
   private followNote(): void {
     const zibId = this.options.textId();
     if (zibId === this.zibId) return;
@@ -117,15 +126,16 @@ export class LiveCell {
       ...(field === "value" && { cell: options.place, placeholder: "" }),
       plugins: [
         formulaEditing,
+        ...pastePluginsFor(outline),
         pictureActions,
         imageActions,
         ...(outlineLinePlugins().pluginsFor(node, outline) ?? []),
         // Behind the lists at the caret, which have these keys while they are open.
-        () => ({ onKeyDown: (event) => options.onKeyDown(event) || commandKeys().run(event, outline) }),
+        () => ({ onKeyDown: (event) => this.onKeyDown(event) }),
       ],
       tryMergeWithRelative: () => {},
       onLeave: (direction) => options.onLeave(direction),
-      onPaste: (paste) => !outline.readOnly && options.onPaste(paste),
+      onPaste: (paste) => !outline.readOnly && (options.onPaste(paste) || pasteIntoCell(paste, outline, this.editor)),
       history: outline,
       forceClearSurroundingCaches: () => outline.writes.whenIdle().then(() => outline.texts.flush(this.zibId)),
       onSelectionChange: () => {

@@ -1,7 +1,10 @@
 import { dequal } from "dequal";
-import { COPIED_TABLE } from "#client/editor/clipboard/html/html_tables.ts";
+import { copiedTagId, copiedZibId } from "#client/editor/clipboard/copied_note.ts";
+import { COPIED_TABLE, isTableAlone } from "#client/editor/clipboard/html/html_tables.ts";
+import { copiedNoteId } from "#client/editor/clipboard/pasted_words.ts";
 import { readPaste } from "#client/editor/line/input/clipboard.ts";
 import { isRecord, isRichText } from "#client/editor/line/input/foreign_text.ts";
+import { deleteRange } from "#client/editor/line/items/transforms.ts";
 import type { LinePaste } from "#client/editor/line/line_inputs.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type CellText, writeCells } from "#client/model/tables/row_writing.ts";
@@ -15,11 +18,12 @@ import { withoutLooks } from "#client/search/portals/portal_rows.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { pressInTurn } from "#client/ui/focus/held_keys.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type CellPlace, fillSelection, isSamePlace, placesIn } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
-import { isComputed } from "../view/cell_drawing.ts";
-import { parseTabSeparatedRows, textOfCells } from "./cell_text.ts";
+import { isComputed, isTyped } from "../view/cell_drawing.ts";
+import { areCells, parseTabSeparatedRows, textOfCells } from "./cell_text.ts";
 import { cellsOfTable } from "./chosen_cells.ts";
 
 /** The whole cells, for other tables of this application. */
@@ -67,6 +71,7 @@ export class TableClipboard {
         event.preventDefault();
         const paste = readPaste(event.clipboardData);
         const copied = copiedCellsIn(paste);
+        if (!copied && isMoreThanWords(paste) && this.pasteIntoText(paste)) return;
         // Without a text there is nothing that could take the place of what stands there.
         if (copied || paste.text) void this.paste(copied, paste.text);
         else if (paste.files.length > 0) void this.pasteFiles(paste.files);
@@ -84,10 +89,27 @@ export class TableClipboard {
     await addImageFiles(cellsOfTable(this.block), focus.place, files);
   }
 
+  /** As if somebody had written in the selected cell. Answers whether it has a text. */
+  private pasteIntoText(paste: LinePaste): boolean {
+    const { block } = this;
+    const place = block.focus?.place;
+    if (!place || !isTyped(block.notes.typeOf(place))) return false;
+    // A tag goes to the row, and a list goes on.
+    const replaces = !copiedTagId(paste) && !block.notes.listAt(place);
+    block.type(place, { isReplacing: replaces });
+    const core = block.outline.focus.editor?.core;
+    // On selected words, a copied note would become a link.
+    if (core && replaces && copiedZibId(paste)) deleteRange(core, core.selectionAt(0, core.length));
+    const again = new DataTransfer();
+    for (const [type, text] of Object.entries(paste.entries)) again.setData(type, text);
+    pressInTurn([again]);
+    return true;
+  }
+
   /** Answers whether there are cells in it: everything else is a text to go on with. */
   pasteWhileTyping(paste: LinePaste, place: CellPlace): boolean {
     const copied = copiedCellsIn(paste);
-    const isBlock = copied ? copied.cells.flat().length > 1 : paste.text.includes("\t");
+    const isBlock = copied ? copied.cells.flat().length > 1 : holdsCells(paste);
     if (!isBlock) return false;
     this.block.select(place);
     void this.paste(copied, paste.text);
@@ -261,6 +283,17 @@ async function leftBehind(
     if (!isLeft && dequal(text, cell.text)) emptied.push({ rowId, columnId, text: [] });
   }
   return emptied;
+}
+
+/** Cells that come from elsewhere. Words may have tabs, and a table beside them. */
+function holdsCells({ html, text }: LinePaste): boolean {
+  return html.trim() ? isTableAlone(html) && /[\t\n]/.test(text.trim()) : areCells(text);
+}
+
+/** Notes, lines and what is written in another form than words. */
+function isMoreThanWords(paste: LinePaste): boolean {
+  const isAddress = /^https?:\/\/\S+$/i.test(paste.text.trim());
+  return isAddress || copiedNoteId(paste) !== undefined || (paste.html.trim() !== "" && !isTableAlone(paste.html));
 }
 
 function copiedCellsIn({ entries }: LinePaste): CopiedCells | undefined {
