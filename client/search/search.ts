@@ -270,6 +270,7 @@ class SearchRun {
       zibType: entry.TYPE,
       isDocument: entry.IS_DOCUMENT,
       isFolder: entry.IS_FOLDER,
+      isTag: graph.linkedZibs(note, LinkType.TAGGED_WITH_THIS).length > 0,
       isPrivate: graph.forest.path(note).some((each) => hasPowerup(graph.kind(each), BuiltInPowerupCode.SuperPrivate)),
       cost,
     };

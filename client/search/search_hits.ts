@@ -21,6 +21,7 @@ export interface ZibHit {
   zibType: ZibType;
   isDocument: boolean;
   isFolder: boolean;
+  isTag: boolean;
   /** It is private, or something above it is. */
   isPrivate: boolean;
   /** The smaller, the better. */
@@ -58,6 +59,7 @@ export function hitOf(zib: ZibObject): ZibHit {
     zibType: zib.type!,
     isDocument: zib.isTaggedAsDocument(),
     isFolder: zib.isFolder(),
+    isTag: zib.numTypeChildrenZib() > 0,
     isPrivate: zib.getHasAncestorWithPrivatePowerup(),
     cost: 0,
   };

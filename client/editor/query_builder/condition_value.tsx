@@ -12,7 +12,7 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CircleIcon, TagIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
+import { BulletIcon, TagIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { NoteSearch } from "./note_search.tsx";
@@ -133,7 +133,7 @@ function NoteField({ type, zibId, choose, isFixed }: NoteFieldProps): ReactEleme
     );
   }
   const isTag = type === "Tag" || type === "TagWithoutInheritance";
-  const Artwork: Icon = isTag ? TagIcon : zib?.isTaggedAsDocument() ? TextDocumentIcon : CircleIcon;
+  const Artwork: Icon = isTag ? TagIcon : zib?.isTaggedAsDocument() ? TextDocumentIcon : BulletIcon;
   return (
     <button
       type="button"
