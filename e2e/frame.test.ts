@@ -184,7 +184,7 @@ test("practice goes on while a note stands beside it", async () => {
     .locator("aside")
     .getByText("Genetics")
     .click({ modifiers: ["Shift"] });
-  const beside = page.getByRole("complementary", { name: "Document beside" });
+  const beside = page.getByRole("complementary", { name: "Notes" });
   await beside.getByText("Genes").waitFor();
   expect(await tabTitles(page)).toContain("Flashcards");
   await beside.getByRole("button", { name: "Close" }).click();
@@ -544,6 +544,23 @@ test("what was typed into a form or a small field is kept when somebody goes on 
   await page.locator("aside").getByText("To-dos").click();
   await page.getByRole("checkbox", { name: "Call Anna" }).waitFor();
   expect(await page.getByRole("checkbox", { name: "Call Ben" }).count()).toBe(0);
+});
+
+test("all notes can be searched by name, and a deleted one comes back there by the keys for undo", async () => {
+  const page = await application.window();
+  await page.keyboard.press("Escape");
+  await writeDocument(page, "Botany");
+  await page.locator("aside").getByText("Botany").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+  await page.locator("aside").getByText("All notes").click();
+  await page.getByRole("textbox", { name: "Search by name" }).fill("bot");
+  await page.getByText("Nothing found").waitFor();
+  await page.getByRole("heading", { name: "All notes" }).click();
+  await page.keyboard.press("Control+z");
+  await page.locator("main").getByRole("button", { name: "Botany" }).waitFor();
+  expect(await page.locator("main [data-row]").count()).toBe(1);
+  await page.getByRole("textbox", { name: "Search by name" }).fill("");
 });
 
 test("on a phone a document keeps to its room when the keyboard takes half of it", async () => {

@@ -73,7 +73,7 @@ test("what is marked in a PDF stays, with its note, after the application was ki
   await page.getByText("Why three?").waitFor();
 
   // From one of the notes back to all of them, beside the pages.
-  const notes = page.getByRole("complementary", { name: "Document beside" });
+  const notes = page.getByRole("complementary", { name: "Notes" });
   const words = notes.locator(".outline-line", { hasText: "The pump moves" });
   await words.locator(".outline-bullet").click();
   await words.waitFor({ state: "detached" });

@@ -205,6 +205,9 @@ export const FastSession = declareSession({
 
   // Pages and their searches
   tagsPageSearchQuery: value(""),
+  alzIvadoSearchQuery: value(""),
+  /** The kind of notes that the list of all notes shows: the name of a field of its records. */
+  alzIvadoRequestedFilter: value(""),
   lastCommunityCategoryPage: unset<any>(),
   lastCommunityPageToKeepOpen: unset<any>(),
 

@@ -20,6 +20,8 @@ interface TextQuestion {
   description?: string;
   /** For those who have the mouse in their hand: a button that does what Enter does. */
   acceptButtonLabel?: string;
+  /** For who would rather look elsewhere first: a quiet way at the other end. */
+  otherWay?: { label: string; run(): void };
   /** Selected, so that the first key replaces it. */
   before?: string;
   /** Where the answer does more than one would want of a press beside the field: there the words only wait under this name, for the next time. */
@@ -48,7 +50,7 @@ export function askForText(question: TextQuestion): Promise<string | undefined> 
 
 function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void }): ReactElement {
   const { anchor, label, icon, placeholder, before = "", problemOf, onAnswer } = props;
-  const { description, acceptButtonLabel } = props;
+  const { description, acceptButtonLabel, otherWay } = props;
   const [draft] = useState(() => (props.draft ? keptDraft("draft", props.draft) : undefined));
   const [text, setText] = useState(() => draft?.get() || before);
   const [problem, setProblem] = useState<string>();
@@ -101,6 +103,18 @@ function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void
       />
       {acceptButtonLabel && (
         <div className="mt-2 flex justify-end">
+          {otherWay && (
+            <Button
+              kind="quiet"
+              className="me-auto"
+              onClick={() => {
+                onAnswer();
+                otherWay.run();
+              }}
+            >
+              {otherWay.label}
+            </Button>
+          )}
           <Button kind="primary" onClick={accept}>
             {acceptButtonLabel}
           </Button>

@@ -1,14 +1,16 @@
-import { type ReactElement, useEffect, useMemo, useRef } from "react";
+import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import type { RecordedWrite } from "#client/model/undo/undo_history.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { knowledgeBaseLoadingState, syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { editedWhen } from "#client/ui/display/time_words.ts";
@@ -25,6 +27,8 @@ import { textOfSync } from "../sync_status/sync_words.ts";
 import { isListed, type NoteSummary, noteSummaries } from "./note_summaries.ts";
 import { NoteRow, RowList } from "./row_list.tsx";
 
+const NoteFilter = lazyComponent(async () => (await import("./note_filter.tsx")).NoteFilter, <div className="h-8" />);
+
 /** Times are known to the minute, and an edit must not look older than it is. */
 const END_OF_MINUTE_MS = 59_999;
 
@@ -33,6 +37,12 @@ export function NotesPage(): ReactElement {
   const notes = useGraphAnswer(noteSummaries);
   const listed = useMemo(() => notes?.filter(isListed).sort(byLastEdit), [notes]);
   const isFetching = useReactive(() => knowledgeBaseLoadingState().loading, [], "knowledgeBaseLoadingState");
+  const isFiltered = useReactive(
+    () => FastSession.alzIvadoSearchQuery.get().trim() !== "" || FastSession.alzIvadoRequestedFilter.get() !== "",
+    [],
+    "isFiltered",
+  );
+  const [found, setFound] = useState<readonly NoteSummary[]>();
   const list = useRef<HTMLDivElement>(null);
   usePageUndo(hasDeletedDocument);
   useEffect(() => {
@@ -47,17 +57,24 @@ export function NotesPage(): ReactElement {
   }, []);
   if (!listed) return <div />;
   if (listed.length === 0) return isFetching ? <FirstFetch /> : <FirstNote />;
+  const shown = isFiltered ? found : listed;
   return (
     <Page>
       <PageTitle>{translate("All notes")}</PageTitle>
-      <p className="mt-1.5 mb-[22px] flex gap-3.5 text-ui leading-6 zq-clr-content-tertiary">
+      <p className="mt-1.5 mb-4 flex gap-3.5 text-ui leading-6 zq-clr-content-tertiary">
         <Counts notes={listed} />
       </p>
-      <RowList
-        ref={list}
-        count={listed.length}
-        renderRow={(index) => <Note key={listed[index].number_id} note={listed[index]} isFirst={index === 0} />}
-      />
+      <NoteFilter notes={listed} onFound={setFound} />
+      <div className="mt-4">
+        {shown?.length === 0 && <p className="text-ui zq-clr-content-tertiary">{translate("Nothing found")}</p>}
+        {shown && shown.length > 0 && (
+          <RowList
+            ref={list}
+            count={shown.length}
+            renderRow={(index) => <Note key={shown[index].number_id} note={shown[index]} isFirst={index === 0} />}
+          />
+        )}
+      </div>
     </Page>
   );
 }
@@ -164,6 +181,11 @@ function FirstNote(): ReactElement {
           >
             {translate("Learn from a PDF or a link")}
           </Button>
+          <div className="basis-full">
+            <Button kind="quiet" onClick={() => router.go("Tutorials")}>
+              {translate("See how it works")}
+            </Button>
+          </div>
         </>
       }
     >

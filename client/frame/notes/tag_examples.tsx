@@ -1,8 +1,10 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { createTableOfTag } from "#client/model/tables/new_tables.ts";
 import { configureSuggestedColumn, type SuggestedColumn } from "#client/model/tables/suggested_columns.ts";
 import { createTag } from "#client/model/tags/all_tags.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ChevronDownIcon, ChevronUpIcon, TagIcon } from "#client/ui/icons/icons.ts";
@@ -80,33 +82,50 @@ export async function openTagExample(id: string): Promise<boolean> {
 
 const SHOWN_AT_FIRST = 3;
 
+const hasOpenedExample = createSetting<boolean>({
+  key: "viewedCommunityTagExample",
+  syncType: SettingSyncType.Sync,
+  defaultValue: false,
+});
+
 interface TagExamplesProps {
   /** For who has no tags yet. */
   isOpenAtFirst: boolean;
+  /** Somebody has asked for them. */
+  comesIntoView?: boolean;
   /** The names of the user's own tags. */
   present?: ReadonlySet<string>;
 }
 
-export function TagExamples({ isOpenAtFirst, present }: TagExamplesProps): ReactElement | null {
+export function TagExamples({ comesIntoView, isOpenAtFirst, present }: TagExamplesProps): ReactElement | null {
   const [isOpen, setOpen] = useState(isOpenAtFirst);
+  const isKnown = hasOpenedExample.useHook();
+  const section = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (comesIntoView) section.current?.scrollIntoView({ behavior: "smooth" });
+  }, [comesIntoView]);
   const examples = Object.entries(tagExamples()).filter(([, { name }]) => !present?.has(name));
   if (examples.length === 0) return null;
   return (
-    <section className="mt-8 text-start">
+    <section ref={section} className="mt-8 text-start">
       <h2 className="mb-2 font-semibold text-ui">{translate("Community Examples")}</h2>
       <ul className="flex flex-col gap-1">
-        {examples.slice(0, isOpen ? undefined : SHOWN_AT_FIRST).map(([id, { name, columns }]) => (
+        {examples.slice(0, isOpen ? undefined : SHOWN_AT_FIRST).map(([id, { name, columns }], place) => (
           <li key={id}>
             <button
               type="button"
               className="flex w-full items-center gap-2.5 rounded-md px-3 py-2 text-start text-ui hover:zq-clr-background-secondary"
-              onClick={() => void openTagExample(id)}
+              onClick={() => {
+                void hasOpenedExample.set(true, NOT_FOR_UNDO);
+                void openTagExample(id);
+              }}
             >
               <TagIcon size={16} />
               <span className="shrink-0 font-medium">{name}</span>
               <span className="min-w-0 truncate text-sm zq-clr-content-tertiary">
                 {columns.map((column) => column.name).join(" · ")}
               </span>
+              {place === 0 && !isKnown && <span className="size-1.5 shrink-0 rounded-full bg-(--content-accent)" />}
             </button>
           </li>
         ))}

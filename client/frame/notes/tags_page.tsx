@@ -4,6 +4,7 @@ import { createTag, isTagPinned, setIsTagPinned, sortedTags, type TagOrder } fro
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -30,25 +31,25 @@ const tagNumberIds: GraphQuestion<number[]> = {
     !paths || paths.some((path) => path.startsWith(TYPE_PARENT_DICT) || path.startsWith(APPLIED_POWERUPS)),
 };
 
-const tagOrder = createSetting<TagOrder>({
-  key: "tagsPageSortingAll",
-  syncType: SettingSyncType.Sync,
-  defaultValue: "MOST_INSTANCES",
-});
+const orderSetting = (key: string) =>
+  createSetting<TagOrder>({ key, syncType: SettingSyncType.Sync, defaultValue: "MOST_INSTANCES" });
+const pinnedOrder = orderSetting("tagsPageSortingPinned");
+const allOrder = orderSetting("tagsPageSortingAll");
 
-/** All tags, the pinned ones first. Each leads to its page, which lists what has it. */
+/** All tags, and above them the pinned ones once more. Each leads to its page, which lists what has it. */
 export function Tags(): ReactElement {
   const numberIds = useGraphAnswer(tagNumberIds);
-  const [search, setSearch] = useState("");
-  const { order, tags, names } = useReactive(
-    () => {
-      const order = tagOrder.get();
-      const tags = sortedTags(numberIds ?? [], search, CURRENT_KNOWLEDGE_BASE, order);
-      return { order, tags, names: new Set(tags.map((tag) => tag.getTagNameAsString())) };
-    },
-    [numberIds, search],
-    "tags",
+  const search = FastSession.tagsPageSearchQuery.useHook();
+  const names = useReactive(
+    () => new Set(sortedTags(numberIds ?? []).map((tag) => tag.getTagNameAsString())),
+    [numberIds],
+    "tagNames",
   );
+  const [areExamplesWanted, setExamplesWanted] = useState(false);
+  const seeExamples = () => {
+    FastSession.tagsPageSearchQuery.set("");
+    setExamplesWanted(true);
+  };
   if (!numberIds) return <div />;
   if (numberIds.length === 0) {
     return (
@@ -63,8 +64,8 @@ export function Tags(): ReactElement {
     );
   }
   return (
-    <Page action={<NewTagButton />}>
-      <div className="mb-6 flex flex-wrap items-center gap-3">
+    <Page action={<NewTagButton seeExamples={seeExamples} />}>
+      <div className="flex flex-wrap items-center gap-3">
         <PageTitle className="flex-1">{translate("Tags")}</PageTitle>
         <TextField
           className="w-60 min-w-0"
@@ -72,12 +73,52 @@ export function Tags(): ReactElement {
           aria-label={translate("Search tag")}
           placeholder={translate("Search tag")}
           value={search}
-          onChange={setSearch}
+          onChange={(next) => FastSession.tagsPageSearchQuery.set(next)}
         />
+      </div>
+      <TagList title={translate("Pinned Tags")} numberIds={numberIds} search={search} setting={pinnedOrder} arePinned />
+      <TagList title={translate("Your Tags")} numberIds={numberIds} search={search} setting={allOrder} />
+      {!search && (
+        <TagExamples
+          key={String(areExamplesWanted)}
+          isOpenAtFirst={areExamplesWanted}
+          comesIntoView={areExamplesWanted}
+          present={names}
+        />
+      )}
+    </Page>
+  );
+}
+
+interface TagListProps {
+  title: string;
+  numberIds: readonly number[];
+  search: string;
+  /** Each list has an order of its own. */
+  setting: typeof allOrder;
+  /** Only those. Without any there is no list. */
+  arePinned?: boolean;
+}
+
+function TagList({ arePinned = false, numberIds, search, setting, title }: TagListProps): ReactElement | null {
+  const { order, tags } = useReactive(
+    () => {
+      const order = setting.get();
+      const found = sortedTags(numberIds, search, CURRENT_KNOWLEDGE_BASE, order);
+      return { order, tags: arePinned ? found.filter(isTagPinned) : found };
+    },
+    [arePinned, numberIds, search, setting],
+    "TagList",
+  );
+  if (arePinned && tags.length === 0) return null;
+  return (
+    <section className="mt-6" aria-label={title}>
+      <div className="mb-2 flex items-center justify-between">
+        <h2 className="font-semibold text-ui">{title}</h2>
         <Select<TagOrder>
           aria-label={translate("Sort")}
           value={order}
-          onChange={(next) => void tagOrder.set(next)}
+          onChange={(next) => void setting.set(next)}
           options={[
             { value: "MOST_INSTANCES", label: translate("Most used") },
             { value: "NAME", label: translate("A to Z") },
@@ -86,15 +127,14 @@ export function Tags(): ReactElement {
         />
       </div>
       {tags.length === 0 ? (
-        <p className="zq-clr-content-tertiary">{search && translate("Nothing found")}</p>
+        <p className="text-ui zq-clr-content-tertiary">{search && translate("Nothing found")}</p>
       ) : (
         <RowList
           count={tags.length}
           renderRow={(index) => <Tag key={tags[index]._id} tag={tags[index]} isFirst={index === 0} />}
         />
       )}
-      {!search && <TagExamples isOpenAtFirst={false} present={names} />}
-    </Page>
+    </section>
   );
 }
 
@@ -117,7 +157,7 @@ function Tag({ tag, isFirst }: { tag: ZibObject; isFirst: boolean }): ReactEleme
   );
 }
 
-function NewTagButton(): ReactElement {
+function NewTagButton({ seeExamples }: { seeExamples?(): void }): ReactElement {
   const ask = async (anchor: DOMRect) => {
     const name = await askForText({
       anchor,
@@ -126,6 +166,7 @@ function NewTagButton(): ReactElement {
       description: translate("Tags can be used for tables, templates, and more!"),
       placeholder: translate('Ex. "Diseases", "Classes", etc.'),
       acceptButtonLabel: translate("Create"),
+      otherWay: seeExamples && { label: translate("See Community Examples"), run: seeExamples },
       icon: TagIcon,
     });
     const tag = await createTag(name ?? "");

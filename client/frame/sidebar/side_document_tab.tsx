@@ -12,7 +12,7 @@ import { setSidebarDocument, sideDocument } from "./side_document.ts";
 
 export const sideDocumentTab: RightSidebarTab = {
   id: RightSidebarTabId.Document,
-  title: () => translate("Document beside"),
+  title: () => translate("Notes"),
   isListed: () => sideDocument.get() !== undefined,
   View: SideDocument,
   Actions: OpenAsPage,

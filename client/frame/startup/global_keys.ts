@@ -71,14 +71,14 @@ function undoOrRedoOnPage(isRedo: boolean): boolean {
   const isConcerned = pageUndo.concerns((isRedo ? redo : undo).at(-1) ?? []);
   if (!isConcerned && !(isRedo && hasUndoneOnPage)) return false;
   hasUndoneOnPage = !isRedo;
-  void undoOrRedoWithoutOutline(isRedo);
+  void undoOrRedoWithoutOutline(isRedo, { staysHere: isConcerned });
   return true;
 }
 
-async function undoOrRedoWithoutOutline(isRedo: boolean): Promise<void> {
+async function undoOrRedoWithoutOutline(isRedo: boolean, options?: { staysHere: boolean }): Promise<void> {
   const { writeAllEdits } = await import("#client/editor/outline/notes/write_queue.ts");
   await writeAllEdits();
-  await (isRedo ? undoHistory.redo() : undoHistory.undo());
+  await (isRedo ? undoHistory.redo(options) : undoHistory.undo(options));
 }
 
 function run(event: KeyboardEvent): boolean {

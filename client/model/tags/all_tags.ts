@@ -13,7 +13,7 @@ const { Pinned } = PowerupSlotCodes.UsedAsTag;
 
 export type TagOrder = "MOST_INSTANCES" | "NAME" | "NEWEST";
 
-/** The tags among these notes, the pinned ones first. The tags of simple tables are none of the user's. Reactive. */
+/** The tags among these notes. The tags of simple tables are none of the user's. Reactive. */
 export function sortedTags(
   numberIds: readonly number[],
   search = "",
@@ -26,10 +26,7 @@ export function sortedTags(
     .filter((tag) => !tag.isSimpleTableTag())
     .map((tag) => ({ tag, name: tag.getTagNameAsString().toLowerCase(), rank: rankOf(tag, order) }))
     .filter(({ name }) => name.includes(wanted))
-    .sort(
-      (a, b) =>
-        Number(isTagPinned(b.tag)) - Number(isTagPinned(a.tag)) || b.rank - a.rank || a.name.localeCompare(b.name),
-    )
+    .sort((a, b) => b.rank - a.rank || a.name.localeCompare(b.name))
     .map(({ tag }) => tag);
 }
 

@@ -4,7 +4,7 @@ import { provide } from "#libs/shared/service.ts";
 import { toasts } from "../needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
-import { createTag, setIsTagPinned, sortedTags } from "./all_tags.ts";
+import { createTag, sortedTags } from "./all_tags.ts";
 
 beforeAll(() => {
   registerBuiltInPowerups([]);
@@ -39,16 +39,14 @@ test("a full tag takes no more instances, unless it is applied for a powerup", a
   restore();
 });
 
-test("the list of tags begins with the pinned and the most used ones, also those that were never made on purpose", async () => {
+test("the list of tags begins with the most used ones, also those that were never made on purpose", async () => {
   const zib = await openOutline("a\nb\ncommon\nunused");
   const { owner } = zib("a");
   await zib("common").addTypeChildren([zib("a"), zib("b")]);
   const rare = await createTag("Rare", owner);
   await rare!.addTypeChildren([zib("a")]);
-  const pinned = await createTag("Pinned", owner);
-  await setIsTagPinned(pinned!, true);
   expect(await createTag(" ", owner)).toBeUndefined();
   const names = (search = "") =>
     sortedTags(rare!.getTinyGraph().getTagNumberIds(), search, owner).map((tag) => tag.getTagNameAsString());
-  expect([names(), names("OMM")]).toEqual([["Pinned", "common", "Rare"], ["common"]]);
+  expect([names(), names("OMM")]).toEqual([["common", "Rare"], ["common"]]);
 });

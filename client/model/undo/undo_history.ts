@@ -122,15 +122,16 @@ class UndoHistory {
     }
   }
 
-  undo(): Promise<void> {
-    return this.travelling.withLock(() => this.undoNow());
+  /** `staysHere`: what is taken back is seen where the user is. Else the place where it was done comes back on screen. */
+  undo({ staysHere = false } = {}): Promise<void> {
+    return this.travelling.withLock(() => this.undoNow(staysHere));
   }
 
-  redo(): Promise<void> {
-    return this.travelling.withLock(() => this.redoNow());
+  redo({ staysHere = false } = {}): Promise<void> {
+    return this.travelling.withLock(() => this.redoNow(staysHere));
   }
 
-  private async undoNow(): Promise<void> {
+  private async undoNow(staysHere: boolean): Promise<void> {
     const atKey = undoFocus().take();
     // A step that is still being written would be taken back by half.
     await waitUntilFinishedAllWriteGuarantees("undo");
@@ -142,12 +143,12 @@ class UndoHistory {
       );
       this.redoSteps.push(step);
       this.tell();
-      undoFocus().restore(step.focusBefore, atKey);
+      if (!staysHere) undoFocus().restore(step.focusBefore, atKey);
       for (const { undone } of step.followers.toReversed()) undone();
     });
   }
 
-  private async redoNow(): Promise<void> {
+  private async redoNow(staysHere: boolean): Promise<void> {
     const atKey = undoFocus().take();
     await waitUntilFinishedAllWriteGuarantees("redo");
     await this.takeStep(this.redoSteps, async (step) => {
@@ -158,7 +159,7 @@ class UndoHistory {
       );
       this.undoSteps.push(step);
       this.tell();
-      undoFocus().restore(step.focusAfter, atKey);
+      if (!staysHere) undoFocus().restore(step.focusAfter, atKey);
       for (const { redone } of step.followers) redone();
     });
   }
