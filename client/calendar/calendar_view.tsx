@@ -5,7 +5,6 @@ import {
   consumePendingCalendarCreateEventRequest,
   type DayRange,
 } from "#client/model/daily/calendar_events.ts";
-import { pages } from "#client/model/decks/needs.ts";
 import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import type { RecordedWrite } from "#client/model/undo/undo_history.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -22,10 +21,12 @@ import { useToday } from "#client/ui/hooks/use_today.ts";
 import { ChevronLeftIcon, ChevronRightIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { usePageUndo } from "#client/ui/registries/page_undo.ts";
 import { byTime, type CalendarItem, itemsOfAllNotes, itemsOfCourse } from "./calendar_items.ts";
-import { openEventEditor, openNewEvent } from "./event_editor.tsx";
+import { DayPageButton } from "./day_page_button.tsx";
+import { openNewEvent } from "./event_editor.tsx";
 import { buildLearnCalendarEvents } from "./learn_events.ts";
 import { MonthGrid } from "./month_grid.tsx";
 import { calendarTools } from "./needs.ts";
+import { openItem } from "./open_item.ts";
 import { WeekGrid } from "./week_grid.tsx";
 
 export interface CalendarViewProps {
@@ -54,7 +55,8 @@ export function CalendarView({ children, course, date, eventId }: CalendarViewPr
   const today = useToday();
   const [view, setView] = useState<View>("week");
   const [day, setDay] = useState(() => parseDayText(date) ?? parseDayText(today)!);
-  const days = useMemo(() => daysOfView(view, day), [view, day]);
+  const firstWeekday = useReactive(firstDayOfWeek, [], "CalendarView");
+  const days = useMemo(() => daysOfView(view, day, firstWeekday), [view, day, firstWeekday]);
   const items = useCalendarItems({ from: toDayText(days[0]!), to: toDayText(days.at(-1)!) }, course);
   const create = (onDay: string, time?: string) => openNewEvent({ day: onDay, time, course });
   useEffect(() => {
@@ -101,6 +103,7 @@ export function CalendarView({ children, course, date, eventId }: CalendarViewPr
           />
         </div>
         {children}
+        {!course && <DayPageButton />}
         <Button startEnhancer={PlusIcon} onClick={() => create(days.some(isToday(today)) ? today : toDayText(day))}>
           {translate("New event")}
         </Button>
@@ -112,15 +115,9 @@ export function CalendarView({ children, course, date, eventId }: CalendarViewPr
 
 const isToday = (today: string) => (day: Date) => toDayText(day) === today;
 
-function openItem(item: CalendarItem): void {
-  // An exam may be on a whole folder. Its page says more of it than the notes there.
-  if (item.kind === "exam" || item.kind === "learn") pages().open("LearningExamPage", { examId: item.zib._id });
-  else openEventEditor(item);
-}
-
-function daysOfView(view: View, day: Date): Date[] {
+function daysOfView(view: View, day: Date, firstWeekday: number): Date[] {
   const first = view === "week" ? day : new Date(day.getFullYear(), day.getMonth(), 1);
-  const start = addDays(first, -((first.getDay() - firstDayOfWeek() + 7) % 7));
+  const start = addDays(first, -((first.getDay() - firstWeekday + 7) % 7));
   return Array.from({ length: view === "week" ? 7 : 42 }, (_, i) => addDays(start, i));
 }
 

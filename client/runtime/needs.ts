@@ -12,3 +12,6 @@ export const debugEvents = service<{ mark(name: string): void }>("debugEvents", 
 export const translatedParts = service<{ join(parts: unknown[]): unknown }>("translatedParts", {
   join: (parts) => parts,
 });
+
+/** On which day weeks begin, where the user has chosen one. 0 is Sunday. */
+export const weekChoice = service<{ firstDay(): number | undefined }>("weekChoice", { firstDay: () => undefined });

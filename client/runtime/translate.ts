@@ -1,5 +1,5 @@
 import { launchFacts } from "#libs/shared/launch_facts.ts";
-import { translatedParts } from "./needs.ts";
+import { translatedParts, weekChoice } from "./needs.ts";
 
 type Value = string | number;
 type Renderer<N> = (content: string) => N;
@@ -75,8 +75,10 @@ interface LocaleWithWeek extends Intl.Locale {
   weekInfo?: { firstDay: number };
 }
 
-/** 0 is Sunday. */
+/** 0 is Sunday. Reactive. As long as nothing is chosen, the region counts. */
 export function firstDayOfWeek(): number {
+  const chosen = weekChoice().firstDay();
+  if (chosen !== undefined) return chosen;
   const locale: LocaleWithWeek = new Intl.Locale(getInterfaceLocale());
   const week = locale.getWeekInfo?.() ?? locale.weekInfo;
   return locale.region && week ? week.firstDay % 7 : 1;

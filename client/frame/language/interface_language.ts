@@ -3,7 +3,12 @@ import { refreshPowerupNamesForLanguage } from "#client/model/powerups/powerup_z
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
-import { getInterfaceLanguageCode, setInterfaceLanguageCode, translate } from "#client/runtime/translate.ts";
+import {
+  firstDayOfWeek,
+  getInterfaceLanguageCode,
+  setInterfaceLanguageCode,
+  translate,
+} from "#client/runtime/translate.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
@@ -28,7 +33,6 @@ const TIME_TO_READ_MS = 1000;
 const { Sync } = SettingSyncType;
 const currentLanguageSetting = createSetting<LanguageSetting>({ key: "currentLanguageSetting", syncType: Sync });
 const currentLanguageCode = createSetting<string>({ key: "currentLanguageCode", syncType: Sync });
-export const weekStartsOnMonday = createSetting<boolean>({ key: "weekStartsOnMonday", syncType: Sync });
 /** The interface is laid out from right to left. Nothing while no language was ever chosen. */
 export const globalRTLMode = createSetting<boolean>({ key: "globalRTLMode", syncType: Sync });
 
@@ -124,6 +128,6 @@ function followLayoutSettings(code: string): void {
     const isRightToLeft = globalRTLMode.get() ?? getLanguageDirection(code) === "rtl";
     document.dir = isRightToLeft ? "rtl" : "ltr";
     const { Ls } = dayjs as unknown as { Ls: Record<string, { weekStart?: number }> };
-    for (const locale of Object.values(Ls)) locale.weekStart = weekStartsOnMonday.get() ? 1 : 0;
+    for (const locale of Object.values(Ls)) locale.weekStart = firstDayOfWeek();
   }, "layoutSettings");
 }

@@ -4,6 +4,7 @@ import { addDays, daysBetween, startOfDay } from "#client/model/todos/calendar_d
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { firstDayOfWeek, getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { IconButton } from "../controls/button.tsx";
+import { useReactive } from "../hooks/use_reactive.ts";
 import { ChevronLeftIcon, ChevronRightIcon } from "../icons/icons.ts";
 import { stepInGrid } from "./grid_keys.ts";
 
@@ -13,8 +14,6 @@ export interface DatePickerProps {
   onChange(day: Date): void;
   minDate?: Date;
   maxDate?: Date;
-  /** 0 is Sunday. Without it the week begins as where the user is. */
-  weekStartsOn?: number;
   /** The colour of the dot below a day, for those on which something is. */
   markOf?(day: Date): string | undefined;
 }
@@ -23,14 +22,8 @@ export interface DatePickerProps {
 const WEEKS = 6;
 
 /** A month of a calendar. Arrow keys go through the days, Page Up and Page Down through the months. */
-export function DatePicker({
-  value,
-  onChange,
-  minDate,
-  maxDate,
-  weekStartsOn = firstDayOfWeek(),
-  markOf,
-}: DatePickerProps): ReactElement {
+export function DatePicker({ value, onChange, minDate, maxDate, markOf }: DatePickerProps): ReactElement {
+  const weekStartsOn = useReactive(firstDayOfWeek, [], "DatePicker");
   const today = new Date(currentTimeMs());
   const allowed = (day: Date) =>
     startOfDay(minDate && day < minDate ? minDate : maxDate && day > maxDate ? maxDate : day);

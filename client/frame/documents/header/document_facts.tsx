@@ -29,6 +29,7 @@ export function DocumentFacts({ zibId, readOnly, openNote }: DocumentFactsProps)
   return (
     <div className="mt-1.5 flex min-h-6 flex-wrap items-center gap-x-3.5 text-ui zq-clr-content-tertiary">
       <PlacesAbove zibId={zibId} openNote={openNote} />
+      <FactsOfKind zibId={zibId} />
       <Sources zibId={zibId} />
       <DocumentHeaderAliasPill zibId={zibId} readOnly={readOnly} />
       <References zibId={zibId} />
@@ -143,6 +144,19 @@ function aiFlashcardSectionsOf(zibId: string): ZibObject[] {
   // Those of other documents stay on the disk.
   const children = new Set(findZib(zibId)?.getChildrenIdsAsyncReactive());
   return getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(all.filter((id) => children.has(id)));
+}
+
+const KindFacts = lazyComponent(async () => (await import("./kind_facts.tsx")).KindFacts, null);
+
+function FactsOfKind({ zibId }: { zibId: string }): ReactElement | null {
+  const { DailyDocument, Link } = BuiltInPowerupCode;
+  const zib = useZib(zibId);
+  const hasKind = useReactive(
+    () => [DailyDocument, Link].some((code) => findZib(zibId)?.hasPowerup(code)),
+    [zibId],
+    "FactsOfKind",
+  );
+  return zib && hasKind ? <KindFacts zib={zib} /> : null;
 }
 
 const SourcePills = lazyComponent(async () => (await import("#client/reader/sources/source_pills.tsx")).SourcePills);

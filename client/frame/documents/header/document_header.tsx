@@ -1,5 +1,6 @@
 import { type ReactElement, type Ref, Suspense } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -14,6 +15,10 @@ import { EnableTypeInAnswerButton } from "./type_in_answer.tsx";
 const TodoDocumentFields = lazyComponent(async () => (await import("./todo_fields.tsx")).TodoDocumentFields);
 const PinnedDocumentTodos = lazyComponent(
   async () => (await import("../../todos/pinned_document_todos.tsx")).PinnedDocumentTodos,
+);
+const DailyDocumentCalendarAgenda = lazyComponent(
+  async () => (await import("#client/calendar/day_agenda.tsx")).DailyDocumentCalendarAgenda,
+  null,
 );
 const FolderStatusBars = lazyComponent(async () => (await import("./folder_status.tsx")).FolderStatusBars);
 const StudyWarnings = lazyComponent(
@@ -31,11 +36,12 @@ interface DocumentHeaderProps {
 
 /** All that stands above the lines of a document. */
 export function DocumentHeader({ zibId, titleRef, readOnly, openNote }: DocumentHeaderProps): ReactElement {
-  const { zib, isTodo, showsTodos, isStudied, isExplicitFolder } = useReactive(
+  const { zib, isDay, isTodo, showsTodos, isStudied, isExplicitFolder } = useReactive(
     () => {
       const zib = findZib(zibId);
       return {
         zib,
+        isDay: zib?.hasPowerup(BuiltInPowerupCode.DailyDocument),
         isTodo: zib?.getTodoStatus(),
         showsTodos: zib?.[ZibFieldKeys.PINNED_TODOS_PANEL] === true,
         isStudied: zib?.isFolder() || !!zib?.getExamDate(),
@@ -53,6 +59,7 @@ export function DocumentHeader({ zibId, titleRef, readOnly, openNote }: Document
       <div className="flex flex-col gap-3 [.outline-title:dir(rtl)+&]:[direction:rtl] [&_*]:[unicode-bidi:plaintext]">
         <DocumentFacts zibId={zibId} readOnly={readOnly} openNote={openNote} />
         <Suspense>
+          {zib && isDay && !readOnly && <DailyDocumentCalendarAgenda document={zib} />}
           {zib && isTodo && <TodoDocumentFields zib={zib} readOnly={readOnly} />}
           {zib && showsTodos && !readOnly && <PinnedDocumentTodos document={zib} />}
           {zib && isStudied && <FolderStatusBars folder={zib} />}

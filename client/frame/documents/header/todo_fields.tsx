@@ -24,7 +24,6 @@ import { CalendarAltIcon, FlagIcon } from "#client/ui/icons/icons.ts";
 import { DateField } from "#client/ui/pickers/date_field.tsx";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
-import { weekStartsOnMonday } from "../../language/interface_language.ts";
 
 /** What one row sets. Both rows share how the to-do repeats. */
 interface Schedule {
@@ -121,7 +120,6 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
   const [day, setDay] = useState(schedule.when ? toDayText(schedule.when.date) : "");
   const [time, setTime] = useState(schedule.when?.time ?? "");
   const [recurrence, setRecurrence] = useState(schedule.recurrence);
-  const startsOnMonday = weekStartsOnMonday.useHook();
   const finish = (date: Date | undefined) => onClose({ when: date && { date, time: time || undefined }, recurrence });
   const latestDay = useRef(day);
   const finishAsTyped = () => {
@@ -166,12 +164,7 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
         value={recurrence}
         onChange={setRecurrence}
       />
-      <LazyDatePicker
-        key={day.slice(0, 7)}
-        value={parseDayText(day)}
-        onChange={finish}
-        weekStartsOn={startsOnMonday === undefined ? undefined : Number(startsOnMonday)}
-      />
+      <LazyDatePicker key={day.slice(0, 7)} value={parseDayText(day)} onChange={finish} />
       <div className="flex gap-2">
         <Button size="small" onClick={() => finish(today)}>
           {translate("Today")}

@@ -3,11 +3,12 @@ import { firstDayOfWeek, translate } from "#client/runtime/translate.ts";
 import { CUSTOM_FORMAT } from "#client/settings/date_format.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
+import { weekStartsOnMonday } from "#client/settings/week_setting.ts";
 import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { settingsPage } from "#client/ui/needs.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { Env, webAppBaseUrl } from "#libs/shared/env.ts";
-import { globalRTLMode, weekStartsOnMonday } from "../../language/interface_language.ts";
+import { globalRTLMode } from "../../language/interface_language.ts";
 import { SpellCheckLanguages } from "../../language/spell_check_languages.tsx";
 import { openCustomStyles } from "../../screen/custom_css.ts";
 import { CustomizeSidebarButton } from "../../sidebar/sidebar_customization.tsx";
@@ -101,8 +102,7 @@ export function generalSettings(): SettingsGroup[] {
           description: translate("In every calendar. Otherwise they begin on Sunday."),
           keywords: translate("first day of the week sunday"),
           setting: weekStartsOnMonday,
-          // As long as nothing is chosen, the region counts.
-          valueReactive: () => weekStartsOnMonday.get() ?? firstDayOfWeek() === 1,
+          valueReactive: () => firstDayOfWeek() === 1,
         },
       ],
     },

@@ -1,0 +1,40 @@
+import type { ReactElement } from "react";
+import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { CalendarAltIcon } from "#client/ui/icons/icons.ts";
+import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
+import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
+import { calendarTools } from "./needs.ts";
+
+/** Leads to the page of any day, which is made if it was missing. */
+export function DayPageButton({ day, className }: { day?: Date; className?: string }): ReactElement {
+  const open = async (picked: Date) => {
+    const zib = await getOrCreateDailyDocument(picked);
+    if (zib) calendarTools().open(zib);
+  };
+  return (
+    <PopupWithTrigger
+      className="p-3"
+      aria-label={translate("Open the page of a day")}
+      renderContent={({ close }) => (
+        <LazyDatePicker
+          value={day}
+          onChange={(picked) => {
+            close();
+            void open(picked);
+          }}
+        />
+      )}
+    >
+      {className ? (
+        <button type="button" className={className}>
+          <CalendarAltIcon size={14} />
+          {translate("Another day")}
+        </button>
+      ) : (
+        <Button startEnhancer={CalendarAltIcon}>{translate("Page of a day")}</Button>
+      )}
+    </PopupWithTrigger>
+  );
+}
