@@ -79,6 +79,3 @@ export const plugins = service<{
   /** Reactive. */
   installed(pluginId: string): InstalledPlugin | undefined;
 }>("plugins", { installed: () => undefined });
-
-/** Greets who comes back after a long time. */
-export const welcomeBack = service<{ show(): Promise<void> }>("welcomeBack", { async show() {} });

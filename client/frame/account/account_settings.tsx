@@ -17,7 +17,7 @@ import { router } from "../routes/page_router.ts";
 import type { RouteParams } from "../routes/route_table.ts";
 import { failureText } from "./failure_text.ts";
 import { sendFriendInvite } from "./invitations.ts";
-import { checkPassword, preparePasswordForServer } from "./passwords.ts";
+import { checkPassword, confirmByWord, preparePasswordForServer } from "./passwords.ts";
 import { reminderSettings } from "./reminder_settings.ts";
 import { signInAnswer, signOut } from "./session.ts";
 
@@ -269,7 +269,8 @@ async function deleteAccount(): Promise<void> {
   const hint = translate("This CANNOT be undone. The knowledge bases that are only on this computer stay.");
   if (!(await confirmUser(question, { hint, acceptButtonLabel: translate("Continue") }))) return;
   try {
-    const password = await checkPassword();
+    const password = hasProvider("email") ? await checkPassword() : undefined;
+    if (!password && !(await confirmByWord("delete", translate("Delete")))) return;
     await callServerApi("/auth/delete_account", {
       method: "POST",
       data: { password },
@@ -277,6 +278,10 @@ async function deleteAccount(): Promise<void> {
     });
     await logOut();
   } catch (error) {
+    if (isUnauthorizedError(error) && !hasProvider("email")) {
+      toast.error(translate("The account needs a password for that. Choose “Set Password” first."));
+      return;
+    }
     if (isUnauthorizedError(error)) return tellOfFailure(error);
     console.error("Error deleting account:\n", error);
     captureException(error);

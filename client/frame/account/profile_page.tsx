@@ -15,6 +15,7 @@ import { TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { router } from "../routes/page_router.ts";
 import { failureText } from "./failure_text.ts";
+import { nameProblem } from "./person_names.ts";
 import { signInAnswer } from "./session.ts";
 
 const profileAnswer = z.object({
@@ -106,14 +107,23 @@ function NameForm({ name, onDone }: { name: string; onDone(): void }): ReactElem
       toast.error(failureText(error));
     }
   });
+  const problem = nameProblem(typed);
+  const isFit = typed.trim() !== "" && !problem;
   const save = (event: FormEvent) => {
     event.preventDefault();
-    if (typed.trim()) void run();
+    if (isFit) void run();
   };
   return (
     <form onSubmit={save} className="flex min-w-0 flex-1 items-center gap-2">
-      <TextField autoFocus className="flex-1" aria-label={translate("Name")} value={typed} onChange={setTyped} />
-      <Button type="submit" kind="primary" isLoading={isLoading} disabled={!typed.trim()}>
+      <TextField
+        autoFocus
+        className="flex-1"
+        aria-label={translate("Name")}
+        value={typed}
+        error={problem}
+        onChange={setTyped}
+      />
+      <Button type="submit" kind="primary" isLoading={isLoading} disabled={!isFit}>
         {translate("Save")}
       </Button>
       <Button kind="quiet" onClick={onDone}>

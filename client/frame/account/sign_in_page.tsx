@@ -8,13 +8,11 @@ import { RouteLink } from "#client/ui/controls/route_link.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
-import { AppleIcon, GoogleWhiteIcon } from "#client/ui/icons/icons.ts";
-import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { router } from "../routes/page_router.ts";
 import { AccountPage, FormError } from "./account_page.tsx";
-import { signInWithBrowser } from "./desktop_sign_in.ts";
 import { failureText } from "./failure_text.ts";
 import { oauthErrorMessage } from "./oauth_errors.ts";
+import { ProviderButtons } from "./provider_buttons.tsx";
 import { completeSignIn, signInWithPassword, signOut } from "./session.ts";
 import { useTypedSignIn } from "./typed_sign_in.ts";
 
@@ -43,16 +41,7 @@ export function SignInPage({ error: code }: { error?: string }): ReactElement {
   return (
     <AccountPage title={translate("Sign in")} backRoute="Notes" hideBackButton={earlier !== undefined}>
       {earlier && <SwitchAccountsNotice email={earlier.email ?? earlier.displayName ?? ""} />}
-      {webAppBaseUrl && (
-        <div className="flex flex-col gap-2">
-          <Button size="large" startEnhancer={GoogleWhiteIcon} onClick={() => void signInWithBrowser("google")}>
-            {translate("Continue with Google")}
-          </Button>
-          <Button size="large" startEnhancer={AppleIcon} onClick={() => void signInWithBrowser("apple")}>
-            {translate("Continue with Apple")}
-          </Button>
-        </div>
-      )}
+      <ProviderButtons />
       <form onSubmit={submit} className="flex flex-col gap-4">
         <TextField
           autoFocus

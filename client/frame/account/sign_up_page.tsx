@@ -6,6 +6,8 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { AccountPage, FormError } from "./account_page.tsx";
 import { nameOfInviter } from "./inviters.ts";
+import { nameProblem } from "./person_names.ts";
+import { ProviderButtons } from "./provider_buttons.tsx";
 import { submitSignUp } from "./sign_up.ts";
 import { useTypedSignIn } from "./typed_sign_in.ts";
 
@@ -33,7 +35,7 @@ export function SignUpPage({
     setError(undefined);
     setError(await submitSignUp({ email, displayName, password }));
   });
-  const canSubmit = email.trim() !== "" && password.length >= SHORTEST_PASSWORD;
+  const canSubmit = email.trim() !== "" && password.length >= SHORTEST_PASSWORD && !nameProblem(displayName);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (canSubmit) void run();
@@ -47,6 +49,8 @@ export function SignUpPage({
           : translate("It keeps your notes the same on all your devices. What you have written here stays.")}
       </p>
       {inviterName && <p className="text-ui">{translate("{{name}} has invited you.", { name: inviterName })}</p>}
+      {/* An invitation counts for one address, and a provider may know another one. */}
+      {!disableEmailField && <ProviderButtons />}
       <form onSubmit={submit} className="flex flex-col gap-4">
         <TextField
           autoFocus={!disableEmailField}
@@ -57,7 +61,13 @@ export function SignUpPage({
           disabled={disableEmailField}
           onChange={setEmail}
         />
-        <TextField autoComplete="name" label={translate("Name")} value={displayName} onChange={setDisplayName} />
+        <TextField
+          autoComplete="name"
+          label={translate("Name")}
+          value={displayName}
+          error={nameProblem(displayName)}
+          onChange={setDisplayName}
+        />
         <TextField
           type="password"
           autoComplete="new-password"

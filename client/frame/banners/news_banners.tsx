@@ -8,6 +8,7 @@ import { Banner, type BannerProps } from "#client/ui/controls/banner.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useIsNoticeShown } from "#client/ui/controls/notices.tsx";
 import { AlertTriangleIcon, AmbossIcon, ConfettiIcon } from "#client/ui/icons/icons.ts";
+import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import { backendBaseUrl, Env, webAppBaseUrl } from "#libs/shared/env.ts";
 import { router } from "../routes/page_router.ts";
@@ -72,7 +73,9 @@ export function UpdateBanner(): ReactElement | null {
   const close = () => void lastSeenUpdateVersion.set(NEWEST_UPDATE, NOT_FOR_UNDO);
   const read = () => {
     close();
-    void ipcOpenExternal(webAppBaseUrl + RELEASE_NOTES);
+    const title = translate("What is new");
+    const notes = <iframe title={title} src={webAppBaseUrl + RELEASE_NOTES} className="size-full rounded-sm" />;
+    setPopupContent(notes, { title, size: "lg", className: "h-full" });
   };
   return (
     <NewsBanner

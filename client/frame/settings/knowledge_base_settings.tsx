@@ -20,7 +20,7 @@ import { showContactSupportToast } from "#client/ui/popups/contact_support.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { checkPassword } from "../account/passwords.ts";
+import { checkPassword, confirmByWord } from "../account/passwords.ts";
 import { messageOf } from "../screen/error_kinds.ts";
 import { knownKnowledgeBases } from "../startup/open_knowledge_base.ts";
 import {
@@ -289,20 +289,15 @@ async function endWith(run: () => Promise<void>): Promise<void> {
   }
 }
 
-/** Somebody who works alone has no password, and types a word in its place. */
-async function deleteAllNotes({ _id, name = "" }: KnowledgeBaseRecord): Promise<void> {
+/** Who has no password types a word in its place, as for notes that are only on this computer. */
+async function deleteAllNotes({ _id, name = "", type }: KnowledgeBaseRecord): Promise<void> {
   const question = translate("Are you sure you want to delete all notes of “{{name}}”?", { name });
   const hint = translate("They go to its trash, from which you can restore them.");
   if (!(await confirmUser(question, { hint, acceptButtonLabel: translate("Continue") }))) return;
   try {
-    if (SignInStore.get()) await checkPassword();
-    else {
-      const confirmText = "delete";
-      const prompt = translate('Please type "{{confirmText}}" to delete all notes.', { confirmText });
-      const typed = await askForWord(prompt, { buttonKind: "danger", acceptButtonLabel: translate("Delete") });
-      if (typed === undefined) return;
-      if (comparable(typed) !== confirmText) return tellOfMismatch(typed, confirmText);
-    }
+    const isLocal = type === KnowledgeBaseKind.LOCAL_ONLY;
+    if (!isLocal && SignInStore.get()?.user.providers?.includes("email")) await checkPassword();
+    else if (!(await confirmByWord("delete", translate("Delete")))) return;
     await deleteAllZib(_id);
     toast.success(translate("All notes of “{{name}}” are in its trash.", { name }));
   } catch (error) {

@@ -7,7 +7,7 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { mount } from "../mount.tsx";
 import { router } from "../page_router.ts";
 import { isInitialSyncDoneForDisplay, migrationProgress } from "./loading_notes.ts";
-import { isOnboardingDue, isWelcomeBackSlideDue, onboardingSettings } from "./onboarding_state.ts";
+import { isOnboardingDue, onboardingSettings } from "./onboarding_state.ts";
 import { RequiredPages } from "./required_pages.ts";
 
 const screens = () => import("./waiting_screens.tsx");
@@ -34,7 +34,6 @@ const requiredPages = new RequiredPages(router, [
   { isRequired: () => FastSession.redirectToPrivacyConsentPage.get(), route: "PrivacyHub" },
   { isRequired: () => onboardingSettings.warnUserAboutExistingPassword.get(), route: "ExistingPasswordWarning" },
   { isRequired: () => isOnboardingDue() && !isWithTutor(), route: "Dec2025OnboardingExperiment3" },
-  { isRequired: isWelcomeBackSlideDue, route: "OnboardingSlides" },
 ]);
 
 /** Asked by every route before it shows something, but those of the required pages: true when one of them has the window. */

@@ -23,10 +23,9 @@ export const onboardingSettings = {
 /** Set once the account's settings are known. What the pages store ends them; who skips one takes it back, to be away at once. */
 export const pendingOnboardingRedirects = {
   onboardingDec2025Experiment3: new ReactiveVar<boolean>(false, Object.is, "onboardingDec2025Experiment3"),
-  welcomeBackSlide: new ReactiveVar<boolean>(false, Object.is, "welcomeBackSlide"),
 };
 
-/** Reactive, like the next two. The account has them behind it, or has gone past them. */
+/** Reactive, like the next. The account has them behind it, or has gone past them. */
 export function areFirstStepsOver(): boolean {
   const status = onboardingSettings.status.get();
   return status === "COMPLETED" || status === "SKIPPED";
@@ -34,8 +33,4 @@ export function areFirstStepsOver(): boolean {
 
 export function isOnboardingDue(): boolean {
   return pendingOnboardingRedirects.onboardingDec2025Experiment3.get() && !areFirstStepsOver();
-}
-
-export function isWelcomeBackSlideDue(): boolean {
-  return pendingOnboardingRedirects.welcomeBackSlide.get() && !onboardingSettings.showedWelcomeBackSlide.get();
 }

@@ -12,6 +12,9 @@ afterAll(async () => {
   await server.stop();
 });
 
+const greet = vi.fn();
+vi.mock("../../landing/welcome_back.tsx", () => ({ showWelcomeBack: (teaches: boolean) => greet(teaches) }));
+
 const daysAgo = (days: number) => Date.now() - days * 86_400_000 - 1000;
 
 test("who was away for more than sixty days is greeted once, and taught again unless cards were a habit", async () => {
@@ -31,11 +34,11 @@ test("who was away for more than sixty days is greeted once, and taught again un
     await settings.lastActiveTime.set(daysAgo(away));
     await settings.reActivationDates.set(greetedAgo.map(daysAgo));
     await getStoredUsageDataItem("createCard").set({ count: cards });
-    const go = vi.fn();
-    await prepareOnboardingRedirects({ has: () => true, go });
-    await prepareOnboardingRedirects({ has: () => true, go });
+    greet.mockClear();
+    await prepareOnboardingRedirects({ has: () => true });
+    await prepareOnboardingRedirects({ has: () => true });
     expect(settings.reActivationDates.get().length - greetedAgo.length).toBe(isGreeted ? 1 : 0);
-    expect(go.mock.calls).toEqual(isTaught ? [["OnboardingSlides"]] : []);
+    expect(greet.mock.calls).toEqual(isGreeted ? [[isTaught]] : []);
   }
 });
 
@@ -61,12 +64,10 @@ test.each([
     await onboardingSettings.isResurrectingUser.set(false);
     await onboardingSettings.lastActiveTime.set(hasAccount ? Date.now() : daysAgo(100));
     for (let i = 0; i < notes; i++) await (await createZib(undefined, { key: ["Cells"] })).setIsDocument(true);
-    const go = vi.fn();
-    await prepareOnboardingRedirects({ has: () => true, go });
+    await prepareOnboardingRedirects({ has: () => true });
     expect(isOnboardingDue()).toBe(isDue);
     // Their next knowledge base is empty.
     expect(areFirstStepsOver()).toBe(hasAccount && notes > 0);
     expect(await areFirstStepsWanted()).toBe(isWanted);
-    expect(go).not.toHaveBeenCalled();
   },
 );

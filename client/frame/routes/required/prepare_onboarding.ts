@@ -13,7 +13,6 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Env } from "#libs/shared/env.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
-import { welcomeBack } from "../../needs.ts";
 import { isListed, noteSummaries } from "../../notes/note_summaries.ts";
 import { knownKnowledgeBases } from "../../startup/open_knowledge_base.ts";
 import type { Router } from "../router.ts";
@@ -32,7 +31,7 @@ const LONGEST_ABSENCE_DAYS = 60;
 /** Who has made so many cards has not forgotten how. */
 const CARDS_OF_A_HABIT = 100;
 
-type Navigation = Pick<Router, "has" | "go">;
+type Navigation = Pick<Router, "has">;
 
 /**
  * Once after the start: finds out whether the account is new, or back after a long time. Without an account nobody is kept from
@@ -42,9 +41,8 @@ export async function prepareOnboardingRedirects(router: Navigation): Promise<vo
   await UserDataStoreUtils.waitUntilLoaded({ strictFirstSignup: !signedUpOnThisDevice });
   const isForced = readLocalStorage("forceUserNeedsResurrecting") === "true";
   const hasAccount = SignInStore.get() !== undefined;
-  const isBack =
-    hasAccount && router.has("OnboardingSlides") && (isForced || (!signedUpOnThisDevice && needsReActivation()));
-  if (isBack) await enableReActivationOnboarding(router);
+  const isBack = hasAccount && (isForced || (!signedUpOnThisDevice && needsReActivation()));
+  if (isBack) await enableReActivationOnboarding();
   // Only now: the question was how long ago the time before was.
   await onboardingSettings.lastActiveTime.set(currentTimeMs(), NOT_FOR_UNDO);
   if (readLocalStorage(RANDOM_ACCOUNT_SKIP_ONBOARDING_USER_ID) === Accounts.userId()) await skipOnboarding();
@@ -52,9 +50,6 @@ export async function prepareOnboardingRedirects(router: Navigation): Promise<vo
   if (!hasAccount) return;
   if (!signedUpOnThisDevice && (Accounts.user()?.createdAt?.getTime() ?? 0) <= ONBOARDING_SINCE) return;
   const isReturning = onboardingSettings.isResurrectingUser.get();
-  if (isReturning && !onboardingSettings.showedWelcomeBackSlide.get()) {
-    pendingOnboardingRedirects.welcomeBackSlide.set(true);
-  }
   const mayBeNew = !isReturning && !Env.mobile.mode.isPhone && !Env.app.isAutomatedRun;
   if (!mayBeNew || !router.has("Dec2025OnboardingExperiment3") || areFirstStepsOver()) return;
   // Another knowledge base of theirs may be empty.
@@ -91,15 +86,15 @@ function needsReActivation(): boolean {
   return !(lastActivity !== undefined && isRecent(lastActivity)) && !reActivationDates.get().some(isRecent);
 }
 
-async function enableReActivationOnboarding(router: Navigation): Promise<void> {
+async function enableReActivationOnboarding(): Promise<void> {
   const teachesAgain = getTaskCount(Trackables.createCard) < CARDS_OF_A_HABIT;
   await writeGuarantee("enableReActivationOnboarding", { pauseUndoRedo: true }, async () => {
     await onboardingSettings.isResurrectingUser.set(true);
     await onboardingSettings.isResurrectingUserTeachCardsAgain.set(teachesAgain);
     await onboardingSettings.reActivationDates.set((dates) => [...dates, currentTimeMs()]);
   });
-  if (teachesAgain) router.go("OnboardingSlides");
-  else await welcomeBack().show();
+  (await import("../../landing/welcome_back.tsx")).showWelcomeBack(teachesAgain);
+  await onboardingSettings.showedWelcomeBackSlide.set(true, NOT_FOR_UNDO);
 }
 
 async function skipOnboarding(): Promise<void> {
