@@ -22,8 +22,8 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { paneControllers } from "../panes/pane_focus.ts";
-import { isDocumentOrQueueRouteOfCurrentKB } from "../routes/current_route.ts";
 import { router } from "../routes/page_router.ts";
+import { getRightSidebarRouteInfo } from "../routes/screens.ts";
 import {
   closeRightSidebar,
   openedRightSidebarTab,
@@ -160,7 +160,7 @@ export function provideAgentPlace(): void {
 const isShowingDocuments = () => /^With(out)?TabIdDocumentTree\.show$/.test(router.current().name ?? "");
 
 /** Elsewhere the chat has the window to itself. */
-const isAboutNotes = isDocumentOrQueueRouteOfCurrentKB;
+const isAboutNotes = () => getRightSidebarRouteInfo().enableAIChatOnRoute;
 
 const documentOutline = () => (panes.focusedPaneId ? paneControllers.get(panes.focusedPaneId) : undefined);
 

@@ -43,6 +43,7 @@ const LEARNING_ROUTES = new Set([
   "LearnMCQ",
   "Next.quiz",
   "Next.learningSession",
+  "NeedToLearnQueue",
 ]);
 
 /** Reactive. What the tabs of the right sidebar go by when they decide whether they are listed. */
