@@ -130,7 +130,7 @@ export function provideAudio(): void {
     load: async () => (await import("./speech/read_aloud_settings.tsx")).readAloudSettings(),
   });
   newDocumentKinds.add({
-    getLabel: () => translate("Record Lecture"),
+    getLabel: () => translate("Record lecture"),
     icon: RecordLectureIcon,
     async create(initialDestination) {
       await beginLecture(initialDestination);

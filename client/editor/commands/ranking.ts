@@ -32,7 +32,7 @@ function compareCommands(a: SlashCommand, b: SlashCommand, query: string): numbe
   const [atA, atB] = [codeA.indexOf(query), codeB.indexOf(query)];
   return (
     firstWith(codeA === query, codeB === query) ||
-    // Whoever types "new document" and Enter doesn't mean "New document inside".
+    // Whoever types "new document" and Enter doesn't mean "New Document Inside".
     firstWith(nameA === query, nameB === query) ||
     firstWith(!isLowPriority(a), !isLowPriority(b)) ||
     firstWith(matchesNameAndKeywords(a, query), matchesNameAndKeywords(b, query)) ||

@@ -14,6 +14,8 @@ import { router } from "../routes/page_router.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { contentOf, titleOf } from "./documents.ts";
 
+const LONG_ENOUGH_TO_REGRET_MS = 10_000;
+
 /** Asks first. It can be taken back afterwards, too. */
 export async function deleteDocumentFromMenu(zib: ZibObject): Promise<void> {
   if (!(await isWanted(zib))) return;
@@ -48,6 +50,7 @@ export async function deleteDocument(zib: ZibObject, alsoRemoved?: ReadonlySet<s
   };
   toast.info(translate("“{{title}}” is deleted.", { title }), {
     action: { label: translate("Undo"), run: takeBack },
+    autoClose: LONG_ENOUGH_TO_REGRET_MS,
   });
 }
 
@@ -57,6 +60,8 @@ async function isWanted(zib: ZibObject): Promise<boolean> {
   if (isLargeRemoval([zib], numBelow))
     return confirmLargeRemoval([zib], RemoveReason.DeleteDocument, numBelow, { promptRecurseIntoPortals: true });
   return confirmUser(translate("Are you sure you want to delete this document?"), {
+    hint: translate("“{{title}}” goes to the trash.", { title: truncateTitle(titleOf(zib)) }),
+    buttonKind: "danger",
     acceptButtonLabel: translate("Delete"),
   });
 }

@@ -40,21 +40,21 @@ export function documentMenu(
   positions: readonly MenuEntry[] = [],
 ): MenuEntry[] {
   const practice: MenuEntry = {
-    label: translate("Practice all cards"),
+    label: translate("Practice All Cards"),
     artwork: LayersIcon,
     action: () => void practiseDocument(zib, "all"),
   };
-  const tab = { label: translate("Open in new tab"), artwork: PlusIcon, action: () => openInNewTab(zib) };
+  const tab = { label: translate("Open in New Tab"), artwork: PlusIcon, action: () => openInNewTab(zib) };
   return [
     // Phones have no tabs.
     ...(Env.mobile.mode.isPhone ? [] : [tab]),
     {
-      label: translate("Open beside"),
+      label: translate("Open Beside"),
       artwork: PaneAddRightIcon,
       action: () => openDocument(zib, { inNewPane: true }),
     },
     {
-      label: translate("New document inside"),
+      label: translate("New Document Inside"),
       artwork: AddDocumentIcon,
       action: () => void startDocument({ folder: zib }),
     },

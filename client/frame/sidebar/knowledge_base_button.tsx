@@ -8,7 +8,9 @@ import { knownKnowledgeBases } from "../startup/open_knowledge_base.ts";
 
 /** The name of the knowledge base. Its menu loads on first use. */
 export function KnowledgeBaseButton(): ReactElement {
-  const { emoji, name = translate("My notes") } = useReactive(currentRecord, [], "currentKnowledgeBase") ?? {};
+  const { emoji, name: ownName } = useReactive(currentRecord, [], "currentKnowledgeBase") ?? {};
+  // That of an account has none until somebody gives it one, or an empty one.
+  const name = ownName || translate("My notes");
   const button = useRef<HTMLButtonElement>(null);
   const [opened, setOpened] = useState<typeof import("./knowledge_base_menu.tsx")>();
   const toggle = async () => setOpened(opened ? undefined : await import("./knowledge_base_menu.tsx"));

@@ -20,6 +20,7 @@ import {
   PuzzlePieceIcon,
   RenameIcon,
   SettingsIcon,
+  SidebarCalendarIcon,
   TagIcon,
   TrashIcon,
 } from "#client/ui/icons/icons.ts";
@@ -59,6 +60,7 @@ export function knowledgeBaseEntries(): MenuEntry[] {
       shortcut: "Mod+Shift+N",
       action: () => sendToHost("openNewAppWindow"),
     }),
+    { label: translate("Calendar"), artwork: SidebarCalendarIcon, action: () => router.go("Calendar") },
     { label: translate("Tags"), artwork: TagIcon, action: () => router.go("Tags") },
     { label: translate("Trash"), artwork: TrashIcon, action: () => router.go("Trash") },
     ...(isSignedOut() ? [{ label: translate("Sign in"), artwork: LoginIcon, action: () => openSignInPopup() }] : []),

@@ -1,7 +1,8 @@
 import { type ReactElement, Suspense } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
-import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
@@ -12,10 +13,14 @@ import {
   closeRightSidebar,
   listedRightSidebarTabs,
   openedRightSidebarTab,
-  openRightSidebar,
   registerRightSidebarTab,
 } from "./right_sidebar_tabs.ts";
 import { sideDocumentTab } from "./side_document_tab.tsx";
+
+const SidebarTabs = lazyComponent(
+  async () => (await import("./sidebar_tabs.tsx")).SidebarTabs,
+  <div className="flex-1" />,
+);
 
 registerRightSidebarTab(sideDocumentTab);
 
@@ -45,23 +50,11 @@ export function RightSidebar(): ReactElement | null {
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only keeps its buttons from taking the focus */}
       <div className="flex h-11 shrink-0 items-center gap-0.5 border-b ps-3 pe-2" onMouseDown={keepFocus}>
-        <div role="tablist" className="flex min-w-0 flex-1 gap-0.5 overflow-x-auto [scrollbar-width:none]">
-          {listed.length === 1 && opened.Heading && <opened.Heading />}
-          {listed.length > 1 &&
-            listed.map(({ id, title, Heading }) => (
-              <Button
-                key={id}
-                kind="quiet"
-                role="tab"
-                aria-selected={id === opened.id}
-                // Beside a source there may be more tabs than there is room for: this one is always seen, and those below it fade.
-                className="px-1.5! aria-selected:shadow-[0_0_6px_6px_var(--background-primary)] aria-selected:sticky aria-selected:inset-x-0 aria-selected:z-1 aria-selected:zq-clr-background-tertiary aria-selected:zq-clr-content-primary"
-                onClick={() => openRightSidebar(id)}
-              >
-                {Heading ? <Heading isTab /> : title()}
-              </Button>
-            ))}
-        </div>
+        {listed.length > 1 ? (
+          <SidebarTabs listed={listed} openedId={opened.id} />
+        ) : (
+          <div className="flex min-w-0 flex-1">{opened.Heading && <opened.Heading />}</div>
+        )}
         {opened.Actions && <opened.Actions />}
         <IconButton icon={CloseIcon} label={translate("Close")} onClick={close} />
       </div>

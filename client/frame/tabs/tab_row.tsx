@@ -15,6 +15,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
+import { useDelayedFlag } from "#client/ui/hooks/use_delayed_flag.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, CloseIcon, LockIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
@@ -143,8 +144,13 @@ function fadingEdges({ atLeft, atRight, fade }: { atLeft: boolean; atRight: bool
   return `linear-gradient(to right, transparent, #000 ${atLeft ? fade : 0}px, #000 calc(100% - ${atRight ? fade : 0}px), transparent)`;
 }
 
+/** As long as the dot pulses. */
+const HINT_MS = 7000;
+
 function AddTabButton(): ReactElement {
-  const hasDot = useReactive(isUnawareOfTabs, [], "tabs.showPulsingBlueDot");
+  const isUnaware = useReactive(isUnawareOfTabs, [], "tabs.showPulsingBlueDot");
+  // A dot that stays would look like news.
+  const hasBeenSeen = useDelayedFlag(HINT_MS);
   return (
     <span className="relative @max-[400px]:hidden">
       <IconButton
@@ -155,7 +161,7 @@ function AddTabButton(): ReactElement {
         onClick={openNewTab}
         onAuxClick={(event) => event.button === 1 && openNewTab()}
       />
-      {hasDot && (
+      {isUnaware && !hasBeenSeen && (
         <span className="pointer-events-none absolute end-1 top-1 size-1.5 rounded-full bg-(--content-accent) motion-safe:animate-[pulse_2s_ease-in-out_3]" />
       )}
     </span>

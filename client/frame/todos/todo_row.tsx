@@ -38,7 +38,7 @@ export function TodoRow({ zib, onToggled }: TodoRowProps): ReactElement {
       <button
         type="button"
         data-row
-        className={`min-w-0 flex-1 truncate text-start focus-visible:-outline-offset-2 ${isCompleted ? "line-through zq-clr-content-tertiary" : ""}`}
+        className={`min-w-0 flex-1 truncate text-start text-base focus-visible:-outline-offset-2 ${isCompleted ? "line-through zq-clr-content-tertiary" : ""}`}
         onClick={({ ctrlKey, metaKey, shiftKey }) =>
           void zib.goToZib({ openInNewTab: ctrlKey || metaKey, openInNewPane: shiftKey })
         }

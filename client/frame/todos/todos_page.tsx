@@ -82,7 +82,7 @@ export function TodosPage(): ReactElement {
       <div className="mt-6 flex min-h-0 flex-1 gap-6 @max-[600px]:flex-col @max-[600px]:gap-3">
         {/* biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus */}
         <div
-          className="flex w-56 shrink-0 flex-col gap-0.5 overflow-y-auto pb-10 text-ui @max-[600px]:max-h-2/5 @max-[600px]:w-full @max-[600px]:pb-0"
+          className="flex w-56 shrink-0 flex-col gap-0.5 overflow-y-auto pb-10 text-ui @max-[600px]:w-full @max-[600px]:flex-row @max-[600px]:pb-0 @max-[600px]:[scrollbar-width:none] @max-[600px]:*:w-auto @max-[600px]:*:shrink-0"
           onKeyDown={moveBetweenRows}
         >
           {views().map(({ view: each, label, icon }) => (
@@ -112,7 +112,11 @@ export function TodosPage(): ReactElement {
           ))}
         </div>
         {/* biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus */}
-        <div className="min-w-0 flex-1 overflow-y-auto pb-10 [scrollbar-gutter:stable]" onKeyDown={moveBetweenRows}>
+        <div
+          // Its first heading stands in line with the first choice.
+          className="-mt-2 min-w-0 flex-1 overflow-y-auto pb-10 [scrollbar-gutter:stable]"
+          onKeyDown={moveBetweenRows}
+        >
           {shown.length === 0 && (
             <p className="px-2 py-2 text-ui zq-clr-content-tertiary">{translate("Nothing to do here")}</p>
           )}

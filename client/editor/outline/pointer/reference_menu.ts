@@ -30,10 +30,10 @@ export function openReferenceMenu(event: MouseEvent, outline: HierarchyEditorTre
   const anchor = host.getBoundingClientRect();
   showContextMenu(event, [
     { label: translate("Open"), action: open() },
-    { label: translate("Open beside"), artwork: PaneAddRightIcon, action: open("pane") },
+    { label: translate("Open Beside"), artwork: PaneAddRightIcon, action: open("pane") },
     ...(Env.mobile.mode.isPhone
       ? []
-      : [{ label: translate("Open in new tab"), artwork: PlusIcon, action: open("tab") }]),
+      : [{ label: translate("Open in New Tab"), artwork: PlusIcon, action: open("tab") }]),
     ...(outline.readOnly
       ? []
       : ([

@@ -208,11 +208,11 @@ function StatusBar({ deck, children }: { deck: ZibObject; children: ReactNode })
       : []),
   ];
   return (
-    <div className="flex min-h-16 max-w-[802px] flex-wrap items-center justify-between gap-3 rounded-md border px-4 py-3 text-ui">
+    <div className="flex min-h-9 max-w-[802px] flex-wrap items-center justify-between gap-3 text-ui">
       {children}
       <div className="flex items-center gap-2">
         {displayCount > 0 && (
-          <Button kind="primary" startEnhancer={LayersIcon} onClick={() => practiseDocument(deck, "due")}>
+          <Button startEnhancer={LayersIcon} onClick={() => practiseDocument(deck, "due")}>
             {translate("Practice {{count, number}}", { count: displayCount })}
           </Button>
         )}
