@@ -12,7 +12,7 @@ import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
-import { CustomizeIcon, ListIcon, InfoIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
+import { CustomizeIcon, InfoIcon, ListIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { MatchCount } from "./match_count.tsx";
 import { nameOfPortal, queryOfPortal, renamePortal } from "./portal_query.ts";
