@@ -1,6 +1,6 @@
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
 import { examPlans } from "#client/model/decks/needs.ts";
-import { beforeZibsAreRemoved } from "#client/model/removal/removal.ts";
+import { beforeZibsAreRemoved } from "#client/model/removal/clean_ups.ts";
 import { cardUpgrades } from "#client/model/upgrades/needs.ts";
 import { type CardDocument, CardFieldKeys } from "#client/records/card_fields.ts";
 import { isNewHistory, masteryLevelOfCard } from "#client/records/card_rules.ts";

@@ -1,5 +1,5 @@
 import { whenZibsMerge } from "#client/model/merging/merge_history.ts";
-import { beforeZibsAreRemoved } from "#client/model/removal/removal.ts";
+import { beforeZibsAreRemoved } from "#client/model/removal/clean_ups.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";

@@ -3,7 +3,7 @@ import { type ExamConfig, normalizeExamConfig } from "#client/records/exam_confi
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
-import { beforeZibsAreRemoved } from "../removal/removal.ts";
+import { beforeZibsAreRemoved } from "../removal/clean_ups.ts";
 import { parseDayText, startOfDay } from "../todos/calendar_days.ts";
 import { defineZibMethods } from "../zib/zib_object.ts";
 

@@ -7,7 +7,8 @@ import { provide } from "#libs/shared/service.ts";
 import { removalDialogs } from "../needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
-import { beforeZibsAreRemoved, removeZibs } from "./removal.ts";
+import { beforeZibsAreRemoved } from "./clean_ups.ts";
+import { removeZibs } from "./removal.ts";
 
 const to = (_id: string) => ({ i: RichTextElementKind.ZIB, _id });
 const portalTo = (id: string) => ({

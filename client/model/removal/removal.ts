@@ -21,6 +21,7 @@ import { propertiesChanged } from "../zib/zib_events.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { abandonedZibs } from "./abandoned_zibs.ts";
+import { cleanUpBeforeRemoval } from "./clean_ups.ts";
 import { keepTextOfRemoved } from "./references_to_removed.ts";
 
 export interface RemoveOptions {
@@ -48,15 +49,6 @@ export interface Removal {
 
 declare module "../zib/zib_object.ts" {
   interface ZibObject extends Removal {}
-}
-
-type CleanUp = (removed: readonly ZibObject[]) => Promise<void>;
-const cleanUps = new Set<CleanUp>();
-
-/** What features keep about Zibs elsewhere, such as cards, goes with them, in the same write and just before. */
-export function beforeZibsAreRemoved(cleanUp: CleanUp): () => void {
-  cleanUps.add(cleanUp);
-  return () => cleanUps.delete(cleanUp);
 }
 
 /** From so many on the user is asked first. */
@@ -142,9 +134,7 @@ function runRemoval(zibs: readonly ZibObject[], reason: string, options: RemoveO
 
     const removed = await zibsToRemove(new Set(tops), options);
     if (updateReferences) await keepTextOfRemoved(removed);
-    await undoHistory.includingCards(async () => {
-      for (const cleanUp of cleanUps) await cleanUp(removed);
-    });
+    await undoHistory.includingCards(() => cleanUpBeforeRemoval(removed));
     const numberIds = new Map(removed.map((each) => [each[X_NUMBER_ID] ?? 0, each._id]));
     await removeFromCollection(removed, new Set(tops), reason);
     const left = parents.filter((parent) => parent.refind({ reactive: false }));

@@ -11,5 +11,7 @@ import "../payloads/drawing_saves.ts";
 import "../payloads/learning_content.ts";
 import "../portals/portal_making.ts";
 import "../references/export_closure.ts";
+import "../removal/removal.ts";
 import "../search_portals/embedded_searches.ts";
+import "../tags/tag_writing.ts";
 import "../templates/template_sync.ts";

@@ -40,7 +40,6 @@ import "../properties/property_reading.ts";
 import "../properties/property_writing.ts";
 import "../properties/slots.ts";
 import "../references/reference_reading.ts";
-import "../removal/removal.ts";
 import "../search_portals/queries.ts";
 import "../search_portals/results.ts";
 import "../search_portals/views.ts";
@@ -48,7 +47,6 @@ import "../tables/columns.ts";
 import "../tables/rows.ts";
 import "../tables/table_cards.ts";
 import "../tags/tag_reading.ts";
-import "../tags/tag_writing.ts";
 import "../templates/applied_templates.ts";
 import "../templates/property_overview.ts";
 import "../templates/template_items.ts";
@@ -62,6 +60,8 @@ import { announceZibMethods } from "./zib_object.ts";
 announceZibMethods(
   [
     "addEmbeddedSearch",
+    "addTypeChildren",
+    "addTypeParent",
     "allCardIdsInDeck",
     "allCramItemsCount",
     "allZibNeededForExporting",
@@ -80,6 +80,7 @@ announceZibMethods(
     "duplicateSubtreeFromThisInto",
     "earliestExamDateDeckInSlowAsync",
     "ensureLearnPdfContentMigratedToChildren",
+    "getAbandonedZibIdsInToRemove",
     "getDecksInSlowAsync",
     "getExamDecksInSlowAsync",
     "getLearningContent",
@@ -93,6 +94,9 @@ announceZibMethods(
     "notYetLearnedCardIdsInDeck",
     "practicedTodayCounts",
     "pullSiblingsBelowUnderneathOnCollapse",
+    "remove",
+    "removeTypeParent",
+    "removeUsedAsTagPowerupIfNoTypeChildren",
     "replaceInPlaceWithPortal",
     "saveDrawingItemsInMainProcess__LAGGY__",
     "setDrawingItemDiffs__RUNS_IN_WORKER__",
