@@ -171,25 +171,34 @@ async function importThatHangs(name: string): Promise<void> {
 }
 const texts = () => [...storedTexts(application.homeFolder).values()];
 
+/** Answers the way to write into a line while an import runs, when no window can look for one. */
+async function holdLine(window: Page, text: string): Promise<(text: string) => Promise<void>> {
+  await withNotes(window, [text], (line) => Object.assign(globalThis, { heldLine: line }));
+  return (next) => window.evaluate((key) => (globalThis as any).heldLine.update({ key: [key] }).then(() => {}), next);
+}
+
 test("what is written while an import hangs is told of in time, and stored once the import is stopped", async () => {
   await writeDocument(page, "Mine", "one line");
   await application.openWindow();
   const other = (await application.windows(2)).find((each) => each !== page)!;
   await other.getByText("Mine").first().waitFor();
+  const change = await holdLine(other, "one line");
   await importThatHangs("Rivers");
   await other.getByText("Importing cards").waitFor();
-  await withNotes(other, ["one line"], (line) => line.update({ key: ["changed meanwhile"] }));
+  await change("changed meanwhile");
+  const isTold = page.getByText("The import was stopped").waitFor();
   await other.getByRole("dialog").getByRole("button", { name: "Stop the import" }).click();
+  await isTold;
   await expect.poll(texts).toContain("changed meanwhile");
-  await page.getByText("The import was stopped").waitFor();
   expect(await page.getByRole("dialog").count()).toBe(0);
   await other.close();
 });
 
 test("a kill while an import holds everything up takes nothing that has waited for long", async () => {
+  const change = await holdLine(page, "changed meanwhile");
   await importThatHangs("Lakes");
   await page.getByText("Importing cards").waitFor();
-  await withNotes(page, ["changed meanwhile"], (line) => line.update({ key: ["kept meanwhile"] }));
+  await change("kept meanwhile");
   await page.getByText("Your latest changes are saved when the import ends.").waitFor();
   // The browser keeps them every few seconds.
   await page.waitForTimeout(6000);
