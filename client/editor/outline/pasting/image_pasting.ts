@@ -64,14 +64,21 @@ function offerText({ line, zibId }: KeptPlace, urls: readonly string[]): void {
   ]);
 }
 
-/** One line for each image, in their order: from an empty line on, else behind it. With the title as target they come first. */
+/**
+ * One line for each image or film, in their order: from an empty line on, else behind it. With the title as target they come
+ * first. Other files become sources of the document.
+ */
 export async function uploadFilesIntoZibs(
   outline: Outline,
   files: readonly File[],
   target: EditorTreeNode,
 ): Promise<void> {
   void recordUsage("pasteImage");
-  const lines = (await keepImageFiles(files)).map((image) => ({ key: [image], children: [] }));
+  const pictures = files.filter(({ type }) => type.startsWith("image/"));
+  const images = pictures.length > 0 ? await keepImageFiles(pictures) : [];
+  const others = files.filter((file) => !pictures.includes(file));
+  const films = others.length > 0 ? await (await import("./dropped_files.ts")).takeOtherFiles(outline, others) : [];
+  const lines = [...images.map((image) => [image]), ...films].map((key) => ({ key, children: [] }));
   if (lines.length === 0) return;
   const { clipboard, edits, texts, tree } = outline;
   // The user may have gone to another document meanwhile, or removed the line. They come at the end then.
