@@ -73,7 +73,7 @@ export function provideImportExport(): void {
     makeSource: async (...file) => (await import("./uploads/convert_to_pdf.ts")).makeConvertedSource(...file),
   });
   provide(fileImport, {
-    uploadFiles: async (files, place) => (await dialog()).importFiles(files, { place }),
+    uploadFiles: async (files, place, entries) => (await dialog()).importFiles(files, { place }, entries),
     getDefaultFolder: async (id) => (await import("./uploads/upload_files.ts")).getDefaultUploadFolder(id),
   });
   provide(filesElsewhere, {

@@ -80,7 +80,8 @@ export type UploadPlace =
 
 /** Makes documents of files, and answers those that are there already: some kinds ask first. Without it nobody takes any. */
 export const fileImport = service<{
-  uploadFiles?(files: File[], place: UploadPlace): Promise<ZibObject[]>;
+  /** `entries`: of a drop, where folders are only to be seen there. */
+  uploadFiles?(files: File[], place: UploadPlace, entries?: readonly (FileSystemEntry | null)[]): Promise<ZibObject[]>;
   /** Where files go for which nobody has named a place. It is made when it is not there yet. */
   getDefaultFolder?(knowledgeBaseId: string): Promise<ZibObject>;
 }>("fileImport", {});

@@ -19,9 +19,10 @@ export function useFileDrop(): { isDraggingFilesOverSidebar: boolean; listeners:
     setDragging(false);
     const files = [...event.dataTransfer.files];
     if (!take(event) || files.length === 0) return;
+    const entries = [...event.dataTransfer.items].map((item) => item.webkitGetAsEntry());
     void recordUsage(Trackables.createPDFFromSidebarUploadSurface);
     runJob("import", "uploadFiles", { dontSetDatabaseErrors: true }, () =>
-      uploadFiles?.(files, { context: "global" }),
+      uploadFiles?.(files, { context: "global" }, entries),
     ).catch((error) => toast.error(messageOf(error)));
   };
   return {

@@ -83,13 +83,19 @@ export function openImportPopupImpl(options: ImportPopupOptions = {}): void {
 }
 
 /** Each kind of file has its own way in. Answers the sources that were made at once. */
-export async function importFiles(files: File[], options: ImportPopupOptions = {}): Promise<ZibObject[]> {
+export async function importFiles(
+  given: File[],
+  options: ImportPopupOptions = {},
+  entries: readonly (FileSystemEntry | null)[] = [],
+): Promise<ZibObject[]> {
   const { place = { context: "global" } } = options;
   if (TabSyncedSession.importing.importing.getNonReactive()) {
     toast.warning(translate("Another import is still running."));
     return [];
   }
   const { uploadFiles } = await import("../uploads/upload_files.ts");
+  const { withFilesOfFolders } = await import("../uploads/dropped_folders.ts");
+  const files = await withFilesOfFolders(given, entries);
   if (place.context === "document") return uploadFiles(files, place);
   const found = files.flatMap((file) => ownKindOf(file) ?? []);
   // Among text files a package would be passed over without a word.
