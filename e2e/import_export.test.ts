@@ -144,7 +144,7 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
   await page.locator(".outline-line", { hasText: "see Water" }).waitFor();
   await expect.poll(shownImages).toBe(1);
   expect(await page.locator(".line-image").evaluate(({ style }) => style.width)).toBe("40px");
-  await page.locator(".outline-line").getByText("Water").click();
+  await page.locator(".outline-line").getByText("Water", { exact: true }).click();
   await page.locator(".outline-table-cell img").waitFor();
 });
 

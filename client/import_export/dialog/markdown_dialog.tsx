@@ -23,7 +23,7 @@ export async function importTextFiles(files: File[], run: ImportRun): Promise<vo
       onProgress: (done) => importPercent.set(100 * done),
     });
     await closePopup();
-    const { addedFiles: added, knownFiles: known } = result;
+    const { addedFiles: added, knownFiles: known, leftOut } = result;
     if (added + known === 0) {
       toast.warning(translate("No Markdown or text files were found there."));
       return;
@@ -33,7 +33,16 @@ export async function importTextFiles(files: File[], run: ImportRun): Promise<vo
       : added === 1
         ? translate("1 file added.")
         : translate("{{added, number}} files added.", { added });
-    await showImportOutcome({ text, documentId: result.firstDocumentId });
+    const remark =
+      leftOut === 1
+        ? translate("1 other file was left out, since no text shows it.")
+        : leftOut > 1 &&
+          translate("{{leftOut, number}} other files were left out, since no text shows them.", { leftOut });
+    await showImportOutcome({
+      text: remark ? `${text} ${remark}` : text,
+      isToBeRead: leftOut > 0,
+      documentId: result.firstDocumentId,
+    });
   } catch (error) {
     if (controller.signal.aborted) await closePopup();
     else await showImportFailedPopup("Markdown", error, run);

@@ -38,6 +38,8 @@ const isText = (path: string) => isMarkdown(path) || /\.txt$/i.test(path);
 export interface MarkdownImportResult {
   addedFiles: number;
   knownFiles: number;
+  /** Files of the folder that are no texts, and that no text shows or links to. */
+  leftOut: number;
   firstDocumentId?: string;
 }
 
@@ -159,11 +161,13 @@ export async function importMarkdownFiles(
   return {
     addedFiles: added.length,
     knownFiles: texts.length - added.length,
+    leftOut: added.length > 0 ? visible.filter((path) => !isText(path) && !saved.has(path)).length : 0,
     firstDocumentId: first && documentIds.get(first),
   };
 }
 
-const headingRow = /^\s{0,3}#{1,6}\s+(.+?)(?:\s#+)?\s*$/;
+/** Also one that is an entry of a list, as our own files have them. */
+const headingRow = /^\s*(?:(?:[-*+]|\d+[.)]|>)\s+)*#{1,6}\s+(.+?)(?:\s#+)?\s*$/;
 
 function placesIn(body: string, title: string, documentId: string): Map<string, string> {
   const rows = body.split("\n");
