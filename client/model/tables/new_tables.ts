@@ -6,9 +6,11 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { createRichTextWithSingleReference, richTextFromString } from "../rich_text/elements.ts";
+import { fieldPath } from "../zib/field_path.ts";
 import { createChildZib, createZib } from "../zib/new_zib.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { createRows, orderRows, writeCellsOfTag } from "./row_writing.ts";
+import { widthsOfTexts } from "./text_widths.ts";
 
 export interface TableRowText {
   isHeader?: boolean;
@@ -23,6 +25,7 @@ const {
   SIMPLE_TABLE_SHOW_HEADER_COLUMN,
   SIMPLE_TABLE_SHOW_HEADER_ROW,
   TABLE_CELL_HEIGHT,
+  TABLE_WIDTH,
 } = ZibFieldKeys;
 const { UsedAsTag } = BuiltInPowerupCode;
 
@@ -67,6 +70,11 @@ export function makeSimpleTable(
     for (let i = 0; i < width; i++) columns.push(await createPropertyOfTag(tag, { key: toText(header?.cells[i]) }));
     await tag.setColumnOrderInTable([tag, ...columns]);
     await table.updateHiddenColumns([{ zibId: tag._id, type: HideColumn.HIDE }]);
+    const widths = widthsOfTexts(
+      rows.map(({ cells }) => cells),
+      width,
+    );
+    await table.update(Object.fromEntries(columns.map(({ _id }, i) => [fieldPath(TABLE_WIDTH, _id, "w"), widths[i]])));
 
     const lines = header ? rows.slice(1) : rows;
     const made = await createRows(tag, lines.length, (ids) => orderRows(table, ids, ids));

@@ -1,0 +1,10 @@
+import { expect, test } from "vitest";
+import { widthsOfTexts } from "./text_widths.ts";
+
+test("columns are as wide as their texts, and all of them fit on the page", () => {
+  const [short, long] = ["a", "A sentence of some thirty letters"];
+  expect(widthsOfTexts([[short, long], [short]], 2)).toEqual([80, 274]);
+  const many = widthsOfTexts([[short, long.repeat(9), long.repeat(9), long.repeat(9)]], 4);
+  expect(many.reduce((sum, width) => sum + width)).toBeLessThan(760);
+  expect(many[1]).toBeGreaterThan(2 * many[0]!);
+});
