@@ -44,7 +44,12 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
   const parent = levels.at(-1)?.parent ?? column;
   const tag = cells.find(selectTagIdOf(column));
   const tagged = useReactive(() => tag?.typeChildrenZibAsyncReactive(), [tag], "notesForCells");
-  const choices = choicesFor(tagged ?? optionsBelow(parent), query);
+  const choices = choicesFor(tagged ?? (query.trim() ? allOptionsBelow(parent) : optionsBelow(parent)), query);
+
+  // Typed words find options at all levels.
+  useEffect(() => {
+    if (!tag) void column.allDescendantsAsync().then(() => redraw((count) => count + 1));
+  }, [column, tag]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the row that is marked now must be in view
   useEffect(() => {
@@ -95,7 +100,8 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
-    const next = moveActiveIndex(event.key, active, choices.length);
+    const isAtEnd = active === { ArrowUp: 0, ArrowDown: choices.length - 1 }[event.key];
+    const next = isAtEnd ? active : moveActiveIndex(event.key, active, choices.length);
     if (next !== undefined) setActive(next);
     else if (event.key === "Enter" && (event.ctrlKey || event.metaKey))
       void choose(choices.find((choice) => "name" in choice) ?? choices[active]);
@@ -143,6 +149,7 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
             <ChoiceRow
               key={"option" in choice ? choice.option._id : "new"}
               choice={choice}
+              above={"option" in choice && !tag ? nameAbove(choice.option, parent) : undefined}
               isActive={index === active}
               isChosen={"option" in choice && chosen.includes(choice.option._id)}
               onActivate={() => setActive(index)}
@@ -159,6 +166,8 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
 
 interface ChoiceRowProps {
   choice: Choice;
+  /** Below which option it stands, when that is not shown. */
+  above?: string;
   isActive: boolean;
   isChosen: boolean;
   onActivate(): void;
@@ -170,7 +179,7 @@ interface ChoiceRowProps {
 }
 
 function ChoiceRow(props: ChoiceRowProps): ReactElement {
-  const { choice, isActive, isChosen, onActivate, onChoose, onDrag, onMenu } = props;
+  const { above, choice, isActive, isChosen, onActivate, onChoose, onDrag, onMenu } = props;
   const option = "option" in choice ? choice.option : undefined;
   return (
     // biome-ignore lint/a11y/useFocusableInteractive: the text keeps the focus
@@ -199,6 +208,7 @@ function ChoiceRow(props: ChoiceRowProps): ReactElement {
           </span>
         </>
       )}
+      {above && <span className="truncate text-sm zq-clr-content-tertiary">{above}</span>}
       {isChosen && <CheckMark className="ml-auto zq-clr-content-accent" />}
       {option && isActive && onMenu && (
         <button
@@ -220,12 +230,23 @@ function ChoiceRow(props: ChoiceRowProps): ReactElement {
 const isOnHandle = ({ target }: { target: EventTarget }) =>
   (target as Element).closest(".outline-table-choice-handle") !== null;
 
+const allOptionsBelow = (parent: ZibObject): ZibObject[] =>
+  optionsBelow(parent).flatMap((option) => [option, ...allOptionsBelow(option)]);
+
+function nameAbove(option: ZibObject, shownBelow: ZibObject): string | undefined {
+  const above = option.parentZib();
+  return above && above._id !== shownBelow._id ? above.getKeyAsString() : undefined;
+}
+
 function choicesFor(options: readonly ZibObject[], query: string): Choice[] {
   const name = query.trim();
   const wanted = name.toLocaleLowerCase();
   const nameOf = (option: ZibObject) => option.getKeyAsString().toLocaleLowerCase();
-  const found: Choice[] = options.filter((option) => nameOf(option).includes(wanted)).map((option) => ({ option }));
-  const isNew = name !== "" && !options.some((option) => nameOf(option).trim() === wanted);
+  const isNamed = (option: ZibObject) => nameOf(option).trim() === wanted;
+  const matching = options.filter((option) => nameOf(option).includes(wanted));
+  const inOrder = name ? [...matching.filter(isNamed), ...matching.filter((option) => !isNamed(option))] : matching;
+  const found: Choice[] = inOrder.map((option) => ({ option }));
+  const isNew = name !== "" && !options.some(isNamed);
   return isNew ? [...found, { name }] : found;
 }
 
