@@ -403,7 +403,7 @@ export class TableBlock implements OutlineBlock {
       ...(this.outline.focus.props?.inList as TypeOptions["inList"]),
       typed: this.typedForList,
       onLeave: (direction) => this.keys.leaveList(direction, place),
-      onJoin: () => this.edits.turnListIntoText(place),
+      onJoin: (caret) => this.edits.turnListIntoText(place, caret),
       onEscape: () => this.select(place),
     });
     this.bringIntoView(place);

@@ -2,6 +2,7 @@ import { heldByLinesInCells } from "#client/editor/line/text_place.ts";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
+import { waitOneTick } from "#client/runtime/sleep.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import type { CellPlace } from "../cell_places.ts";
@@ -20,8 +21,8 @@ export interface LiveListOptions {
   typed?: string;
   /** An arrow key has led out of the lines. */
   onLeave(direction: "up" | "down", left: number): boolean;
-  /** Backspace at the start of the only line. Answers whether the list became a text. */
-  onJoin(): boolean;
+  /** One line is left, with the caret at this place in it. Answers whether it became the text of the cell. */
+  onJoin(caret: number): boolean;
   onEscape(): void;
 }
 
@@ -86,10 +87,27 @@ export class LiveList {
     if (event.key === "Backspace") controller.focus.editor?.captureSelection();
     const isAtStart = controller.focus.caretLine?.end === 0 && controller.nodesAsList.length === 2;
     const hasPopup = document.querySelector("[role=listbox], [role=menu]") !== null;
-    if (event.key === "Backspace" && isAtStart && this.options.onJoin()) event.preventDefault();
+    if (event.key === "Backspace" && isAtStart && this.options.onJoin(0)) event.preventDefault();
     else if (event.key === "Escape" && !hasPopup) this.options.onEscape();
-    else return;
+    else {
+      if (event.key === "Backspace" || event.key === "Delete") this.endListOfOne();
+      return;
+    }
     event.stopPropagation();
+  }
+
+  /** Of two lines the key may have left one. That is no list any longer, and needs no bullet. */
+  private endListOfOne(): void {
+    const { controller } = this.mounted;
+    if (controller.nodesAsList.length !== 3) return;
+    void holdingKeys(async () => {
+      // The lines hear of the key next.
+      await waitOneTick();
+      const { caretLine } = controller.focus;
+      const [, line, ...others] = controller.nodesAsList;
+      const isOnly = line && others.length === 0 && controller.notes.allChildren(line.zibId).zibIds.length === 0;
+      if (isOnly && caretLine?.node === line) this.options.onJoin(caretLine.end);
+    });
   }
 
   takeStoredText(): void {}

@@ -100,8 +100,8 @@ export class TableEdits {
     return true;
   }
 
-  /** The only line of a cell becomes its text. Answers whether the cell can hold one. */
-  turnListIntoText(place: CellPlace): boolean {
+  /** The only line of a cell becomes its text, and the caret stays in it. Answers whether the cell can hold one. */
+  turnListIntoText(place: CellPlace, caret: number): boolean {
     const { block } = this;
     // Its line may not be written yet.
     const cell = block.notes.cellZib(place);
@@ -109,8 +109,7 @@ export class TableEdits {
     if (!cell || !column || !isTyped(block.notes.typeOf(place))) return false;
     void holdingKeys(async () => {
       await writeAllEdits();
-      const offset = lengthOfText(block.notes.textOf(place));
-      // The caret comes back to where the texts meet.
+      const offset = lengthOfText(block.notes.textOf(place)) + caret;
       block.select(place);
       await this.write("turnListCellToText", () => turnListIntoText(cell));
       block.type(place, { offset });
