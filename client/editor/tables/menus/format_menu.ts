@@ -24,6 +24,8 @@ export function formatEntries(block: TableBlock, kind: "row" | "column", zibs: r
     [RichTextMark.BOLD, translate("Bold")],
     [RichTextMark.ITALIC, translate("Italic")],
     [RichTextMark.UNDERLINE, translate("Underlined")],
+    [RichTextMark.STRIKETHROUGH, translate("Strikethrough")],
+    [RichTextMark.INLINE_CODE, translate("Code")],
   ] as const;
   return [
     { label: translate("Cell color"), options: colorEntries((color) => set(fields.fill, color)) },

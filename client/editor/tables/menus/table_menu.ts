@@ -72,7 +72,7 @@ export function showTableMenu(block: TableBlock, anchor: PopupAnchor): void {
         ...(isSimple ? [] : [{ label: translate("Another view of these notes"), action: copy("view") }]),
       ],
     },
-    ...(enableAIFeatures(AiFeature.TabTables)
+    ...(enableAIFeatures(AiFeature.TabTables) && suggestedColumnsOf(table)
       ? [{ label: translate("Add suggested columns"), action: () => void addAISuggestedColumnsForTable(block, table) }]
       : []),
     ...(isSimple || isOwnPage

@@ -66,7 +66,8 @@ function setFormat(element: HTMLElement, { fill, color, marks = {}, align }: Cel
   else delete element.dataset.highlight;
   if (color) element.dataset.color = String(color);
   else delete element.dataset.color;
-  for (const mark of ["b", "l", "u", "str"] as const) element.classList.toggle(`has-${mark}`, marks[mark] === true);
+  for (const mark of ["b", "l", "u", "str", "q"] as const)
+    element.classList.toggle(`has-${mark}`, marks[mark] === true);
   element.style.textAlign = align ?? "";
 }
 
