@@ -59,6 +59,9 @@ export function startDragging(press: PointerEvent, pressed: EditorTreeNode, sour
       target = under ?? target;
       place = under && !under.controller.readOnly ? dropPlaceAt(x, y, ids, under) : undefined;
       if (place) {
+        // The lines come below the one that the bar begins under.
+        const isInLine = place.parent.nodeType === EditorNodeType.ZIB && place.parent.depth > 0;
+        bar.classList.toggle("is-child", isInLine && place.index === 0);
         bar.style.cssText = `top: ${place.top}px; left: ${place.left}px; width: ${place.right - place.left}px`;
         if (!bar.isConnected) document.body.append(bar);
       } else bar.remove();
