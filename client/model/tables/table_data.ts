@@ -1,6 +1,6 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { FieldType } from "#client/records/stored_codes.ts";
+import { FieldType, HideColumn } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { inSlices, TimeSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -25,6 +25,24 @@ const { FIELD_TYPE, PORTAL_DIRECTLY_INCLUDED_ZIB, SIMPLE_TABLE, SIMPLE_TABLE_SHO
 export async function loadTableData(table: ZibObject): Promise<void> {
   const tag = await table.getTagForSearchPortalAsync();
   await tag?.childrenZibAsync();
+  if (!table.getTableHiddenColumns().some(isHiddenWhileEmpty)) return;
+  // Their cells say whether they are shown.
+  await inSlices(await table.directlyIncludedZibAsync(), (row) => row.childrenZibAsync());
+}
+
+const isHiddenWhileEmpty = ({ type }: { type: HideColumn }) => type === HideColumn.HIDE_IF_EMPTY;
+
+function hiddenColumnsOf(table: ZibObject): ReadonlySet<string> {
+  const columns = table.getTableHiddenColumns();
+  const filled = new Set<string>();
+  if (columns.some(isHiddenWhileEmpty)) {
+    for (const row of getZibCollection(table.owner).findMany(rowsOfTable(table), { reactive: false })) {
+      for (const [columnId, cell] of cellsOfRow(row).cells)
+        if (cell.value?.length || cell.hasChildren()) filled.add(columnId);
+    }
+  }
+  const isHidden = (column: (typeof columns)[number]) => !isHiddenWhileEmpty(column) || !filled.has(column.zibId);
+  return new Set(columns.filter(isHidden).map(({ zibId }) => zibId));
 }
 
 /** From memory. Nothing while the table has no tag yet. */
@@ -41,7 +59,7 @@ export function getTableData(table: ZibObject): TableData | undefined {
     key: order[column._id]?.f ?? (column === tag ? "" : `${lastKey}~`),
   }));
   keyed.sort((a, b) => (a.key < b.key ? -1 : a.key > b.key ? 1 : 0));
-  const hidden = new Set(table.getTableHiddenColumns().map(({ zibId }) => zibId));
+  const hidden = hiddenColumnsOf(table);
   const columns = keyed.map(({ column }) => column);
   return {
     tag,

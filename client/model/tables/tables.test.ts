@@ -6,6 +6,7 @@ import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { createSimpleTableFromRows } from "./new_tables.ts";
+import { getTableData } from "./table_data.ts";
 
 const { CardCluster, SearchPortal, Slot, UsedAsTag } = BuiltInPowerupCode;
 const having = (code: string) => ({ applied_powerups: { [code]: { v: true } } });
@@ -51,6 +52,17 @@ test("the column of names is shown and hidden", async () => {
   expect(zib("table").getTableHiddenColumns()).toEqual([{ zibId: "tag", type: HideColumn.HIDE }]);
   await zib("table").setShowHeaderColumn(true);
   expect(zib("table").getTableHiddenColumns()).toEqual([]);
+});
+
+test("a column that is hidden while it is empty is shown from its first value on", async () => {
+  const zib = await openTable();
+  await zib("r1").addToPortal("table", { placeAmongItems: true });
+  await zib("table").updateHiddenColumns([{ zibId: "p", type: HideColumn.HIDE_IF_EMPTY }]);
+  const isShown = () => getTableData(zib("table"))!.visible.includes(zib("p"));
+  await zib("c2").update({ value: [] });
+  const before = isShown();
+  await zib("c2").update({ value: ["first"] });
+  expect([before, isShown()]).toEqual([false, true]);
 });
 
 test("only the table around a tag can be one card; its columns then make cards, and none when it stops", async () => {
