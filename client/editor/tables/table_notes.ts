@@ -7,6 +7,7 @@ import {
   cellsOfRow,
   fieldTypeOf,
   getTableData,
+  isDefinition,
   isSimpleTable,
   loadTableData,
   rowsOfTable,
@@ -195,7 +196,7 @@ export class TableNotes {
     const tagId = this.data?.tag._id;
     if (rowId === tagId) return this.find(columnId);
     const row = this.find(rowId);
-    return columnId === tagId ? row : row && this.cellsOf(row).get(columnId);
+    return columnId === tagId || isDefinition(this.find(columnId)) ? row : row && this.cellsOf(row).get(columnId);
   }
 
   private cellsOf(row: ZibObject): ReadonlyMap<string, ZibObject> {
@@ -271,7 +272,8 @@ export class TableNotes {
 
   /** The note of a cell that has lines of its own. */
   listAt(place: CellPlace): ZibObject | undefined {
-    const cell = this.fieldOf(place) === "value" ? this.cellZib(place) : undefined;
+    const isOwn = this.fieldOf(place) === "value" && !isDefinition(this.find(place.columnId));
+    const cell = isOwn ? this.cellZib(place) : undefined;
     return cell?.isCellInListMode() ? cell : undefined;
   }
 

@@ -15,6 +15,7 @@ import { fieldPath } from "../zib/field_path.ts";
 import { createChildZib, createZib, idForOnly, rescueFromRemoved } from "../zib/new_zib.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { isDefinition } from "./table_data.ts";
 import { colorNewOptions } from "./table_options.ts";
 
 const {
@@ -77,7 +78,9 @@ export function writeCellsOfTag(
       const row = await collection.findOneAsync(rowId);
       const name = ofRow.find(({ columnId }) => columnId === tag._id);
       if (name) await row?.update({ [KEY]: name.text });
-      const values = ofRow.filter((cell) => cell !== name && columns.has(cell.columnId));
+      const definition = ofRow.find(({ columnId }) => isDefinition(columns.get(columnId)));
+      if (definition) await row?.update({ [VALUE]: definition.text.length > 0 ? definition.text : undefined });
+      const values = ofRow.filter((cell) => cell !== name && cell !== definition && columns.has(cell.columnId));
       if (row) await writeValues(row, values, { columns, kept: arrived, isNew: newRows.has(rowId) });
     });
     for (const column of columns.values()) if (isSelectProperty(column)) await colorNewOptions(column);

@@ -116,7 +116,7 @@ export async function notesInTable(table: ZibObject): Promise<ZibObject[]> {
     await row.childrenZibAsync();
     const { cells } = cellsOfRow(row);
     for (const column of data.visible) {
-      const cell = column === data.tag ? row : cells.get(column._id);
+      const cell = column === data.tag ? row : isDefinition(column) ? undefined : cells.get(column._id);
       if (cell) notes.push(cell);
       if (cell && cell !== row && cell.hasChildren()) notes.push(...(await cell.allDescendantsAsync()));
     }
@@ -151,7 +151,10 @@ export function textsOfTable(table: ZibObject): RichText[][] {
   const names = data.visible.map((column) => (hasNames ? nameOf(column) : []));
   const textsOfRow = (row: ZibObject) => {
     const { cells } = cellsOfRow(row);
-    return data.visible.map((column) => (column === data.tag ? row.getText() : textOfCell(cells.get(column._id))));
+    return data.visible.map((column) => {
+      if (column === data.tag) return showsDefinitions(data) ? (row.key ?? []) : row.getText();
+      return isDefinition(column) ? (row.value ?? []) : textOfCell(cells.get(column._id));
+    });
   };
   return [names, ...rows.map(textsOfRow)];
 }
@@ -166,5 +169,10 @@ function textOfCell(cell: ZibObject | undefined): RichText {
 export function fieldTypeOf(column: ZibObject, tag: ZibObject): FieldType {
   return column._id === tag._id ? FieldType.TITLE : (column[FIELD_TYPE] ?? FieldType.TEXT);
 }
+
+/** Such a column shows what stands behind the arrow of each row. */
+export const isDefinition = (column: ZibObject | undefined): boolean => column?.[FIELD_TYPE] === FieldType.DEFINITION;
+
+const showsDefinitions = ({ visible }: TableData) => visible.some(isDefinition);
 
 export const isSimpleTable = (table: ZibObject): boolean => table[SIMPLE_TABLE] === true;

@@ -88,6 +88,7 @@ async function sortValueOf(row: ZibObject, column: ZibObject, owner: string): Pr
   const text = (richText: RichText | null | undefined) =>
     RichTextStore.toStringAsync(richText, { knowledgeBaseId: owner, mapDateReferenceToISOString: true });
   if (isPrimaryCell) return textValue(await text(row.key));
+  if (fieldType === FieldType.DEFINITION) return textValue(await text(row.value));
   // A box that was never ticked counts as empty.
   if (fieldType === FieldType.CHECKBOX) return [(await text(cell?.value)).trim() === "Yes" ? 0 : 1];
   if (!cell) return undefined;

@@ -112,7 +112,10 @@ export class LiveCell {
         noteTyping(this.zibId, this.editor.core.selectionOffsets());
         // The other half of the line stays as it is.
         const { key, value } = outline.texts.textOf(this.zibId);
-        const text = field === "value" ? { key, value: richText } : { key: richText, ...(value && { value }) };
+        // A row without a definition is no card.
+        const isCleared = richText.length === 0 && this.zibId === options.place.rowId;
+        const own = isCleared ? { key } : { key, value: richText };
+        const text = field === "value" ? own : { key: richText, ...(value && { value }) };
         outline.texts.cacheOf(this.zibId).edit(text, this.editor.isComposing);
         outline.onTyped();
       },

@@ -1,6 +1,7 @@
 import { placeOfProperty } from "#client/model/properties/property_places.ts";
 import { isNoteProperty } from "#client/model/properties/property_writing.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
+import { isDefinition } from "#client/model/tables/table_data.ts";
 import {
   cellsOfColumn,
   duplicateTableColumn,
@@ -55,12 +56,17 @@ export async function setUpColumn(block: TableBlock, column: ZibObject): Promise
 
 function typesOf(block: TableBlock, column: ZibObject): MenuEntry[] {
   const type = block.notes.typeOf({ rowId: "", columnId: column._id });
-  const types = namesOfTypes().map(([each, label]) => ({
-    label,
-    artwork: iconOfType(each),
-    isSelected: each === type && !isNoteProperty(column),
-    action: () => void block.edits.write("setColumnType", () => setColumnType(column, each)),
-  }));
+  const others = block.notes.data!.columns.filter((other) => other !== column);
+  // A note has one definition.
+  const isOffered = ([each]: [FieldType, string]) => each !== FieldType.DEFINITION || !others.some(isDefinition);
+  const types = namesOfTypes()
+    .filter(isOffered)
+    .map(([each, label]) => ({
+      label,
+      artwork: iconOfType(each),
+      isSelected: each === type && !isNoteProperty(column),
+      action: () => void block.edits.write("setColumnType", () => setColumnType(column, each)),
+    }));
   return [...types, ...noteTypes(block, column)];
 }
 
@@ -160,6 +166,7 @@ function warningAboutOptions(column: ZibObject): MenuEntry[] {
 
 const namesOfTypes = (): [FieldType, string][] => [
   [FieldType.TEXT, translate("Text")],
+  [FieldType.DEFINITION, translate("Definition")],
   [FieldType.NUMBER, translate("Number")],
   [FieldType.CHECKBOX, translate("Checkbox")],
   [FieldType.SINGLE_SELECT, translate("Single select")],
