@@ -6,7 +6,15 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
-import { type CellPlace, type CellRange, isSamePlace, keyOfPlace, placeOfKey, rangeBetween } from "./cell_places.ts";
+import {
+  type CellPlace,
+  type CellRange,
+  isSamePlace,
+  keyOfPlace,
+  placeOfKey,
+  placesIn,
+  rangeBetween,
+} from "./cell_places.ts";
 import { ColumnFitting } from "./editing/column_fitting.ts";
 import { LiveCell } from "./editing/live_cell.ts";
 import { LiveList, type LiveListOptions } from "./editing/live_list.ts";
@@ -183,9 +191,22 @@ export class TableBlock implements OutlineBlock {
     return focus && rangeBetween(this.notes.grid, focus.anchor, focus.place);
   }
 
+  /** Chosen one by one, wherever they stand. */
+  get chosenRows(): readonly string[] | undefined {
+    const chosen = this.focus && (this.outline.focus.props?.chosenRows as readonly string[] | undefined);
+    return chosen && this.notes.grid.rows.filter((id) => chosen.includes(id));
+  }
+
+  get selectedCells(): CellPlace[][] {
+    const { chosenRows, notes, range } = this;
+    if (chosenRows) return chosenRows.map((rowId) => notes.grid.columns.map((columnId) => ({ rowId, columnId })));
+    return range ? placesIn(notes.grid, range) : [];
+  }
+
   /** Those that are selected as a whole. A header that is shown as cells is none. */
   get selectedRows(): readonly string[] {
-    const { notes, range } = this;
+    const { chosenRows, notes, range } = this;
+    if (chosenRows) return chosenRows;
     const isWhole = range && range.left === 0 && range.right === notes.grid.columns.length - 1;
     return isWhole ? notes.grid.rows.slice(range.top, range.bottom + 1).filter((id) => notes.isRow(id)) : [];
   }
@@ -202,6 +223,35 @@ export class TableBlock implements OutlineBlock {
   selectRows(first: string, last = first): void {
     const { columns } = this.notes.grid;
     this.select({ rowId: last, columnId: columns.at(-1)! }, { rowId: first, columnId: columns[0]! });
+  }
+
+  /** Adds a row to those that are selected as a whole, or takes it out again. */
+  toggleRow(rowId: string): void {
+    const { selectedRows } = this;
+    const isIn = selectedRows.includes(rowId);
+    this.chooseRows(isIn ? selectedRows.filter((id) => id !== rowId) : [...selectedRows, rowId], rowId);
+  }
+
+  /** With all between the row that was chosen last and this one. */
+  addRowsUpTo(rowId: string): void {
+    const { rows } = this.notes.grid;
+    const ends = [rows.indexOf(this.focus?.place.rowId ?? rowId), rows.indexOf(rowId)].sort((a, b) => a - b);
+    this.chooseRows([...this.selectedRows, ...rows.slice(ends[0], ends[1]! + 1)], rowId);
+  }
+
+  private chooseRows(chosenRows: readonly string[], last: string): void {
+    const { columns } = this.notes.grid;
+    const place = { rowId: last, columnId: columns.at(-1)! };
+    if (chosenRows.length === 0) {
+      this.select(place);
+      return;
+    }
+    this.outline.focus.focusInBlock(this.place.node, keyOfPlace(place), {
+      type: FocusPropsType.SelectedRange,
+      isTableSelection: true,
+      anchorCell: keyOfPlace({ rowId: last, columnId: columns[0]! }),
+      chosenRows,
+    });
   }
 
   selectColumn(columnId: string): void {
@@ -311,10 +361,12 @@ export class TableBlock implements OutlineBlock {
     void this.writingOfNewList(place)?.then(() => this.refreshSoon());
     if (focus.isTyping && !this.live) this.goLive(place);
     const { range } = this;
-    view.showSelected(grid, range, place);
+    const { chosenRows } = this;
+    view.showSelected(grid, range, place, chosenRows);
     if (focus.isTyping) return;
     // For copying, which can't wait.
-    if (range && range.bottom > range.top) void this.readRows(grid.rows.slice(range.top, range.bottom + 1));
+    if (chosenRows) void this.readRows(chosenRows);
+    else if (range && range.bottom > range.top) void this.readRows(grid.rows.slice(range.top, range.bottom + 1));
     const isNew = wasLive || document.activeElement !== view.element;
     if (isNew && !document.querySelector("[role=dialog]:focus-within, [role=menu]:focus-within")) {
       getSelection()?.removeAllRanges();

@@ -20,7 +20,7 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { pressInTurn } from "#client/ui/focus/held_keys.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { type CellPlace, fillSelection, isSamePlace, placesIn } from "../cell_places.ts";
+import { type CellPlace, fillSelection, isSamePlace } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isComputed, isTyped } from "../view/cell_drawing.ts";
 import { areCells, parseTabSeparatedRows, textOfCells } from "./cell_text.ts";
@@ -123,11 +123,9 @@ export class TableClipboard {
   }
 
   private copy(data: DataTransfer, isCut: boolean): void {
-    const { notes, place, range, view } = this.block;
-    if (!range) return;
-    if (!this.areRead(notes.grid.rows.slice(range.top, range.bottom + 1))) return;
+    const { notes, place, selectedCells: places, view } = this.block;
+    if (places.length === 0 || !this.areRead(places.map((row) => row[0]!.rowId))) return;
     this.forgetCut();
-    const places = placesIn(notes.grid, range);
     const cells = places.map((row) =>
       row.map((each) => ({
         ...each,

@@ -15,7 +15,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { type CellPlace, placesIn } from "../cell_places.ts";
+import type { CellPlace } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isComputed, isTicked, isTyped } from "../view/cell_drawing.ts";
 import { cellsOfTable } from "./chosen_cells.ts";
@@ -74,11 +74,10 @@ export class TableEdits {
     }
   }
 
-  /** In the rectangle, without those that nobody can write. */
+  /** Without those that nobody can write. */
   get selectedPlaces(): CellPlace[] {
-    const { notes, range } = this.block;
-    const places = range ? placesIn(notes.grid, range).flat() : [];
-    return places.filter((place) => !isComputed(notes.typeOf(place)));
+    const { notes, selectedCells } = this.block;
+    return selectedCells.flat().filter((place) => !isComputed(notes.typeOf(place)));
   }
 
   async writeTexts(cells: readonly CellText[]): Promise<void> {

@@ -1,5 +1,5 @@
 import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
-import { type CellPlace, isSamePlace, placesIn } from "../cell_places.ts";
+import { type CellPlace, isSamePlace } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isTyped } from "../view/cell_drawing.ts";
 import { LEAST_WIDTH } from "../view/table_view.ts";
@@ -99,8 +99,14 @@ export class TablePointer {
     const { block, signal } = this;
     const rowId = element.dataset.row!;
     const { focus, selectedRows, view } = block;
+    const isMod = event.ctrlKey || event.metaKey;
+    if (isMod && !block.notes.isSimple) {
+      block.toggleRow(rowId);
+      return;
+    }
     if (event.shiftKey && focus) {
-      block.selectRows(focus.anchor.rowId, rowId);
+      if (block.chosenRows) block.addRowsUpTo(rowId);
+      else block.selectRows(focus.anchor.rowId, rowId);
       return;
     }
     const moved = selectedRows.includes(rowId) ? selectedRows : [rowId];
@@ -202,11 +208,7 @@ export class TablePointer {
     if (!place || (event.target as Element).closest(".reference, .line-image, a")) return;
     event.preventDefault();
     const { grid } = block.notes;
-    const isSelected =
-      block.range &&
-      placesIn(grid, block.range)
-        .flat()
-        .some((each) => isSamePlace(each, place));
+    const isSelected = block.selectedCells.flat().some((each) => isSamePlace(each, place));
     if (!isSelected && grid.rows.includes(place.rowId)) block.select(place);
     const at = { x: event.clientX, y: event.clientY };
     if (this.isHeader(place) && !block.notes.hasHeaderCells)

@@ -9,10 +9,10 @@ import { showRowMenu } from "./row_menu.ts";
 import { showTableMenu } from "./table_menu.ts";
 
 export function showCellMenu(block: TableBlock, place: CellPlace, anchor: PopupAnchor): void {
-  const { notes, range } = block;
+  const { notes } = block;
   const column = notes.find(place.columnId);
   if (!column || block.readOnly) return;
-  const selected = range ? notes.grid.rows.slice(range.top, range.bottom + 1) : [];
+  const selected = block.selectedCells.map((row) => row[0]!.rowId);
   const rows = (selected.includes(place.rowId) ? selected : [place.rowId]).filter((id) => id !== notes.data!.tag._id);
   const later = (show: () => void) => () => setTimeout(show);
   showMenu(anchor, [

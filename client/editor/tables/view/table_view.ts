@@ -309,8 +309,14 @@ export class TableView {
     return row && this.element.contains(row) ? { rowId: row.dataset.row!, columnId: cell!.dataset.column! } : undefined;
   }
 
-  showSelected(grid: Grid, range: CellRange | undefined, active: CellPlace | undefined): void {
-    const rows = new Set(range && grid.rows.slice(range.top, range.bottom + 1));
+  /** Rows that were chosen one by one take the place of those in the rectangle. */
+  showSelected(
+    grid: Grid,
+    range: CellRange | undefined,
+    active: CellPlace | undefined,
+    chosenRows?: readonly string[],
+  ): void {
+    const rows = new Set(chosenRows ?? (range && grid.rows.slice(range.top, range.bottom + 1)));
     const columns = new Set(range && grid.columns.slice(range.left, range.right + 1));
     const headerId = this.header.dataset.row!;
     const isAtHeader = () => this.selected.rows.has(headerId);
