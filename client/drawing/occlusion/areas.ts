@@ -1,11 +1,11 @@
 import { cropOf } from "#client/editor/images/image_element.ts";
 import type { CoveredPictureProps, PictureCover } from "#client/editor/images/needs.ts";
-import { drawingOf } from "#client/model/payloads/linked_drawings.ts";
+import { areaAround, canvasesOf } from "#client/model/payloads/cover_areas.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
 import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import type { DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
-import type { ImageElement, StoredDrawing } from "#client/records/rich_text.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
 import { getSVGPathForSquiggle } from "../ink/squiggle_path.ts";
 import { type DrawingItem, isSquiggleItem, readItem, type ViewableOcclusionAreaItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
@@ -35,26 +35,6 @@ export function areasOfImage(image: Picture): DrawingItem[] {
     canvasesOf(image).find(({ items }) => items?.length)?.items ??
     blocks.map((block, i) => areaOfBlock(block, i, boundsOfImage(image)));
   return stored.flatMap((item) => (!item.deletedAt && item.occlusionCard ? (readItem(item) ?? []) : []));
-}
-
-/** What lies on the image and stands in its text. Those that have an older form too have been written anew since. */
-const canvasesOf = (image: Picture): StoredDrawing[] =>
-  [drawingOf(image), isRichTextImageItem(image) ? image.drawing : undefined].filter((canvas) => !!canvas);
-
-/** What the area around the asked one says of its cards. It counts more than what the note says. */
-function settingsAround(image: Picture, asked?: DrawingItem): ViewableOcclusionAreaItem | undefined {
-  const stored = canvasesOf(image).find(({ items }) => items?.length)?.items ?? [];
-  const around = stored.flatMap((item) =>
-    item.type === "viewable_occlusion_area" && !item.deletedAt ? (readItem(item) ?? []) : [],
-  );
-  return around.find((item) => asked && isMostlyWithin(asked, item)) as ViewableOcclusionAreaItem | undefined;
-}
-
-function isMostlyWithin(inner: Box, outer: Box): boolean {
-  const shared = (from: "x" | "y", size: "width" | "height") =>
-    Math.min(inner[from] + inner[size], outer[from] + outer[size]) - Math.max(inner[from], outer[from]);
-  const [across, down] = [shared("x", "width"), shared("y", "height")];
-  return across > 0 && down > 0 && across * down > (inner.width * inner.height) / 2;
 }
 
 /**
@@ -128,8 +108,8 @@ export function coversFor(areas: readonly DrawingItem[], practice: Practice): Pr
 /** What a card asks of the image, by the settings that count for the asked area. */
 export function practiceOfImage({ image, clozeId, isRevealed, hidesOthers, isInOrder }: CoveredPictureProps) {
   const areas = areasOfImage(image);
-  const asked = areas.find(({ occlusionCard }) => occlusionCard!.cId === clozeId);
-  const around = settingsAround(image, asked);
+  const stored = areaAround(image, clozeId);
+  const around = stored && (readItem(stored) as ViewableOcclusionAreaItem | undefined);
   const order = isInOrder ? clozeOrderForImageElement(image) : undefined;
   const practice: Practice = {
     // The card that asks for the areas in turn has the name of the image. It is shown so where nobody practises it.

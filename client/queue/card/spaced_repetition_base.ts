@@ -87,8 +87,12 @@ export abstract class SpacedRepetitionBase {
 
   /** How many fields there are to type in: 0 when the user only thinks of the answer. */
   get numTypedAnswers(): number {
-    const answers = typeInAnswer.isOnFor(this.item.q) ? this.correctAnswers : [];
+    const answers = this.takesTypedAnswers ? this.correctAnswers : [];
     return answers.every((text) => text !== "") ? answers.length : 0;
+  }
+
+  protected get takesTypedAnswers(): boolean {
+    return typeInAnswer.isOnFor(this.item.q);
   }
 
   /** Once it was checked. */

@@ -1,10 +1,12 @@
+import { areaAround } from "#client/model/payloads/cover_areas.ts";
 import { picturesOf } from "#client/model/payloads/pictures.ts";
-import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
+import { clozeOrderForImageElement, imageElementHasClozeIdentifier } from "#client/model/rich_text/clozes.ts";
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import type { CardType } from "#client/records/card_fields.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { answerOfFace } from "./card_text.ts";
+import { answerOfFace, type QuestionPart } from "./card_text.ts";
 import { type CardAnswer, SpacedRepetitionBase } from "./spaced_repetition_base.ts";
 
 /** A card that asks for one side of its note or for a cloze. The areas of a picture may be one card, asked in turn. */
@@ -31,6 +33,25 @@ export class StandardQueueCard extends SpacedRepetitionBase {
 
   protected get correctAnswers(): readonly string[] {
     return [toStringWithoutMedia(answerOfFace(this.face), { knowledgeBaseId: this.item.q.owner }).trim()];
+  }
+
+  protected override get takesTypedAnswers(): boolean {
+    const { clozeId, image } = this.askedPicture ?? {};
+    const wanted = image && clozeId ? areaAround(image, clozeId)?.typeInLabelsInQueue : undefined;
+    return typeof wanted === "boolean" ? wanted : super.takesTypedAnswers;
+  }
+
+  /** A covered part of an image always can be named, whether or not it has a label to compare with. */
+  override get numTypedAnswers(): number {
+    const hasField = isRichTextImageItem(this.askedPicture?.image) && this.takesTypedAnswers;
+    return hasField ? 1 : super.numTypedAnswers;
+  }
+
+  private get askedPicture(): (QuestionPart & { kind: "picture" }) | undefined {
+    const type = this.testedType;
+    const isAsked = (part: QuestionPart): part is QuestionPart & { kind: "picture" } =>
+      part.kind === "picture" && imageElementHasClozeIdentifier(part.image, type);
+    return this.face.question.find(isAsked);
   }
 
   private get steps(): string[] {

@@ -54,8 +54,12 @@ export function gradeTypedAnswer(
   return { lines, aiGradeUnavailable: fuzziness === "ai" && lines.some(isOpen) };
 }
 
+/** A part of a picture need not have a label. Then only the user can tell whether the answer is right. */
+export const isComparable = ({ correct }: Pick<TypedLine, "correct">): boolean => correct !== "";
+
 /** The texts differ, and no AI has judged it yet. */
-export const isOpen = ({ ai, typed, verdict }: TypedLine): boolean => typed !== "" && verdict === "mismatch" && !ai;
+export const isOpen = ({ ai, correct, typed, verdict }: TypedLine): boolean =>
+  typed !== "" && verdict === "mismatch" && !ai && isComparable({ correct });
 
 export function withAiVerdict(answer: TypedAnswer, place: number, ai: AiVerdict): TypedAnswer {
   const verdict = ai.choice === "COMPLETE" || ai.countsAsRecalled ? "match-typos" : "mismatch";
@@ -68,4 +72,5 @@ export function afterChecking({ lines }: TypedAnswer, isSecondTry: boolean): Typ
   return { lines, aiGradeUnavailable, hasFailedAgain: aiGradeUnavailable && isSecondTry };
 }
 
-export const isRight = ({ verdict }: TypedLine): boolean => verdict !== "mismatch";
+/** Or nobody can say otherwise. */
+export const isRight = (line: TypedLine): boolean => line.verdict !== "mismatch" || !isComparable(line);

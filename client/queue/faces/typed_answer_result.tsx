@@ -11,7 +11,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AlertTriangleIcon, CheckIcon, CloseIcon, ThumbsDownIcon, UndoIcon } from "#client/ui/icons/icons.ts";
 import { diffAnswers } from "../card/answer_comparison.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
-import { isRight, type TypedAnswer, type TypedLine } from "../card/typed_answer.ts";
+import { isComparable, isRight, type TypedAnswer, type TypedLine } from "../card/typed_answer.ts";
 import { PracticeContext } from "../screen/practice_context.ts";
 import { openGradeOverridePopup } from "./grade_override_popup.tsx";
 
@@ -116,6 +116,16 @@ function whyWithoutAi(zib: ZibObject, { hasFailedAgain }: TypedAnswer): string {
 }
 
 function Line({ line }: { line: TypedLine }): ReactElement {
+  if (!isComparable(line)) {
+    return (
+      <p className="flex gap-2.5 rounded-md px-3.5 py-2.5 text-base zq-clr-background-secondary">
+        <span className="shrink-0 zq-clr-content-tertiary">{translate("Your answer")}</span>
+        <span dir="auto" className="min-w-0 flex-1 whitespace-pre-wrap break-words">
+          {line.typed}
+        </span>
+      </p>
+    );
+  }
   const [Sign, ground, color] = isRight(line)
     ? [CheckIcon, "zq-clr-background-success", "zq-clr-content-success"]
     : [CloseIcon, "zq-clr-background-danger", "zq-clr-content-danger"];
