@@ -19,6 +19,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { queryIsEmpty } from "#client/search/query/query_trees.ts";
 import type { CardTableFilter } from "#client/settings/fast_session.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -195,36 +196,44 @@ interface NoteChipProps {
   children?(choose: (zibId: string) => void): ReactNode;
 }
 
-/** Names the chosen notes. A press on them takes them away, one without any searches for one. */
+/** Names the chosen notes. A press opens them, to take some away and to search for others. */
 function NoteChip({ children, name, ids, onChange, ...rest }: NoteChipProps): ReactElement {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const box = useRef<HTMLSpanElement>(null);
-  const names = useReactive(
+  const chosen = useReactive(
     () =>
       getZibCollection(CURRENT_KNOWLEDGE_BASE)
         .findManyAsyncReactive([...ids])
-        .map((zib) => zib.getKeyAsStringAsyncReactive() || translate("Untitled"))
-        .join(", "),
+        .map((zib) => ({ id: zib._id, name: zib.getKeyAsStringAsyncReactive() || translate("Untitled") })),
     [ids],
     "NoteChip",
   );
   const choose = (zibId: string) => {
     setAnchor(null);
-    onChange([zibId]);
+    onChange([...new Set([...ids, zibId])]);
   };
   return (
     <span ref={box} className="shrink-0">
-      <Chip
-        {...rest}
-        isChosen={ids.length > 0}
-        onClick={() => (ids.length > 0 ? onChange([]) : setAnchor(box.current))}
-      >
-        <span className="truncate">{ids.length > 0 ? names : name}</span>
-        {ids.length > 0 ? <CloseIcon size={12} className="shrink-0" /> : <ChevronDownIcon size={12} />}
+      <Chip {...rest} isChosen={ids.length > 0} onClick={() => setAnchor(anchor ? null : box.current)}>
+        <span className="truncate">{ids.length > 0 ? chosen.map((note) => note.name).join(", ") : name}</span>
+        <ChevronDownIcon size={12} className="shrink-0" />
       </Chip>
       {anchor && (
         <Popup anchor={anchor} onClose={() => setAnchor(null)} aria-label={name}>
           <div className="w-72 p-2">
+            <ul className="not-empty:mb-2" aria-label={translate("Chosen")}>
+              {chosen.map((note) => (
+                <li key={note.id} className="flex h-8 items-center gap-2 ps-2 text-ui">
+                  <span className="min-w-0 flex-1 truncate">{note.name}</span>
+                  <IconButton
+                    icon={CloseIcon}
+                    size="small"
+                    label={translate("Remove {{name}}", { name: note.name })}
+                    onClick={() => onChange(ids.filter((id) => id !== note.id))}
+                  />
+                </li>
+              ))}
+            </ul>
             <NoteSearch
               label={name}
               autoFocus
