@@ -50,22 +50,48 @@ export function GoalReachedScreen({ practice }: { practice: Practice }): ReactEl
   }, [props, scopeKey]);
   const stretch = stretchTargets.findLast((target) => target <= studiedToday);
   useEffect(() => trackSignificantEvent("HIT_DAILY_TARGET"), []);
+  const stop = { label: translate("Enough for today"), run: () => practice.handleExitQueue() };
+  const goOn = () => practice.queue.leaveSlide();
+  const picture = (
+    <QueueCardCountPicture>
+      <SlidePicture of={TrophyIcon} isSuccess celebration={stretch ? "Stars" : "Firework"} />
+    </QueueCardCountPicture>
+  );
+  if (examLeft) {
+    const examName = nameOfExam(examLeft.exam);
+    return (
+      <QueueSlide
+        picture={picture}
+        title={translate("{{remaining, number}} {{examName}} cards left for today", {
+          remaining: examLeft.count,
+          examName,
+        })}
+        text={translate(
+          "The cards here are already past Today's Goal. Practicing your remaining {{examName}} cards instead keeps you on track for the exam.",
+          { examName },
+        )}
+        onContinue={{
+          label: translate("Practice {{examName}} cards", { examName }),
+          run: () => examLeft.exam.practiceWithSRS(),
+        }}
+        onStop={{ label: translate("Keep practicing here"), run: goOn }}
+        others={[stop]}
+      >
+        <StreakRewardLine knowledgeBaseId={props.knowledgeBaseId} />
+      </QueueSlide>
+    );
+  }
   return (
     <QueueSlide
-      picture={
-        <QueueCardCountPicture>
-          <SlidePicture of={TrophyIcon} isSuccess celebration={stretch ? "Stars" : "Firework"} />
-        </QueueCardCountPicture>
-      }
+      picture={picture}
       title={
         stretch
           ? translate("{{count, number}} cards: far beyond today's goal", { count: stretch })
           : translate("Today's goal is reached: {{count, number}} cards", { count: firstGoalTarget })
       }
       text={translate("{{count, number}} more are due, if you feel like it.", { count })}
-      onContinue={{ label: translate("Go on"), run: () => practice.queue.leaveSlide() }}
-      onStop={{ label: translate("Enough for today"), run: () => practice.handleExitQueue() }}
-      others={examLeft ? [wayToExam(examLeft)] : []}
+      onContinue={{ label: translate("Go on"), run: goOn }}
+      onStop={stop}
     >
       <StreakRewardLine knowledgeBaseId={props.knowledgeBaseId} />
       <TodaysFigures knowledgeBaseId={props.knowledgeBaseId} />
