@@ -6,7 +6,7 @@ import { service } from "#libs/shared/service.ts";
 /** The practice on screen. */
 export const practice = service<{
   /** Nothing happens when another card has come meanwhile. */
-  answerCurrentCard(score: Grade, cardId: string): void;
+  answerCurrentCard(score: Grade, cardId?: string): void;
 }>("pluginsPractice", { answerCurrentCard() {} });
 
 /** Views of other features that plugins show in places of their own. */

@@ -8,6 +8,7 @@ import { embeddedViews, practice, sidebarTabs } from "#client/plugins/needs.ts";
 import { QueuePage } from "#client/queue/lazy_queue.tsx";
 import { queueEvents } from "#client/queue/needs.ts";
 import { openPractices } from "#client/queue/open_practices.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -20,8 +21,12 @@ export function providePluginPlaces(): void {
   const { currentlyInstalled, pluginData } = UserDataStore.installedPlugins;
   provide(practice, {
     answerCurrentCard(score, cardId) {
-      const { card } = openPractices.getNonReactive().at(-1) ?? {};
-      if (card?.item.cardId === cardId) card.answerCard(score);
+      const { card, checkpointRef } = openPractices.getNonReactive().at(-1) ?? {};
+      if (card) return card.item.cardId === cardId ? card.answerCard(score) : undefined;
+      // In place of a card, a slide asks whether to go on.
+      const slide = cardId === undefined ? checkpointRef?.current : undefined;
+      if (score >= RepetitionScore.GOOD) slide?.onContinueLearning();
+      else slide?.onStopLearning();
     },
   });
   provide(pluginSchedulers, {

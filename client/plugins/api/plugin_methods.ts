@@ -209,7 +209,7 @@ const methods: Record<string, PluginMethod> = {
     await zib?.update({ [ZibFieldKeys.KEY]: text ? [text] : [] });
     return zib?._id;
   }),
-  answerCard: method(z.object({ score: z.number(), cardId: id }), async ({ score, cardId }, instance) => {
+  answerCard: method(z.object({ score: z.number(), cardId: id.optional() }), async ({ score, cardId }, instance) => {
     if (!scopesOf(instance).some(({ level }) => level === "write")) throw new Error(NO_ACCESS);
     // Other scores would erase what is known of the card.
     if (!isGradeScore(score)) throw new Error(`${score} is no grade`);
