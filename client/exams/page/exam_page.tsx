@@ -1,6 +1,7 @@
-import type { ReactElement, ReactNode } from "react";
+import { Fragment, type ReactElement, type ReactNode } from "react";
 import { formatExamDateLabel, isExamWithinAWeek } from "#client/cards/exams/exam_countdown.ts";
 import { getLearnedByExam, learnNewStatusOf, progressOf } from "#client/cards/learning_plan/exam_content.ts";
+import { pages } from "#client/model/decks/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -11,7 +12,7 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ChevronRightIcon, ExamPadFilledIcon, LayersIcon } from "#client/ui/icons/icons.ts";
+import { ExamPadFilledIcon, LayersIcon } from "#client/ui/icons/icons.ts";
 import { examPageTools, type ReviewsOfToday } from "../needs.ts";
 import { openExamSetup } from "../provide_exams.ts";
 import { StudyWarnings } from "../warnings/study_warnings.tsx";
@@ -97,7 +98,7 @@ function ExamDateLabel({ date }: { date: Date }): ReactElement {
 }
 
 /** The way to the exam through its folders. */
-function Breadcrumbs({ exam, title }: { exam: ZibObject; title: string }): ReactElement | null {
+function Breadcrumbs({ exam, title }: { exam: ZibObject; title: string }): ReactElement {
   const above = useReactive(
     () =>
       exam
@@ -107,24 +108,32 @@ function Breadcrumbs({ exam, title }: { exam: ZibObject; title: string }): React
     [exam],
     "ExamBreadcrumbs",
   );
-  if (above.length === 0) return null;
   return (
     <nav
       aria-label={translate("Path")}
       className="flex h-[42px] shrink-0 items-center gap-1.5 overflow-hidden border-b px-4 text-ui zq-clr-content-secondary"
     >
+      <button
+        type="button"
+        className="flex shrink-0 items-center gap-1.5 hover:zq-clr-content-primary"
+        onClick={() => pages().open("Flashcards.home", {})}
+      >
+        <LayersIcon size={16} />
+        {translate("Flashcards")}
+      </button>
       {above.map(({ name, zib }) => (
-        <span key={zib._id} className="flex min-w-0 items-center gap-1.5">
+        <Fragment key={zib._id}>
+          <span aria-hidden>/</span>
           <button
             type="button"
-            className="truncate hover:zq-clr-content-primary"
+            className="min-w-0 truncate hover:zq-clr-content-primary"
             onClick={() => examPageTools().openAsDocument(zib)}
           >
             {name}
           </button>
-          <ChevronRightIcon size={12} className="shrink-0" />
-        </span>
+        </Fragment>
       ))}
+      <span aria-hidden>/</span>
       <span aria-current="page" className="flex min-w-0 items-center gap-1.5 font-medium zq-clr-content-primary">
         {exam.isExamCollectionOfDocuments() && <ExamPadFilledIcon size={16} className="shrink-0" />}
         <span className="truncate">{title}</span>

@@ -134,7 +134,7 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
       ref={focusWhereUserWas}
       data-test={`Flashcards Home ${name} Title Menu Trigger`}
       className="-mx-2 flex min-h-8 w-[calc(100%+16px)] items-center gap-x-2.5 rounded-sm px-2 text-start text-ui hover:zq-clr-background-tertiary @max-[560px]:flex-wrap"
-      onClick={({ currentTarget }) => showMenu(currentTarget, deckMenu(zib, row))}
+      onClick={({ currentTarget }) => showMenu(currentTarget, deckMenu(zib, row, !!examDate))}
     >
       <DeckIcon size={16} className="shrink-0 zq-clr-content-secondary" />
       <span className="max-w-[calc(100%-26px)] truncate font-medium">{name}</span>
@@ -163,12 +163,22 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
   );
 }
 
-function deckMenu(zib: ZibObject, { all, due }: HomeDeck): MenuEntry[] {
+function deckMenu(zib: ZibObject, { all, due }: HomeDeck, hasExam: boolean): MenuEntry[] {
   const { deleteDeck } = flashcardScreens();
   return [
     ...practiceMenu(zib, { all, due }),
     "divider",
     { label: translate("Open Document"), artwork: TextDocumentIcon, action: () => void zib.zoomIntoZib() },
+    ...(hasExam
+      ? [
+          {
+            label: translate("Open Exam Zib"),
+            dataTest: "Deck List Open Exam Zib Menu Item",
+            artwork: ExamPadFilledIcon,
+            action: () => void zib.zoomIntoZib({ skipSpecialPageNavigation: true }),
+          },
+        ]
+      : []),
     ...(deleteDeck
       ? [
           "divider" as const,

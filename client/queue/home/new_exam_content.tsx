@@ -21,6 +21,7 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { CardsOfExam } from "../controller/exam_goals.ts";
 import { rememberFilteredQueueFollowUp } from "../filtered_queue.ts";
+import { useQueueCount } from "../queue_count.ts";
 import { Section } from "./section.tsx";
 
 /** What exams ask to be learnt for the first time, once it was worked out. */
@@ -57,6 +58,8 @@ export async function nextExamToLearnFor(exams: readonly ZibObject[]): Promise<C
 /** Nothing without such cards. */
 export function NewExamContent({ items }: { items: readonly LearnNewItem[] | undefined }): ReactElement | null {
   const learned = useReactive(() => getLearnedByExam(), [], "learnedByExam");
+  // Until then, practice is what the day asks for first.
+  const areReviewsDone = useQueueCount().remainingToDailyTarget === 0;
   if (!items?.length) return null;
   const remaining = (item: LearnNewItem, goal: "day" | "week") => progressOf(item, learned, goal).remaining;
   const sum = (goal: "day" | "week") => items.reduce((total, item) => total + remaining(item, goal), 0);
@@ -78,6 +81,7 @@ export function NewExamContent({ items }: { items: readonly LearnNewItem[] | und
         <span className="font-medium">{label}</span>
         {first && (
           <Button
+            kind={goal === "day" && areReviewsDone ? "primary" : undefined}
             className="ms-auto"
             data-test="Flashcards Home Start Learning Button"
             onClick={() => void learnNewCards(first.deck, remaining(first, goal))}

@@ -1,5 +1,6 @@
 import { leaveExamForToday } from "#client/cards/goals/practice_limits.ts";
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
+import { passages } from "#client/editor/references/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
@@ -41,6 +42,8 @@ import { type PartOfTable, toggleTableCardPractice } from "../card/table_practic
 import type { QueueController } from "../controller/queue_controller.ts";
 import { isGlobalQueue } from "../controller/queue_props.ts";
 import { tagChooser } from "../needs.ts";
+import { isOcclusionCard } from "../providers/spoilers.ts";
+import type { CardItem } from "../queue_items.ts";
 import { viewOrDisableAncestors } from "./ancestors_popup.tsx";
 import { askForNote, askForText } from "./ask_for_note.tsx";
 import { openFeatureScope } from "./feature_scope.tsx";
@@ -114,7 +117,7 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
         ),
     ],
     [
-      action(translate("Look at its document"), EyeOpenIcon, "QueuePreview", () => q.goToZibInPopup()),
+      action(translate("Look at its document"), EyeOpenIcon, "QueuePreview", () => lookAtDocument(item)),
       action(translate("Open in its document"), OpenInEditorIcon, "QueueGoToZib", () => q.goToZib()),
       !!q.parent && action(translate("Where it is…"), ListIcon, "QueueViewAncestors", viewAncestors),
       action(translate("Information"), InfoIcon, "QueueViewMetadata", () => q.viewZibMetadata()),
@@ -144,6 +147,11 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
     ],
   ];
   return groups.map((group) => group.filter((each) => each !== false));
+}
+
+/** What was marked in a source is looked at there, where the words around it stand. */
+async function lookAtDocument({ cardType, q }: CardItem): Promise<void> {
+  if (isOcclusionCard(q, cardType) || !(await passages().open(q))) await q.goToZibInPopup();
 }
 
 /** Exams come first. Who wants to practise other things need not finish them before. */
