@@ -38,6 +38,7 @@ const textsByPrompt: Record<string, unknown> = {
   convert_handwriting_to_html: "<p>A cell has a membrane.</p>",
   convert_image_to_text: "<CLEAN_TRANSCRIPTION>Cells<br/>Nucleus</CLEAN_TRANSCRIPTION>",
   explain_flashcard_answer: "<MISSING>the membrane</MISSING><NOTE></NOTE>",
+  multiple_choice_key_information: '{"quotes":["holds the DNA"]}',
   extract_class_todos: JSON.stringify({
     todos: [
       {

@@ -158,7 +158,7 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     QueuePractice: "Don't Practice This Card",
     QueueRevealMultipleChoiceAnswer: "Give Up a Choice",
     QueueCheckMultipleChoiceAnswer: "Check a Choice",
-    QueueHighlightKeyInformation: "Hint for a Choice",
+    QueueHighlightKeyInformation: "Highlight Key Information",
     QueueListCardForgotAll: "Forgot the Whole List",
     QueuePlayTTSFront: "Read the Question Aloud",
     QueuePlayTTSBack: "Read the Answer Aloud",

@@ -1,6 +1,7 @@
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
+import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
 import { toStringAsync } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -25,6 +26,7 @@ interface ChoiceQuestion {
 }
 
 const HINT = "hint";
+const KEY_WORDS = "keyWords";
 
 /** What an AI says to a card with options, when somebody asks for it: a hint before the choice, and then what is wrong. */
 export class ChoiceHelp {
@@ -43,7 +45,23 @@ export class ChoiceHelp {
     return this.texts.get().get(HINT);
   }
 
-  /** Why the option is wrong. Reactive. */
+  /** What matters in the question, in its own words. Nothing until it was asked for. Reactive. */
+  get keyWords(): { quotes: readonly string[]; isLoading: boolean; hasFailed: boolean } | undefined {
+    const help = this.texts.get().get(KEY_WORDS);
+    if (!help) return undefined;
+    const { quotes } = (parsePartialJson(help.text) ?? {}) as { quotes?: unknown };
+    const words = Array.isArray(quotes) ? quotes.filter((quote) => typeof quote === "string") : [];
+    return { quotes: help.isGrowing ? [] : words, isLoading: !!help.isGrowing, hasFailed: !!help.hasFailed };
+  }
+
+  /** Tells nothing that the question doesn't say. */
+  async askForKeyWords(): Promise<void> {
+    const { correct, options, text } = await textsOf(this.question);
+    const args = { question: text, right_answer: correct, answer_options: options.join("\n"), explanation: "" };
+    await this.ask(KEY_WORDS, "multiple_choice_key_information", args);
+  }
+
+  /** Why the option is wrong, or right. Reactive. */
   explanationOf({ _id }: ZibObject): HelpText | undefined {
     return this.texts.get().get(_id);
   }
@@ -56,13 +74,18 @@ export class ChoiceHelp {
     });
   }
 
-  async explainWrongOptions(): Promise<void> {
+  /** The card may say itself why the right one is right. */
+  async explainOptions(): Promise<void> {
     const { correct, explanation, options, text } = await textsOf(this.question);
-    const explain = (option: ZibObject, i: number) =>
-      this.question.isCorrect(option) ||
-      this.ask(option._id, "learn_interactive_mcq_wrong_option_explanation", {
+    const explain = (option: ZibObject, i: number) => {
+      if (this.question.isCorrect(option)) {
+        const args = { context: "", question: text, answer: options[i] };
+        return explanation ? undefined : this.ask(option._id, "back_of_card_explain_why_true", args);
+      }
+      return this.ask(option._id, "learn_interactive_mcq_wrong_option_explanation", {
         ...{ question: text, chosenOption: options[i], correctOption: correct, explanation },
       });
+    };
     await Promise.all(this.question.options.map(explain));
   }
 

@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import { type ReactElement, type RefObject, useEffect, useRef } from "react";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -7,12 +7,13 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CheckIcon, CloseIcon, HintIcon } from "#client/ui/icons/icons.ts";
+import { CheckIcon, CloseIcon, HighlightIcon, HintIcon } from "#client/ui/icons/icons.ts";
 import { plainLine } from "../card/card_text.ts";
 import type { HelpText } from "../card/choice_help.ts";
 import type { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { LinesBelow } from "./answer_lines_view.tsx";
 import { CardText } from "./card_text_view.tsx";
+import { findQuote, paintRanges } from "./marked_words.ts";
 
 const ReplyView = lazyComponent(async () => (await import("#client/ui/markdown/reply_view.tsx")).ReplyView, null);
 
@@ -33,8 +34,10 @@ export function MultipleChoicePrompt({ card }: { card: MultipleChoiceCard }): Re
     [card],
     "multipleChoice",
   );
+  const box = useRef<HTMLDivElement>(null);
+  useMarkedQuestion(card, box);
   return (
-    <div className="queue-answer mt-[18px]" data-queue-prevents-tap-reveal>
+    <div ref={box} className="queue-answer mt-[18px]" data-queue-prevents-tap-reveal>
       {!card.hasOneAnswer && (
         <p className="mb-2 text-sm zq-clr-content-tertiary">{translate("Choose all that are right.")}</p>
       )}
@@ -80,11 +83,12 @@ export function MultipleChoicePrompt({ card }: { card: MultipleChoiceCard }): Re
 /** Nobody asks an AI unless somebody wants it. */
 function WayToHelp({ card }: { card: MultipleChoiceCard }): ReactElement | null {
   const { help, options } = card;
-  const { canExplain, hint, isOffered, isRevealed } = useReactive(
+  const { canExplain, hint, isOffered, isRevealed, keyWords } = useReactive(
     () => ({
       isOffered: help.isOffered,
       isRevealed: card.revealedAnswer,
       hint: help.hint,
+      keyWords: help.keyWords,
       canExplain: options.some((option) => !card.isCorrect(option) && isMissing(help.explanationOf(option))),
     }),
     [card],
@@ -93,25 +97,49 @@ function WayToHelp({ card }: { card: MultipleChoiceCard }): ReactElement | null 
   if (!isOffered) return null;
   if (isRevealed) {
     return canExplain ? (
-      <Button kind="quiet" size="small" className="mt-2" onClick={() => void help.explainWrongOptions()}>
-        {translate("Why are the others wrong?")}
+      <Button kind="quiet" size="small" className="mt-2" onClick={() => void help.explainOptions()}>
+        {translate("Explain the options")}
       </Button>
     ) : null;
   }
-  if (!isMissing(hint)) return <Help help={hint!} />;
   return (
-    <Button
-      kind="quiet"
-      size="small"
-      isInLine
-      className="mt-2"
-      startEnhancer={HintIcon}
-      shortcut={keyHintOf("QueueHighlightKeyInformation")}
-      onClick={() => void help.askForHint()}
-    >
-      {hint ? translate("No hint arrived. Try again") : translate("Hint")}
-    </Button>
+    <>
+      <div className="mt-2 flex flex-wrap gap-2">
+        {!keyWords?.quotes.length && (
+          <Button
+            kind="quiet"
+            size="small"
+            isInLine
+            startEnhancer={HighlightIcon}
+            shortcut={keyHintOf("QueueHighlightKeyInformation")}
+            isLoading={keyWords?.isLoading}
+            onClick={() => void help.askForKeyWords()}
+          >
+            {keyWords?.hasFailed ? translate("Nothing arrived. Try again") : translate("Highlight key information")}
+          </Button>
+        )}
+        {isMissing(hint) && (
+          <Button kind="quiet" size="small" isInLine startEnhancer={HintIcon} onClick={() => void help.askForHint()}>
+            {hint ? translate("No hint arrived. Try again") : translate("Hint")}
+          </Button>
+        )}
+      </div>
+      {!isMissing(hint) && <Help help={hint!} />}
+    </>
   );
+}
+
+/** Marks them in the question, on which the options stand. What it does not say is left out. */
+function useMarkedQuestion(card: MultipleChoiceCard, options: RefObject<HTMLElement | null>): void {
+  const quotes = useReactive(() => card.help.keyWords?.quotes ?? [], [card], "keyWords");
+  useEffect(() => {
+    const question = options.current?.closest("[data-queue-card]")?.querySelector(".queue-question");
+    if (!question || quotes.length === 0) return;
+    return paintRanges(
+      "queue-key-words",
+      quotes.flatMap((quote) => findQuote(question, quote) ?? []),
+    );
+  }, [options, quotes]);
 }
 
 const isMissing = (help: HelpText | undefined): boolean => !help || !!help.hasFailed;

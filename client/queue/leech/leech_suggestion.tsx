@@ -1,7 +1,8 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useLayoutEffect, useRef, useState } from "react";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { openLines } from "#client/model/lines/needs.ts";
+import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import { equals } from "#client/model/rich_text/tidying.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -19,6 +20,7 @@ import { ancestorsOf } from "../card/card_hierarchy.ts";
 import { cardFace, plainLine } from "../card/card_text.ts";
 import { nameOf } from "../faces/card_context.tsx";
 import { CardText } from "../faces/card_text_view.tsx";
+import { findNewWords, paintRanges } from "../faces/marked_words.ts";
 import type { CardItem } from "../queue_items.ts";
 import {
   type LeechCardModel,
@@ -108,7 +110,7 @@ function Rewrite({ base, model, onAccepted, suggested }: RewriteProps): ReactEle
           {field("answer", translate("Answer"))}
         </div>
       ) : (
-        <LeechCardSidesView model={model} sides={plan!.preview} />
+        <MarkedSides model={model} sides={plan!.preview} base={base} />
       )}
       <div className="mt-3 flex justify-end gap-2">
         {!isEditing && (
@@ -124,7 +126,27 @@ function Rewrite({ base, model, onAccepted, suggested }: RewriteProps): ReactEle
   );
 }
 
-function LeechCardSidesView({ model, sides }: { model: LeechCardModel; sides: RewritePlan["preview"] }): ReactElement {
+interface SidesProps {
+  model: LeechCardModel;
+  sides: RewritePlan["preview"];
+}
+
+/** What differs from the card as it is stands out. */
+function MarkedSides({ base, ...props }: SidesProps & { base: LeechTexts }): ReactElement {
+  const box = useRef<HTMLDivElement>(null);
+  const { clozeId, kind, zib } = props.model;
+  const sentence = kind === "cloze" && clozeId ? toStringWithoutMedia(plainLine(zib.key)) : undefined;
+  const before = sentence ?? `${base.question} ${base.answer}`;
+  // With each drawing: the user may have changed the suggestion.
+  useLayoutEffect(() => paintRanges("queue-new-words", findNewWords(box.current!, before)));
+  return (
+    <div ref={box}>
+      <LeechCardSidesView {...props} />
+    </div>
+  );
+}
+
+function LeechCardSidesView({ model, sides }: SidesProps): ReactElement {
   const { backward, clozeId, kind, zib } = model;
   const { answers, key } = sides;
   if (kind === "cloze") return <CardText zib={zib} text={cardFace({ key }, clozeId!).question} revealed />;

@@ -137,7 +137,7 @@ function runForKind(event: KeyboardEvent, card: SpacedRepetitionBase): boolean {
     if (option) card.choose(option);
     else if (matchesShortcutAction(event, "QueueCheckMultipleChoiceAnswer")) card.handleRevealAnswer();
     else if (matchesShortcutAction(event, "QueueRevealMultipleChoiceAnswer")) card.answerCard(RepetitionScore.AGAIN);
-    else if (matchesShortcutAction(event, "QueueHighlightKeyInformation")) void card.help.askForHint();
+    else if (matchesShortcutAction(event, "QueueHighlightKeyInformation")) void card.help.askForKeyWords();
     else return !!digit;
     return true;
   }
