@@ -8,6 +8,7 @@ import { richTextFromString } from "#client/model/rich_text/elements.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { FieldLocation, FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -42,7 +43,10 @@ export class NoteProperties implements OutlineAddition {
         this.read.clear();
         this.update();
       } else if (text || look || children) {
-        const nodes = [zibId, notes.parentOf(zibId)].flatMap((id) => (id ? tree.nodesOf(id) : []));
+        // A line of a list is shown two levels above.
+        const parentId = notes.parentOf(zibId);
+        const ids = [zibId, parentId, parentId && notes.parentOf(parentId)];
+        const nodes = ids.flatMap((id) => (id ? tree.nodesOf(id) : []));
         for (const node of nodes) this.show(node);
       }
     });
@@ -99,7 +103,8 @@ export class NoteProperties implements OutlineAddition {
     const tags = await zib.allTypeAncestorZibAsync();
     const slots = (await Promise.all(tags.map((tag) => tag.slotsOfThisTagAsync()))).flat();
     if (!slots.some((slot) => placeOfProperty(slot) === FieldLocation.RIGHT)) return;
-    await zib.childrenZibAsync();
+    const values = (await zib.childrenZibAsync()).filter(standsBeside);
+    await Promise.all(values.map((value) => !value.value?.length && value.childrenZibAsync()));
     this.update();
   }
 
@@ -117,7 +122,7 @@ export class NoteProperties implements OutlineAddition {
     const slot = property.getSlotThisRepresents();
     const named = getZibIdsFromRichText(property.value).map((id) => findZib(this.outline.controller, id));
     const looks = named.map((zib) => [zib?.getKeyAsString(), zib?.getHighlightColor()]);
-    return [property._id, slot?.[ZibFieldKeys.FIELD_TYPE], slot?.getKeyAsString(), property.value, looks];
+    return [property._id, slot?.[ZibFieldKeys.FIELD_TYPE], slot?.getKeyAsString(), textBeside(property), looks];
   }
 
   private drawValue(property: ZibObject, hasName: boolean): HTMLElement {
@@ -126,7 +131,7 @@ export class NoteProperties implements OutlineAddition {
     const type = slot[ZibFieldKeys.FIELD_TYPE] ?? FieldType.TEXT;
     const name = slot.getKeyAsString();
     const inside = make("span", "outline-property-value");
-    drawCell(inside, { type, text: property.value ?? [], find: (id) => findZib(controller, id) });
+    drawCell(inside, { type, text: textBeside(property), find: (id) => findZib(controller, id) });
     const button = make("button", inside.className, ...inside.childNodes);
     Object.assign(button, { type: "button", tabIndex: -1, ariaLabel: name });
     button.dataset.test = "Property Value";
@@ -159,6 +164,15 @@ export class NoteProperties implements OutlineAddition {
     }
   }
 }
+
+/** A list has its words in the lines below it. */
+const textBeside = (property: ZibObject): RichText =>
+  property.value?.length
+    ? property.value
+    : property
+        .childrenZibLazy()
+        .filter((line) => !line.getSlotThisRepresentsId() && !line.isPortal())
+        .flatMap((line) => [...line.getText(), " "]);
 
 /** Nothing for lines that are no properties, or whose values are typed. */
 function chosenTypeOf(line: ZibObject): FieldType | undefined {
