@@ -54,7 +54,21 @@ test("the line of the daily goal has a step where a catch-up ends", () => {
 test("beside another plan a day shows what both have, and what is added", () => {
   const plan = (cards: number) => ({ practiceCountPerDay: { "Mon Mar 02 2026": { 1: cards } } });
   const changeFrom = (before: number) =>
-    layOutExamChart(plan(10), config(1), today, plot, plan(before)).bars[0]!.change;
+    layOutExamChart(plan(10), config(1), today, plot, { baseline: plan(before) }).bars[0]!.change;
   expect(changeFrom(4)).toMatchObject({ existing: 4, added: 6 });
   expect(changeFrom(25)).toMatchObject({ existing: 10, added: 0, addedHeight: 0 });
+});
+
+test("a plan begins with the days on which it was followed, and a missed day has a label below the others", () => {
+  const past = {
+    firstDay: new Date(2026, 1, 27),
+    cardsPerDay: new Map([
+      ["Fri Feb 27 2026", 4],
+      ["Sun Mar 01 2026", 2],
+    ]),
+  };
+  const missedDays = ["Tue Mar 03 2026"];
+  const { bars, labels } = layOutExamChart({ practiceCountPerDay: {} }, config(6), today, plot, { missedDays, past });
+  expect(bars.map((bar) => bar.past?.cards)).toEqual([4, 0, 2, ...new Array(6).fill(undefined)]);
+  expect(labels.map(({ day, row }) => `${day.getDate()} ${row}`)).toEqual(["27 0", "2 0", "3 1", "8 0"]);
 });

@@ -9,7 +9,14 @@ export interface ChartLayout {
   /** From the top of the scale to 0. */
   ticks: ChartTick[];
   goals: GoalLine[];
-  labels: { day: Date; x: number }[];
+  labels: ChartLabel[];
+}
+
+export interface ChartLabel {
+  day: Date;
+  x: number;
+  /** From the axis down. */
+  row: number;
 }
 
 export interface ChartBar {
@@ -18,6 +25,21 @@ export interface ChartBar {
   parts: { times: number; cards: number; height: number }[];
   /** Where a plan is compared with another one: what both have on the day, and what this one has more. */
   change?: { existing: number; added: number; existingHeight: number; addedHeight: number };
+  /** What was practised, on a day that is over. */
+  past?: { cards: number; height: number };
+}
+
+/** How a plan was followed until now: cards practised for it, by day as `toDateString` writes it. */
+export interface PracticedDays {
+  firstDay: Date;
+  cardsPerDay: ReadonlyMap<string, number>;
+}
+
+interface ChartExtras {
+  baseline?: ScheduleToDraw;
+  past?: PracticedDays;
+  /** Each has a label, as far as there is room. */
+  missedDays?: readonly string[];
 }
 
 export interface ChartTick {
@@ -51,16 +73,19 @@ export function layOutExamChart(
   config: ExamConfig,
   today: Date,
   { height, width }: PlotSize,
-  baseline?: ScheduleToDraw,
+  { baseline, missedDays = [], past }: ChartExtras = {},
 ): ChartLayout {
-  const dayCount = Math.max(1, daysBetween(today, config.examDate));
-  const days = Array.from({ length: dayCount }, (_, index) => addDays(today, index));
+  const pastCount = past ? Math.max(0, daysBetween(past.firstDay, today)) : 0;
+  const firstDay = addDays(today, -pastCount);
+  const dayCount = pastCount + Math.max(1, daysBetween(today, config.examDate));
+  const days = Array.from({ length: dayCount }, (_, index) => addDays(firstDay, index));
+  const practicedOn = (day: Date) => (day < today ? (past?.cardsPerDay.get(day.toDateString()) ?? 0) : 0);
   // The exam has a place of its own behind them.
   const barWidth = Math.max(1, width / (dayCount + 1) - GAP);
   const countsOf = (day: Date) => Object.entries(schedule.practiceCountPerDay[day.toDateString()] ?? {});
   const totalOn = (day: Date, { practiceCountPerDay }: ScheduleToDraw) =>
     Object.values(practiceCountPerDay[day.toDateString()] ?? {}).reduce((sum, cards) => sum + cards, 0);
-  const totals = days.map((day) => totalOn(day, schedule));
+  const totals = days.map((day) => totalOn(day, schedule) + practicedOn(day));
   const maxima = days.map((day) => dailyGoalRangeOn(config, day).max);
   const most = Math.max(...totals, 1);
   // A goal far above all bars would press them flat.
@@ -86,6 +111,7 @@ export function layOutExamChart(
         }))
         .sort((one, other) => other.times - one.times),
       change: baseline && changeOn(day, baseline),
+      past: day < today ? { cards: practicedOn(day), height: (practicedOn(day) / top) * height } : undefined,
     })),
     ticks: ticks.map((value) => ({ value, y: yOf(value) })),
     goals: runsOf(maxima)
@@ -96,7 +122,14 @@ export function layOutExamChart(
         width: count * (barWidth + GAP),
         y: yOf(value),
       })),
-    labels: labelledDays(today, dayCount, barWidth + GAP),
+    labels: inRows(
+      [
+        ...labelledDays(dayCount, barWidth + GAP),
+        pastCount,
+        ...days.flatMap((day, index) => (missedDays.includes(day.toDateString()) ? index : [])),
+      ],
+      (index) => ({ day: addDays(firstDay, index), x: index * (barWidth + GAP) }),
+    ),
   };
 }
 
@@ -127,11 +160,27 @@ function runsOf(values: readonly number[]): { start: number; count: number; valu
   return runs;
 }
 
-/** Today, the exam, and whole weeks before it as far as there is room. */
-function labelledDays(today: Date, examDay: number, distance: number): ChartLayout["labels"] {
+/** The first day, the exam, and whole weeks before it as far as there is room. */
+function labelledDays(examDay: number, distance: number): number[] {
   const weeks = Math.ceil(SHORTEST_LABEL_DISTANCE / (7 * distance));
   const labelled = [examDay];
   for (let day = examDay - 7 * weeks; day * distance >= SHORTEST_LABEL_DISTANCE; day -= 7 * weeks) labelled.push(day);
   if (examDay * distance >= SHORTEST_LABEL_DISTANCE) labelled.push(0);
-  return labelled.reverse().map((day) => ({ day: addDays(today, day), x: day * distance }));
+  return labelled;
+}
+
+const LABEL_WIDTH = 46;
+const LABEL_ROWS = 2;
+
+/** Those that fit in neither row are left out. The first ones given matter most. */
+function inRows(days: readonly number[], place: (day: number) => { day: Date; x: number }): ChartLabel[] {
+  const shown: ChartLabel[] = [];
+  for (const day of new Set(days)) {
+    const label = place(day);
+    const isFree = (row: number) =>
+      shown.every((each) => each.row !== row || Math.abs(each.x - label.x) >= LABEL_WIDTH);
+    const row = Array.from({ length: LABEL_ROWS }, (_, index) => index).find(isFree);
+    if (row !== undefined) shown.push({ ...label, row });
+  }
+  return shown.sort((one, other) => one.x - other.x);
 }

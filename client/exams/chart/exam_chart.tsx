@@ -6,14 +6,21 @@ import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useElementSize } from "#client/ui/hooks/use_resize_observer.ts";
 import { ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
-import { type ChartBar, layOutExamChart, practiceLinesOf, type ScheduleToDraw } from "./chart_layout.ts";
+import {
+  type ChartBar,
+  layOutExamChart,
+  type PracticedDays,
+  practiceLinesOf,
+  type ScheduleToDraw,
+} from "./chart_layout.ts";
 
 /** As wide as there is room, but not more. */
 const USUAL_SIZE = { width: 590, height: 180 };
 const AXIS_WIDTH = 38;
+const NO_DAYS: readonly string[] = [];
 /** From the first time on; the fifth and all later ones share the full colour. */
 const depths = [10, 24, 44, 80, 100];
-const LOWEST_NUMBERED_PART = 16;
+const LOWEST_NUMBERED_PART = 9;
 const NARROWEST_NUMBERED_BAR = 8;
 
 export interface ExamChartProps {
@@ -24,6 +31,8 @@ export interface ExamChartProps {
   /** Days that the user marks as missed, to see what the plan makes of it, as `toDateString` writes them. */
   missedDays?: readonly string[];
   onToggleMissedDay?(day: string): void;
+  /** Without it the chart begins today. */
+  past?: PracticedDays;
   /** In pixels, without the axes. */
   size?: { width: number; height: number };
 }
@@ -32,8 +41,9 @@ export interface ExamChartProps {
 export function ExamChart({
   baseline,
   config,
-  missedDays = [],
+  missedDays = NO_DAYS,
   onToggleMissedDay,
+  past,
   schedule,
   size = USUAL_SIZE,
 }: ExamChartProps): ReactElement {
@@ -42,8 +52,8 @@ export function ExamChart({
   const [element, room] = useElementSize<HTMLDivElement>();
   const width = Math.max(200, Math.min(size.width, (room.width || size.width + AXIS_WIDTH) - AXIS_WIDTH));
   const layout = useMemo(
-    () => layOutExamChart(schedule, config, new Date(today), { width, height }, baseline),
-    [schedule, config, today, width, height, baseline],
+    () => layOutExamChart(schedule, config, new Date(today), { width, height }, { baseline, missedDays, past }),
+    [schedule, config, today, width, height, baseline, missedDays, past],
   );
   const { barWidth, bars, goals, labels, ticks } = layout;
   const format = new Intl.DateTimeFormat(getInterfaceLocale(), { month: "short", day: "numeric" });
@@ -74,7 +84,7 @@ export function ExamChart({
             width={barWidth}
             isMissed={missedDays.includes(bar.day.toDateString())}
             // Nobody plans to miss the last day.
-            onToggle={index < bars.length - 1 ? onToggleMissedDay : undefined}
+            onToggle={index < bars.length - 1 && !bar.past ? onToggleMissedDay : undefined}
           />
         ))}
         <ExamPadFilledIcon size={14} className="mb-1.5 zq-clr-content-primary" />
@@ -98,12 +108,12 @@ export function ExamChart({
           </div>
         </Tooltip>
       ))}
-      <div className="relative h-5">
-        {labels.map(({ day, x }, index) => (
+      <div className="relative" style={{ height: 20 + 14 * Math.max(0, ...labels.map(({ row }) => row)) }}>
+        {labels.map(({ day, row, x }, index) => (
           <span
             key={day.getTime()}
-            className={`absolute top-1 whitespace-nowrap ${index === labels.length - 1 ? "right-0" : ""}`}
-            style={index === labels.length - 1 ? undefined : { left: x }}
+            className={`absolute whitespace-nowrap ${index === labels.length - 1 ? "right-0" : ""}`}
+            style={{ top: 4 + 14 * row, ...(index < labels.length - 1 && { left: x }) }}
           >
             {day.getTime() === today ? translate("Today") : format.format(day)}
           </span>
@@ -121,11 +131,11 @@ interface BarProps {
 }
 
 function Bar({ bar, isMissed, onToggle, width }: BarProps): ReactElement {
-  const { change, day, parts } = bar;
+  const { change, day, parts, past } = bar;
   const date = new Intl.DateTimeFormat(getInterfaceLocale(), { weekday: "short", month: "short", day: "numeric" });
   const lines = practiceLinesOf(parts).map(practiceWords);
   const missed = isMissed ? [translate("missed")] : [];
-  const words = change ? [changeWords(change)] : [...missed, ...lines];
+  const words = past ? [pastWords(past.cards)] : change ? [changeWords(change)] : [...missed, ...lines];
   const label = `${date.format(day)}: ${words.join(", ") || translate("nothing to practice")}`;
   return (
     <Tooltip
@@ -149,7 +159,10 @@ function Bar({ bar, isMissed, onToggle, width }: BarProps): ReactElement {
         className={`flex h-full flex-col justify-end gap-px rounded-t-[3px] enabled:hover:zq-clr-background-secondary ${isMissed ? "zq-clr-background-warning" : ""}`}
         style={{ width }}
       >
-        {change && (
+        {past && past.cards > 0 && (
+          <span className="shrink-0 rounded-t-[3px] bg-(--border-strong)" style={{ height: past.height }} />
+        )}
+        {change && !past && (
           <>
             <span className="shrink-0 rounded-t-[3px] bg-(--content-accent)" style={{ height: change.addedHeight }} />
             <span className="shrink-0 bg-(--border-strong)" style={{ height: change.existingHeight }} />
@@ -158,7 +171,7 @@ function Bar({ bar, isMissed, onToggle, width }: BarProps): ReactElement {
         {(change ? [] : parts).map(({ height, times }, index) => (
           <span
             key={times}
-            className={`grid shrink-0 place-items-center overflow-hidden font-medium transition-[height] duration-300 ${index === 0 ? "rounded-t-[3px]" : ""} ${times >= 4 ? "zq-clr-content-on-accent" : "zq-clr-content-primary"}`}
+            className={`grid shrink-0 place-items-center overflow-hidden font-medium text-[8px] leading-none transition-[height] duration-300 ${index === 0 ? "rounded-t-[3px]" : ""} ${times >= 4 ? "zq-clr-content-on-accent" : "zq-clr-content-primary"}`}
             style={{
               height,
               background: `color-mix(in srgb, var(--content-accent) ${depths[Math.min(times, depths.length) - 1]}%, var(--background-elevated))`,
@@ -188,6 +201,9 @@ function practiceWords({ cards: cardCount, from, to }: ReturnType<typeof practic
         practiceOrdinal,
       });
 }
+
+const pastWords = (count: number): string =>
+  count === 1 ? translate("1 card practiced") : translate("{{count, number}} cards practiced", { count });
 
 function changeWords({ added, existing }: NonNullable<ChartBar["change"]>): string {
   return added > 0

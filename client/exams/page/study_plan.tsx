@@ -49,7 +49,7 @@ export function StudyPlan({ content, dueCount, exam, examDate }: StudyPlanProps)
       />
       <div role="tabpanel" className="pt-2">
         {shown === "pieces" && StudyList && <StudyList exam={exam} />}
-        {shown === "graph" && <StandaloneExamChart deck={exam} size={GRAPH_SIZE} />}
+        {shown === "graph" && <StandaloneExamChart deck={exam} size={GRAPH_SIZE} hasPast />}
         {shown === "documents" &&
           content?.documents.map((document) => (
             <NeedToLearnRow key={document.documentZib._id} exam={exam} document={document} cards={document.cards} />

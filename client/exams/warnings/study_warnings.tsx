@@ -23,6 +23,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { openExamScheduleFixPopup } from "./fix_popup.tsx";
 import { LearnNewContentWarningCard } from "./new_content_card.tsx";
+import { RecommendedFix } from "./recommended_fix.tsx";
 import { WarningCard } from "./warning_card.tsx";
 
 export interface StudyWarningsProps {
@@ -127,7 +128,9 @@ function ExamSchedulerWarningCard({
           </Button>
         </>
       }
-    />
+    >
+      {isBehind && <RecommendedFix examId={warning.examId} owner={owner} />}
+    </WarningCard>
   );
 }
 
