@@ -30,3 +30,16 @@ export const examPageTools = service<{
   /** The next new cards of the exam's plan. */
   learnNewCards(exam: ZibObject, count: number): Promise<void>;
 }>("examPageTools", { openAsDocument() {}, async learnNewCards() {} });
+
+/** A part of today's goal: an exam, the decks that are studied, or all others. */
+export interface PartOfGoal {
+  scopeKey: string;
+  label: string;
+  target: number;
+  studied: number;
+}
+
+export const todaysGoal = service<{
+  /** Answers a function that is reactive. */
+  loadParts(): Promise<(knowledgeBaseId: string) => readonly PartOfGoal[]>;
+}>("todaysGoalOfExams", { loadParts: async () => () => [] });

@@ -1,5 +1,4 @@
 import type { ReactElement } from "react";
-import { getTodaysDailyGoalInfo } from "#client/cards/goals/daily_goal.ts";
 import { getDaysFromToday } from "#client/cards/learning_days.ts";
 import { getToday } from "#client/cards/learning_plan/weeks.ts";
 import { addDays } from "#client/model/todos/calendar_days.ts";
@@ -7,12 +6,15 @@ import { weekdayKeys } from "#client/records/weekdays.ts";
 import { firstDayOfWeek, getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { SegmentedBar } from "#client/ui/controls/segmented_bar.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AlertTriangleIcon, RecorderEditIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { formatRoundedCardCount } from "../card_count_text.ts";
 import { ExamChart } from "../chart/exam_chart.tsx";
+import { todaysGoal } from "../needs.ts";
 import { upcomingWeeks } from "../warnings/plan_bars.ts";
 import { contentSlides } from "./content_slides.tsx";
 import { GoalTable, WaitingBox } from "./goal_table.tsx";
@@ -200,12 +202,10 @@ function DailyGoalSlide({ answers, change, missedDays, next, plans, toggleMissed
 }
 
 function GoalPreviewSlide({ answers, deck, next, plans: { config, schedule } }: SlideProps): ReactElement {
+  const getParts = useAsync(async () => ({ of: await todaysGoal().loadParts() }), []);
   const others = useReactive(
-    () => {
-      const goal = getTodaysDailyGoalInfo(deck.owner);
-      return goal ? goal.totalGoal - (goal.examGoalsByExamId?.[deck._id] ?? 0) : 0;
-    },
-    [deck],
+    () => (getParts?.of(deck.owner) ?? []).filter(({ scopeKey }) => scopeKey !== deck._id),
+    [deck, getParts],
     "GoalPreviewSlide",
   );
   const today = getToday().toDateString();
@@ -218,7 +218,7 @@ function GoalPreviewSlide({ answers, deck, next, plans: { config, schedule } }: 
     <SlideFrame
       title={translate("Stay on track with Today's Goal")}
       subtitle={
-        others > 0
+        others.length > 0
           ? translate("Complete the highlighted exam section each day to keep your plan on schedule.")
           : translate("Complete your daily goal to keep your plan on schedule.")
       }
@@ -226,25 +226,25 @@ function GoalPreviewSlide({ answers, deck, next, plans: { config, schedule } }: 
       isLoading={schedule.isComputing}
       onContinue={next}
     >
-      <div className="flex w-full gap-1 rounded-md border p-4 zq-clr-border-accent">
-        <GoalSection cards={Math.max(1, ofExam)} label={`${name}: ${ofExam}`} isOfExam />
-        {others > 0 && (
-          <GoalSection
-            cards={others}
-            label={translate("Other cards: {{count, number}}", { count: Math.ceil(others) })}
-          />
+      <div className="w-full rounded-md border p-4 text-left text-sm zq-clr-border-accent">
+        <SegmentedBar
+          segments={[
+            { key: deck._id, label: name, target: Math.max(1, ofExam), studied: 0 },
+            ...others.map((part) => ({ ...part, key: part.scopeKey, studied: 0, isMuted: true })),
+          ]}
+        />
+        <p className="mt-2 font-medium">
+          {name}: {translate("{{count, number}}", { count: ofExam })}
+        </p>
+        {others.length > 0 && (
+          <p className="zq-clr-content-tertiary">
+            {others
+              .map(({ label, target }) => `${label}: ${translate("{{count, number}}", { count: target })}`)
+              .join(" · ")}
+          </p>
         )}
       </div>
     </SlideFrame>
-  );
-}
-
-function GoalSection({ cards, isOfExam, label }: { cards: number; label: string; isOfExam?: boolean }): ReactElement {
-  return (
-    <div className="min-w-24 text-left text-sm" style={{ flexGrow: cards }}>
-      <div className={`h-2 rounded-full ${isOfExam ? "bg-(--content-accent)" : "bg-(--border-strong)"}`} />
-      <div className={`mt-1.5 truncate ${isOfExam ? "font-medium" : "zq-clr-content-tertiary"}`}>{label}</div>
-    </div>
   );
 }
 

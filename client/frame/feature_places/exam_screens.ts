@@ -1,4 +1,4 @@
-import { examPageTools, learningContent } from "#client/exams/needs.ts";
+import { examPageTools, learningContent, todaysGoal } from "#client/exams/needs.ts";
 import { openExamSetup, openSemesterPriorities } from "#client/exams/provide_exams.ts";
 import { examProgress, flashcardScreens } from "#client/queue/needs.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
@@ -20,6 +20,9 @@ export function provideExamScreens(): void {
     StudyList: lazyComponent(async () => (await import("#client/learning/project/study_list.tsx")).StudyList),
     learnNewCards: async (exam, count) =>
       (await import("#client/queue/home/new_exam_content.tsx")).learnNewCards(exam, count),
+  });
+  provide(todaysGoal, {
+    loadParts: async () => (await import("#client/queue/goal/queue_goal.ts")).getTodaysGoalSegments,
   });
   provide(learningContent, {
     upload: async (deck, files) =>

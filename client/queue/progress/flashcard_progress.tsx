@@ -1,4 +1,4 @@
-import { type ReactElement, useState } from "react";
+import { type CSSProperties, type ReactElement, type ReactNode, useState } from "react";
 import {
   getQueueActionsTodayIncludingPending,
   getStreakGoalForToday,
@@ -13,14 +13,23 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { SegmentedBar } from "#client/ui/controls/segmented_bar.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CheckIcon, ChevronDownIcon, ChevronRightIcon, CloseIcon, InfoIcon } from "#client/ui/icons/icons.ts";
+import {
+  CheckIcon,
+  ChevronDownIcon,
+  ChevronRightIcon,
+  CloseIcon,
+  ExamPadFilledIcon,
+  InfoIcon,
+  LayersIcon,
+  TargetIcon,
+} from "#client/ui/icons/icons.ts";
 import { Env } from "#libs/shared/env.ts";
 import { type GoalSegment, withinReach } from "../goal/goal_display.ts";
 import { getQueueGoalDisplay, getTodaysGoalSegments } from "../goal/queue_goal.ts";
-import { Segment } from "../home/todays_goal.tsx";
 import { readQueueCount } from "../queue_count.ts";
 import type { Practice } from "../screen/practice.ts";
 import { type GoalLadderRow, globalLadder, learnNewLadder, localLadder } from "./ladder_rows.ts";
@@ -74,8 +83,11 @@ function GoalStatus({ practice }: { practice: Practice }): ReactElement {
           <GoalLadder rows={rows} />
         </section>
       ))}
-      {local && global.length > 0 && <h2 className="px-2 pt-1 pb-2 font-semibold">{translate("Global Goals")}</h2>}
-      <GoalLadder rows={global} segments={segments} />
+      {/* What is practised now comes first. */}
+      <div className={local ? "opacity-75" : ""}>
+        {local && global.length > 0 && <h2 className="px-2 pt-1 pb-2 font-semibold">{translate("Global Goals")}</h2>}
+        <GoalLadder rows={global} segments={segments} />
+      </div>
     </>
   );
 }
@@ -191,6 +203,7 @@ export function GoalLadder({ rows, segments = [] }: GoalLadderProps): ReactEleme
               onClick={() => setToggled({ ...toggled, [row.id]: !isOpen })}
             >
               <span className="w-4 shrink-0 zq-clr-content-tertiary">{canOpen && <Indicator size={14} />}</span>
+              <RowIcon row={row} />
               <span className="min-w-0 flex-1 truncate">
                 <span className="font-medium">{row.label}</span>
                 {row.labelSuffix && <span className="zq-clr-content-tertiary"> · {row.labelSuffix}</span>}
@@ -209,13 +222,11 @@ export function GoalLadder({ rows, segments = [] }: GoalLadderProps): ReactEleme
             </button>
             {row.note && <p className="ps-8 pe-2 pb-2 text-sm zq-clr-content-tertiary">{row.note}</p>}
             {isOpen && row.id === "goal" && segments.length > 1 ? (
-              <ul className="ps-8 pe-2 pb-2">
-                {segments.map((segment) => (
-                  <Segment key={segment.scopeKey} segment={segment} />
-                ))}
-              </ul>
+              <GoalProgressBar studied={row.studied!} target={row.target}>
+                <SegmentedBar segments={segments.map((segment) => ({ ...segment, key: segment.scopeKey }))} />
+              </GoalProgressBar>
             ) : (
-              isOpen && <GoalProgressBar studied={row.studied!} target={row.target} />
+              isOpen && <GoalProgressBar studied={row.studied!} target={row.target} isOfStreak={row.id === "streak"} />
             )}
           </li>
         );
@@ -224,7 +235,30 @@ export function GoalLadder({ rows, segments = [] }: GoalLadderProps): ReactEleme
   );
 }
 
-function GoalProgressBar({ studied, target }: { studied: number; target: number }): ReactElement {
+const STREAK_COLOR = "#E8702E";
+
+function RowIcon({ row: { done, id } }: { row: GoalLadderRow }): ReactElement | null {
+  if (id === "streak") {
+    return (
+      <span aria-hidden className={done ? "" : "opacity-50 grayscale"}>
+        🔥
+      </span>
+    );
+  }
+  if (id.startsWith("stretch")) return <span aria-hidden>🏆</span>;
+  const Picture = id === "scope-goal" ? ExamPadFilledIcon : id === "goal" ? TargetIcon : LayersIcon;
+  return <Picture size={16} className="shrink-0 zq-clr-content-tertiary" />;
+}
+
+interface GoalProgressBarProps {
+  studied: number;
+  target: number;
+  isOfStreak?: boolean;
+  /** In place of the plain bar. */
+  children?: ReactNode;
+}
+
+function GoalProgressBar({ children, isOfStreak, studied, target }: GoalProgressBarProps): ReactElement {
   const remaining = Math.max(0, target - studied);
   const minutes = Math.max(1, Math.round((remaining * userAverageTimePerCardSeconds()) / 60));
   const time =
@@ -234,11 +268,15 @@ function GoalProgressBar({ studied, target }: { studied: number; target: number 
       <p className="mb-1.5 text-sm zq-clr-content-tertiary">
         {remaining === 0 ? translate("Done") : translate("{{remaining, number}} left - {{time}}", { remaining, time })}
       </p>
-      <ProgressBar
-        percentage={target === 0 ? 100 : (100 * studied) / target}
-        color={remaining === 0 ? "success" : "accent"}
-        aria-label={translate("Progress")}
-      />
+      {children ?? (
+        <span style={isOfStreak ? ({ "--content-accent": STREAK_COLOR } as CSSProperties) : undefined}>
+          <ProgressBar
+            percentage={target === 0 ? 100 : (100 * studied) / target}
+            color={remaining === 0 && !isOfStreak ? "success" : "accent"}
+            aria-label={translate("Progress")}
+          />
+        </span>
+      )}
     </div>
   );
 }
