@@ -74,7 +74,15 @@ export const phoneScreens = service<{
   goHome?(): void;
   /** Flashcards are on screen. */
   isPractising?(): boolean;
+  /** Answers false when nothing is recorded that has notes, or the user stays where they are. */
+  expandRecorder?(): Promise<boolean>;
 }>("phoneScreens", {});
+
+/** Keeps the outline of a recording as its summary, where sources have one. */
+export const recordingSummaries = service<{ keep?(recording: ZibObject, outline: string): Promise<void> }>(
+  "recordingSummaries",
+  {},
+);
 
 /** Writes down what was said. Nobody does without a server. */
 export const recordingWords = service<{

@@ -29,6 +29,8 @@ export interface SpokenLine {
 /** The readers of files, recordings and web pages. Nothing can be read without them. */
 export const sourceReading = service<{
   openPdf?(source: ZibObject): Promise<ReadablePdf>;
+  /** Of a PDF whose letters are garbled, as a model reads them. Nothing where nothing can be read. */
+  repairTexts?(source: ZibObject, texts: readonly string[]): Promise<readonly string[]>;
   /** Has a server recognise the text. A copy with it takes the place of the file. */
   recogniseText?(source: ZibObject): Promise<void>;
   /** Of a drawing, by its pages. What was read before comes first, and stays as it was. */

@@ -1,7 +1,8 @@
 import { afterEach, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { recorderOf, startRecording, withMicrophone } from "../microphone.ts";
-import { writeDocument } from "../written_notes.ts";
+import { press } from "../press.ts";
+import { withNotes, writeDocument } from "../written_notes.ts";
 import { writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
@@ -27,6 +28,12 @@ test("a recording is written down when it ends, gets its title from its words, a
   await viewer.getByRole("heading", { name: "Lecture" }).waitFor();
   const title = viewer.getByRole("textbox", { name: "Title" });
   await expect.poll(() => title.inputValue()).toBe("Cells");
+  // Its outline is its summary, which no model has to write once more.
+  const summaryOf = async () => {
+    const hits = await (globalThis as any).search("Cells", null);
+    return hits.find(({ q }: any) => q?.getKeyAsString() === "Cells")?.q.summary_content;
+  };
+  await expect.poll(() => page.evaluate(summaryOf)).toContain("A cell has a membrane.");
 
   backend.disturb("*", { kind: "refuse", code: "INTERNAL_SERVER_ERROR" });
   await page.reload();
@@ -37,6 +44,23 @@ test("a recording is written down when it ends, gets its title from its words, a
   backend.calm();
   await viewer.getByRole("button", { name: "Try again" }).click();
   await viewer.getByText("A cell has a membrane.").waitFor();
+});
+
+test("what is recorded in a private document is written down by nobody", async () => {
+  backend = await TestBackend.start();
+  const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
+  application = started.application;
+  const { page } = started;
+  await writeDocument(page, "Diary", "Monday");
+  await withNotes(page, ["Diary"], (diary) => diary!.setIsPrivate(true));
+  await press(page, "Enter", "/audio");
+  await page.getByText("/au", { exact: true }).waitFor();
+  await press(page, "Enter");
+  await recorderOf(page).getByText("Recording", { exact: true }).waitFor();
+  await page.waitForTimeout(1000);
+  await recorderOf(page).getByRole("button", { name: "Finish" }).click();
+  await page.getByText("Private notes are not given to AI.").waitFor();
+  expect(backend.calls("audio_transcription")).toEqual([]);
 });
 
 test("passages of what was said can be marked, and the slides that were shown play the recording", async () => {

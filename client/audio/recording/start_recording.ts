@@ -11,7 +11,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { sourceReaders } from "../needs.ts";
+import { phoneScreens, sourceReaders } from "../needs.ts";
 import { showRecorderOf } from "../recording_on_screen.ts";
 import { isPrivateRecording } from "./private_recordings.ts";
 import { GlobalAudioRecordingController } from "./recording_controller.ts";
@@ -108,6 +108,7 @@ export async function continueRecording(recordingId: string, focusId?: FocusId):
 }
 
 export async function showRecordingAlreadyInProgress(focusId?: FocusId): Promise<void> {
+  if (await phoneScreens().expandRecorder?.()) return;
   const recordingId = session.getAudioRecordingDocumentId();
   if (!recordingId) {
     toast.info(translate("An audio recording is already in progress."));

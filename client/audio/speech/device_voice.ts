@@ -23,6 +23,8 @@ export interface DeviceSpeechOptions {
   languageIso?: string;
   /** Some voices of the browser send the text to its maker. */
   isPrivate?: boolean;
+  /** The tutor speaks, and not what somebody has read aloud. */
+  isTutor?: boolean;
   onStart?(): void;
   /** Places in the text as it was given. */
   onWord?(start: number, end: number): void;
@@ -92,13 +94,14 @@ function makeUtterance(
     rate = speechSettings.textToSpeechRate.getNonReactive(),
     volume,
     languageIso,
+    isTutor,
     onStart,
     onWord,
   }: DeviceSpeechOptions,
   finish: (how: SpeechEnd) => void,
 ): SpeechSynthesisUtterance {
   const utterance = new SpeechSynthesisUtterance(text);
-  const voice = voiceFor(voices, languageIso);
+  const voice = voiceFor(voices, languageIso, undefined, isTutor);
   if (voice) utterance.voice = voice;
   const language = languageIso ?? voice?.lang;
   if (language) utterance.lang = language;
@@ -155,6 +158,7 @@ export function voiceFor(
   voices: readonly SpeechSynthesisVoice[],
   languageIso?: string,
   chosenUri = UserDataStore.textToSpeechVoice.getNonReactive(),
+  isTutor = false,
 ): SpeechSynthesisVoice | undefined {
   const speaks = (voice: SpeechSynthesisVoice, language: string) =>
     voice.lang.toLowerCase().split(/[-_]/)[0] === language.toLowerCase().split(/[-_]/)[0];
@@ -164,11 +168,21 @@ export function voiceFor(
   const local = voices.filter((voice) => voice.localService);
   const wanted = languageIso ?? globalThis.navigator?.language ?? "en";
   return (
+    (isTutor && speaksEnglish(wanted) ? local.find(isPreferred) : undefined) ??
     local.find((voice) => speaks(voice, wanted) && voice.default) ??
     local.find((voice) => speaks(voice, wanted)) ??
     (languageIso ? undefined : local[0])
   );
 }
+
+const speaksEnglish = (language: string) => /^en\b/i.test(language);
+
+/** Those of the tutor, by the names that systems give them. */
+const isPreferred = ({ lang, name, voiceURI }: SpeechSynthesisVoice): boolean =>
+  /^en[-_]gb/i.test(lang) &&
+  [name, voiceURI].some((text) =>
+    /^(?:Daniel|Arthur|Oliver|Google UK English Male|Microsoft (?:George|Ryan))\b|-x-(?:gbd|rjs)-/i.test(text),
+  );
 
 export function tellOfMissingVoice(): void {
   toast.error(translate("No voice is installed on this computer, so nothing can be read aloud."), {

@@ -56,6 +56,10 @@ export function beforeLastSection(
   return isKnown ? { before: outline.slice(0, start), firstTurn: Number(number) } : { before: outline };
 }
 
+/** What the viewer goes by says nothing to a reader, and a summary would take it for the numbers of its sources. */
+export const withoutMarks = (outline: string): string =>
+  outline.replace(/<((?:turn_)?timestamp)>[\d.]+<\/\1>/g, "").replace(TURN_NUMBER, "");
+
 /** Without a model: each turn is a bullet. */
 export const plainBullets = (turns: readonly TranscriptTurn[]): string =>
   turns.map(({ transcript, turn_order }) => `- ${transcript!.trim()} [${turn_order}]`).join("\n");

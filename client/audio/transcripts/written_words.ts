@@ -1,4 +1,5 @@
 import { getStandardAiErrorMessage, silentAiErrors, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
+import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { sourceAdded } from "#client/model/documents/sources.ts";
 import { openLines } from "#client/model/lines/needs.ts";
@@ -12,6 +13,7 @@ import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/l
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import { reportAudioError } from "../audio_log.ts";
+import { recordingSummaries } from "../needs.ts";
 import { getCurrentAudioPlayer } from "../player/current_player.ts";
 import type { RecordedWords, TranscriptTurn } from "../player/recorded_words.ts";
 import { isPrivateRecording } from "../recording/private_recordings.ts";
@@ -27,6 +29,7 @@ import {
   plainBullets,
   readOutline,
   spokenText,
+  withoutMarks,
   withTimes,
 } from "./outline.ts";
 import {
@@ -165,9 +168,19 @@ export async function markAsWritten(recording: ZibObject, turns: readonly Transc
   const startTime = turns[0]?.unixTimestampOfStartOfTurn;
   const recordedAt = startTime ? new Date(startTime) : undefined;
   sourceAdded.dispatchEvent({ source: recording, text, sourceKey: `words ${startTime}`, recordedAt });
+  await keepSummary(recording).catch((error) =>
+    reportAudioError("summary-cache", error, { recordingDocumentId: recording._id }, false),
+  );
   await generateRecordingTitle(recording, text).catch((error) =>
     reportAudioError("recording-title", error, { recordingDocumentId: recording._id }, false),
   );
+}
+
+/** Of all its files: another one may have been added to an earlier recording. */
+async function keepSummary(recording: ZibObject): Promise<void> {
+  const words = await Promise.all(recordedFilesOf(recording).map(({ name }) => readWords(name)));
+  const outline = words.flatMap((file) => (file ? withoutMarks(file.outlineWithTimestampsStep3) : [])).join("\n");
+  if (outline.trim()) await recordingSummaries().keep?.(recording, outline);
 }
 
 async function hear(recording: ZibObject, audioFileName: string, startTime: number): Promise<TranscriptTurn[]> {
@@ -177,9 +190,13 @@ async function hear(recording: ZibObject, audioFileName: string, startTime: numb
       LongPollingJobKind.AudioTranscription,
       { url: addressOfUserFile(audioFileName), languageCode },
     );
-    if (!languageCode && /^[a-z]{2}$/.test(language ?? "")) {
+    // Some servers say "en", others "English".
+    const heard = AiLanguages.find(({ iso, name }) =>
+      [iso, name.toLowerCase()].includes(language?.toLowerCase() ?? ""),
+    );
+    if (!languageCode && heard) {
       await writeGuarantee("recordingLanguage", { pauseUndoRedo: true }, () =>
-        recording.setPowerupPropertyAsEnum(AudioRecording, TranscriptionLanguageCode, language),
+        recording.setPowerupPropertyAsEnum(AudioRecording, TranscriptionLanguageCode, heard.iso),
       );
     }
     // The server knows the file, not when it was recorded.

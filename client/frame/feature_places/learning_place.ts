@@ -1,3 +1,4 @@
+import { recordingSummaries } from "#client/audio/needs.ts";
 import { lessonsOnText } from "#client/drawing/needs.ts";
 import { learningPlace, type ReadablePdf, sourceReading } from "#client/learning/needs.ts";
 import { quizDocumentsOf } from "#client/learning/source_page/quiz_documents.ts";
@@ -90,8 +91,14 @@ export function provideLearningPlace(): void {
           ]
         : [],
   });
+  provide(recordingSummaries, {
+    keep: async (...outline) =>
+      (await import("#client/learning/source_summary/write_source_summary.ts")).keepAsSummary(...outline),
+  });
   provide(sourceReading, {
     openPdf,
+    repairTexts: async (...pages) =>
+      (await import("#client/reader/raster/source_text.ts")).getWholeSourceText(...pages),
     recogniseText: async (source) =>
       (await import("#client/reader/ocr/pdf_ocr.ts")).runPdfOcr(source, { forceOcr: true }),
     readHandwriting: async (source) =>

@@ -44,7 +44,7 @@ function speak(...[text, options]: Parameters<Speak>): SpokenText {
       options.onEnd(how);
     };
     const said = options.isMarkdown ? speakableText(text) : text;
-    speech = (isFromServer ? speakFromServer : speakOnDevice)(said, { ...options, onEnd });
+    speech = (isFromServer ? speakFromServer : speakOnDevice)(said, { ...options, onEnd, isTutor: true });
     if (isFromServer) options.onRequest?.();
     for (const call of calls) call(speech);
   });

@@ -23,6 +23,7 @@ export function provideRecorderOnPhone(): void {
     showStart: (folderId) => router.go("MobileStartRecording", undefined, folderId ? { folderId } : undefined),
     showProcessing: (documentId) => router.go("MobileRecordingProcessing", { documentId }),
     goHome: () => router.go("MobileHome"),
+    expandRecorder: async () => (await load()).expandMobileRecorder(),
     isPractising: () => /^\/flashcards(\/|$)/.test(router.current().path),
   });
   provide(recordingBar, {

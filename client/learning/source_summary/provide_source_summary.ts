@@ -35,7 +35,7 @@ export function provideSourceSummary(): void {
       if (source.hasPowerup(Video)) return true;
       if (source.hasPowerup(AudioRecording)) return false;
       if (source[ZibFieldKeys.ALREADY_GENERATED_SUMMARY]) return true;
-      const text = await (await import("./write_source_summary.ts")).wordsOfSource(source);
+      const text = await (await import("./write_source_summary.ts")).storedWordsOfSource(source);
       return text.split(" ").length <= MOST_WORDS;
     },
     async sentencesOf(source) {

@@ -5,14 +5,28 @@ import {
   getLanguageSpecForConfiguredUserDataStoreLanguage,
 } from "#client/ai_calls/calls/language_spec.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { sourceReading } from "../needs.ts";
 import { isAiCallError, runLearningPrompt } from "../pipeline/learning_prompt.ts";
-import { getFileTextForSourceFile } from "../source_text/source_text.ts";
+import { getFileTextForSourceFile, readWholePdf } from "../source_text/source_text.ts";
 import { numberSentences } from "./cited_sentences.ts";
 import { getCachedSourceSummary, storeSourceSummaryCache, UNSUMMARIZABLE } from "./summary_cache.ts";
 
-export const wordsOfSource = (source: ZibObject): Promise<string> =>
+/** As they are stored: to be counted, not to be understood. */
+export const storedWordsOfSource = (source: ZibObject): Promise<string> =>
   getFileTextForSourceFile(source, { htmlMode: "readable", includePageNumbers: false });
+
+export async function wordsOfSource(source: ZibObject): Promise<string> {
+  const { repairTexts } = sourceReading();
+  if (!source.hasPowerup(BuiltInPowerupCode.UploadedFile) || !repairTexts) return storedWordsOfSource(source);
+  const { pages } = await readWholePdf(source);
+  const texts = await repairTexts(
+    source,
+    pages.map(({ text }) => text),
+  );
+  return texts.filter(Boolean).join("\n\n");
+}
 
 /** Takes the summary that is kept, or has one written and keeps it. Fails with a `code` that says why. */
 export async function writeSourceSummary(
@@ -42,6 +56,12 @@ export async function writeSourceSummary(
     ? undefined
     : await storeSourceSummaryCache(source, { hashedText: text, summary: outline, language });
   return { outline, language, outputTokens: usage?.completion_tokens?.content, cachedHash };
+}
+
+/** What somebody has made of the source already. */
+export async function keepAsSummary(source: ZibObject, summary: string): Promise<void> {
+  const language = Tracker.nonreactive(getAiGenerationLanguage) ?? FOLLOW_INPUT_LANGUAGE;
+  await storeSourceSummaryCache(source, { hashedText: await wordsOfSource(source), summary, language });
 }
 
 function failWith(code: string, cause?: unknown): never {
