@@ -8,12 +8,13 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Computation } from "#client/runtime/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { Env } from "#libs/shared/env.ts";
 import { recordedSecondsAt } from "../recording/recording_notes.ts";
 import { LectureRecordingSession, type TimelineSegment } from "../recording/recording_session.ts";
 
-/** Something that somebody marked while it was said: a line to come back to, or a photo. */
+/** Something that somebody marked while it was said: a line to come back to, a photo, or a note where none can be seen. */
 export interface RecordingHighlight {
-  kind: "flag" | "photo";
+  kind: "flag" | "photo" | "note";
   zibId: string;
   timestampSeconds: number;
   text: string;
@@ -31,13 +32,16 @@ function keyMomentsOf(notes: ZibObject, timeline: readonly TimelineSegment[]): R
     .flatMap((zib): RecordingHighlight[] => {
       const status = zib.getTodoStatus();
       const url = photoOf(zib);
-      if (!status && !url) return [];
+      const text = zib.getKeyAsString();
+      // On a phone the recorder covers the notes.
+      const isNote = !status && !url && Env.mobile.mode.isPhone && text.trim() !== "" && !zib.isSlotProperty();
+      if (!status && !url && !isNote) return [];
       return [
         {
-          kind: url ? "photo" : "flag",
+          kind: url ? "photo" : status ? "flag" : "note",
           zibId: zib._id,
           timestampSeconds: recordedSecondsAt(timeline, zib.createdAt!),
-          text: zib.getKeyAsString(),
+          text,
           url,
           isTicked: status === "Finished",
         },

@@ -19,6 +19,7 @@ import type { AudioPlayerController } from "../player/audio_player.ts";
 import { getOrCreateAudioLoadedFlag, useSharedAudioPlayer } from "../player/current_player.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
+import { isBeingProcessed } from "../transcripts/processing.ts";
 import { PlaybackBar } from "./playback_bar.tsx";
 import { openBeside, SlidesOfRecording } from "./slides.tsx";
 import { Transcript, TranscriptViewMenu } from "./transcript.tsx";
@@ -59,6 +60,7 @@ function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactE
         className="min-h-0 flex-1 overflow-y-auto px-6 pt-11 outline-none"
       >
         <div className="mx-auto max-w-[720px]">
+          <h2 className="mb-1 text-sm zq-clr-content-tertiary">{translate("Document Info")}</h2>
           <Title recording={recording} />
           <PlaceOfRecording recording={recording} />
           <div className="-ml-3 mt-3 flex flex-wrap gap-1">
@@ -164,6 +166,7 @@ function PlaceOfRecording({ recording }: { recording: ZibObject }): ReactElement
 
 function RecordMore({ recording, focusId }: { recording: ZibObject; focusId: FocusId }): ReactElement {
   const [isStarting, setStarting] = useState(false);
+  const isWriting = useReactive(() => isBeingProcessed(recording._id), [recording], "RecordMore");
   const record = async () => {
     setStarting(true);
     try {
@@ -176,7 +179,13 @@ function RecordMore({ recording, focusId }: { recording: ZibObject; focusId: Foc
     }
   };
   return (
-    <Button kind="quiet" startEnhancer={RecordLectureIcon} isLoading={isStarting} onClick={() => void record()}>
+    <Button
+      kind="quiet"
+      startEnhancer={RecordLectureIcon}
+      isLoading={isStarting}
+      disabled={isWriting}
+      onClick={() => void record()}
+    >
       {translate("Record more")}
     </Button>
   );
