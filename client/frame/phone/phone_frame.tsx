@@ -3,6 +3,7 @@ import { learningPlace } from "#client/learning/needs.ts";
 import { dayOfDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -32,12 +33,16 @@ export interface PhoneFrameProps {
 
 /** A header that says where one is, the screen, and the ways around. */
 export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
-  const { dayText, hasSyncDot, isHome, sourceToLearn, title, visit } = useReactive(readPlace, [], "PhoneFrame");
+  const { areBarsShown, dayText, hasSyncDot, isHome, sourceToLearn, title, visit } = useReactive(
+    readPlace,
+    [],
+    "PhoneFrame",
+  );
   const [month, setMonth] = useState<Date>();
   const day = parseDayText(dayText);
   return (
     <div className="flex h-full flex-col overflow-hidden pt-[env(safe-area-inset-top)]">
-      {!isHome && (
+      {!isHome && areBarsShown && (
         // What the screen offers goes below the title where it would leave that no room.
         <header className="@container flex min-h-12 shrink-0 flex-wrap items-center justify-end gap-x-1 border-b px-1 pb-0.5">
           <button
@@ -71,7 +76,7 @@ export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
       <main data-window-region className="min-h-0 flex-1">
         <ErrorBoundary resetKey={visit}>{main}</ErrorBoundary>
       </main>
-      <MobileEditorToolbar fallback={<MobileTabBar />} />
+      {areBarsShown && <MobileEditorToolbar fallback={<MobileTabBar />} />}
     </div>
   );
 }
@@ -81,6 +86,8 @@ function readPlace() {
   const document = name?.endsWith("DocumentTree.show") && panes.focusedPane && findZib(panes.focusedPane.zibId);
   return {
     visit,
+    // A PDF takes their room while somebody reads on.
+    areBarsShown: FastSession.unifiedLearningPageToolbarsVisible.get(),
     isHome: name === "MobileHome",
     hasSyncDot: document && !document.isDrawing(),
     sourceToLearn: document && !panes.focusedPane?.prefix && learning().canTeachThis() ? document._id : undefined,

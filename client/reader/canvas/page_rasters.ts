@@ -12,6 +12,7 @@ const INTERACTIVE_DETAIL_RENDER_THROTTLE_MS = 150;
 const LARGEST_BASE_SCALE = 1.5;
 const KEPT_OFFSCREEN_PAGES = 12;
 const UNMOUNT_AFTER_MS = 100;
+const SPINNER_AFTER_MS = 1000;
 const PLACEHOLDER_WIDTH = 150;
 const KEPT_PLACEHOLDERS = 300;
 const PLACEHOLDER_CLASS = "is-placeholder absolute inset-0 size-full";
@@ -256,7 +257,10 @@ export class PageRasters {
     this.baseRenderedPageToInfo.delete(pageNumber);
     this.baseRenderedPageToInfo.set(pageNumber, info);
     const isCurrent = () => this.baseRenderedPageToInfo.get(pageNumber) === info;
-    if (!(await this.render(pageNumber, info, null, this.getBaseRenderScale(), isCurrent, isVisible))) return;
+    const hideSpinner = info.renderedScale === 0 ? showSpinnerLater(element) : undefined;
+    const isDrawn = await this.render(pageNumber, info, null, this.getBaseRenderScale(), isCurrent, isVisible);
+    hideSpinner?.();
+    if (!isDrawn) return;
     this.options.onFirstPage();
     element.querySelector(":scope > .is-placeholder")?.remove();
   }
@@ -415,6 +419,17 @@ export class PageRasters {
     const [oldest] = this.placeholders.keys();
     if (this.placeholders.size > KEPT_PLACEHOLDERS) this.placeholders.delete(oldest!);
   }
+}
+
+/** Some scans take seconds, and an empty page would look finished. */
+function showSpinnerLater(page: HTMLElement): () => void {
+  const spinner = document.createElement("div");
+  spinner.className = "pdf-page-spinner";
+  const timer = setTimeout(() => page.append(spinner), SPINNER_AFTER_MS);
+  return () => {
+    clearTimeout(timer);
+    spinner.remove();
+  };
 }
 
 function place(element: HTMLElement, { x, y, width, height }: PageClip): void {

@@ -4,12 +4,14 @@ import { addressOfFile, nameOfStoredFile, readStoredFile } from "#client/model/f
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { Env } from "#libs/shared/env.ts";
 import { openReadingTools } from "../highlights/reading_tools.ts";
 import type { OpenedPdf, ReadingTools } from "./opened_pdf.ts";
 import { PdfLinks } from "./pdf_links.ts";
 import { PdfLoaderSubModule } from "./pdf_loader.ts";
 import { PdfRendererModule } from "./pdf_renderer.ts";
 import { isDarkPdf, pdfThemeStateOf } from "./pdf_theme_choice.ts";
+import { hideBarsWhileReading } from "./phone_bars.ts";
 
 async function readPdf(url: string, knowledgeBaseId: string): Promise<Blob> {
   if (nameOfStoredFile(url) !== undefined) return readStoredFile(url, knowledgeBaseId);
@@ -43,6 +45,7 @@ export function openPdfPages(canvas: PageCanvas, pdfZibId: string): PdfPages | u
   pdfsByCanvas.set(canvas, pdf);
   tools = openReadingTools(pdf);
 
+  const showBars = Env.mobile.mode.isPhone ? hideBarsWhileReading(canvas) : undefined;
   const theme = Tracker.autorun(() => renderer.setPdfThemeState(pdfThemeStateOf(pdfZib)), "pdfTheme");
   // A repair, text recognition or another device has put another file in its place.
   let shownURL: string | undefined;
@@ -88,6 +91,7 @@ export function openPdfPages(canvas: PageCanvas, pdfZibId: string): PdfPages | u
     openLinkAt: (clientX, clientY) => links.openAt(clientX, clientY),
     cursorAt: (clientX, clientY) => (links.linkAt(clientX, clientY) ? "pointer" : undefined),
     dispose() {
+      showBars?.();
       theme.stop();
       file.stop();
       renderer.dispose(tools.dispose());

@@ -2,8 +2,10 @@ import type { PdfAreaHighlightItem } from "#client/drawing/items/drawing_item.ts
 import { type Box, DCWorkspaceFrameRect } from "#client/drawing/items/points.ts";
 import type { DrawingStoreChange } from "#client/drawing/store/canvas_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
@@ -138,7 +140,10 @@ export class AreaItems {
       const highlight = this.options.index.ofZib(zibId);
       if (!highlight) return [];
       const element = document.createElement("div");
-      element.className = "pdf-viewer__highlight-container pdf-area-highlight";
+      // Styles of the user's own go by the colour and the tags.
+      const colour = `pdf-viewer__highlight-container--${(highlight.color ?? "Yellow").toLowerCase()}`;
+      element.className = `pdf-viewer__highlight-container pdf-area-highlight ${colour}`;
+      element.dataset.zibTags = tagsOf(highlight.zib);
       element.style.cssText = `left:${x}px;top:${y}px;width:${width}px;height:${height}px`;
       Object.assign(element.dataset, { highlight: highlight.color, highlightId: highlight.id, zibId });
       return [element];
@@ -183,3 +188,11 @@ export class AreaItems {
       .flatMap((item) => (item.type === "pdf_area_highlight" ? item : []));
   }
 }
+
+const tagsOf = (zib: ZibObject): string =>
+  Tracker.nonreactive(() =>
+    zib
+      .typeParentZib()
+      .map((tag) => tag.defaultPowerupName() ?? tag.getKeyAsString())
+      .join(","),
+  );
