@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useEffect, useReducer, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
@@ -6,9 +6,10 @@ import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { ReadParts } from "./read_parts.ts";
 
 const { Link } = BuiltInPowerupCode;
-const { LastReadDate, ReadPercent } = PowerupSlotCodes.Link;
+const { LastReadDate, ReadPercent, ReadRanges } = PowerupSlotCodes.Link;
 const WRITE_AFTER_MS = 1500;
 
 interface ReadProgressProps {
@@ -16,26 +17,26 @@ interface ReadProgressProps {
   scroller: HTMLElement;
 }
 
-/** How far the article was read. It opens there again, and a press on the number leads back to the beginning. */
+/** How much of the article was read. It opens where it was left, and a press on the number leads back to the beginning. */
 export function ReadProgress({ source, scroller }: ReadProgressProps): ReactElement | null {
-  const [percentage, setPercentage] = useState(0);
+  const [parts, setParts] = useState(() => new ReadParts(source.getPowerupProperty(Link, ReadRanges)));
+  const [, rerender] = useReducer((times: number) => times + 1, 0);
   useEffect(() => {
     const stored = source.getPowerupPropertyNumber(Link, ReadPercent) ?? 0;
     scrollToPercentage(scroller, stored);
-    void write(source, LastReadDate, currentTimeMs());
+    void write(source, LastReadDate, String(currentTimeMs()));
     let written = stored;
     let now = stored;
     const hasMoved = () => now !== written;
     const writeNow = async () => {
       if (!hasMoved()) return;
       written = now;
-      await write(source, ReadPercent, now);
+      await write(source, ReadPercent, String(now));
     };
     const timer = new NamedTimer("article-read-percent", () => void writeNow(), WRITE_AFTER_MS);
     const forgetWork = unwrittenWork.add({ has: hasMoved, write: writeNow });
     const onScroll = () => {
       now = percentageOf(scroller);
-      setPercentage(now);
       timer.startOrRestart();
     };
     onScroll();
@@ -47,16 +48,49 @@ export function ReadProgress({ source, scroller }: ReadProgressProps): ReactElem
       void writeNow();
     };
   }, [source, scroller]);
+  useEffect(() => {
+    const watch = setInterval(() => {
+      if (document.hidden || !document.hasFocus()) return;
+      const { scrollTop, clientHeight, scrollHeight } = scroller;
+      if (!parts.see(scrollTop / scrollHeight, (scrollTop + clientHeight) / scrollHeight)) return;
+      rerender();
+      void write(source, ReadRanges, JSON.stringify(parts.ranges));
+    }, 1000);
+    return () => clearInterval(watch);
+  }, [source, scroller, parts]);
+  const { percentage } = parts;
   if (percentage === 0) return null;
+  const reset = () => {
+    setParts(new ReadParts(undefined));
+    void write(source, ReadRanges, "[]");
+  };
   return (
-    <button
-      type="button"
-      title={translate("Back to the beginning")}
-      className="absolute bottom-3 left-3 rounded-sm px-2 py-1 text-sm shadow-10 zq-clr-background-elevated zq-clr-content-secondary hover:zq-clr-content-primary"
-      onClick={() => scrollToPercentage(scroller, 0)}
-    >
-      {translate("{{percentage, number}} % read", { percentage })}
-    </button>
+    <div className="group absolute bottom-3 left-3 overflow-hidden rounded-sm text-sm shadow-10 zq-clr-background-elevated zq-clr-content-secondary">
+      <button
+        type="button"
+        title={translate("Back to the beginning")}
+        className="px-2 py-1 hover:zq-clr-content-primary"
+        onClick={() => scrollToPercentage(scroller, 0)}
+      >
+        {translate("{{percentage, number}} % read", { percentage })}
+      </button>
+      <button
+        type="button"
+        className="hidden py-1 pr-2 hover:zq-clr-content-primary group-focus-within:inline group-hover:inline"
+        onClick={reset}
+      >
+        {translate("Reset")}
+      </button>
+      <div aria-hidden className="relative h-[3px] zq-clr-background-tertiary">
+        {parts.ranges.map(([from, to]) => (
+          <i
+            key={from}
+            className="absolute inset-y-0 bg-(--content-accent)"
+            style={{ left: `${100 * from}%`, width: `${100 * (to - from)}%` }}
+          />
+        ))}
+      </div>
+    </div>
   );
 }
 
@@ -70,8 +104,8 @@ function percentageOf({ scrollTop, scrollHeight, clientHeight }: HTMLElement): n
 }
 
 /** Reading is no edit that could be taken back. */
-function write(source: ZibObject, slot: string, value: number): Promise<void> {
+function write(source: ZibObject, slot: string, value: string): Promise<void> {
   return writeGuarantee("readProgress", { pauseUndoRedo: true }, () =>
-    source.setPowerupProperty(Link, slot, [String(value)], { storeInHistory: false }),
+    source.setPowerupProperty(Link, slot, [value], { storeInHistory: false }),
   );
 }
