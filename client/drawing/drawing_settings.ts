@@ -9,6 +9,13 @@ export const enableDrawingUndoRedoWithTwoOrThreeFingers = createSetting<boolean>
   defaultValue: true,
 });
 
+/** Covers of cards, while one draws. */
+export const showBoxesInEditorAsOutline = createSetting<boolean>({
+  key: "showBoxesInEditorAsOutline",
+  syncType: SettingSyncType.Sync,
+  defaultValue: false,
+});
+
 export const drawingSettings = (): SettingsGroup[] => [
   {
     key: "drawing",

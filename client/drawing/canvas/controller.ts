@@ -9,7 +9,7 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
-import { enableDrawingUndoRedoWithTwoOrThreeFingers } from "../drawing_settings.ts";
+import { enableDrawingUndoRedoWithTwoOrThreeFingers, showBoxesInEditorAsOutline } from "../drawing_settings.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { boundsOfPages, type DrawingBounds, type DrawingPageInfo, pageRects } from "../items/pages.ts";
@@ -214,7 +214,14 @@ export class DrawingCanvasController implements PageCanvas {
     const { selectionActions: actions } = this;
     this.documentEmbeds = new DocumentEmbeds({ ...context, ...options, select });
     const { documentEmbeds } = this;
-    this.clipboard = new CanvasClipboard({ ...context, knowledgeBaseId, actions, documentEmbeds, select });
+    this.clipboard = new CanvasClipboard({
+      ...context,
+      knowledgeBaseId,
+      actions,
+      documentEmbeds,
+      select,
+      overlay: this.overlay,
+    });
     const moveMode = new DrawingMoveMode(context);
     this.modes = readOnly
       ? { move: moveMode }
@@ -259,6 +266,10 @@ export class DrawingCanvasController implements PageCanvas {
     this.resizeObserver = new ResizeObserver(() => this.measure());
     this.resizeObserver.observe(element);
     const theme = Tracker.autorun(() => this.showTheme(), "drawingTheme");
+    const covers = Tracker.autorun(
+      () => element.classList.toggle("has-open-covers", showBoxesInEditorAsOutline.get()),
+      "drawingCovers",
+    );
     this.stopListening = [
       zoomModule.moves.addListener(() => this.updateTransforms()),
       zoomModule.rests.addListener(() => {
@@ -267,6 +278,7 @@ export class DrawingCanvasController implements PageCanvas {
       }),
       store.pageChanges.addListener(() => this.updateTransforms()),
       () => theme.stop(),
+      () => covers.stop(),
       () => removeEventListener("blur", saveNow),
     ];
   }

@@ -105,9 +105,15 @@ export class SelectionView {
     if (guides.length === 0 && this.guides.length === 0) return;
     this.guides = guides;
     for (const element of this.guideElements) element.remove();
-    this.guideElements = guides.map(({ type }) => {
+    this.guideElements = guides.map(({ type, axis, start, end, marks }) => {
       const element = document.createElement("div");
       element.className = `drawing-guide drawing-guide-${type}`;
+      const isVertical = (type === "alignment") === (axis === "x");
+      for (const mark of marks) {
+        const sign = element.appendChild(document.createElement("div"));
+        sign.className = "drawing-guide-mark";
+        sign.style[isVertical ? "top" : "left"] = `${(100 * (mark - start)) / Math.max(end - start, 0.001)}%`;
+      }
       this.element.append(element);
       return element;
     });

@@ -1,10 +1,13 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { type ReactElement, type PointerEvent as ReactPointerEvent, useEffect, useRef, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { ArrowDownIcon, ArrowLeftIcon, ArrowRightIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import { makeIcon } from "#client/ui/icons/make_icon.tsx";
 import { DrawingCanvasController } from "../canvas/controller.ts";
+import { WritingContinuationDetector } from "../canvas/writing_continuation.ts";
 import { moveWritingWindow, type WritingMove } from "../canvas/writing_moves.ts";
 import { doBoxesMeet } from "../items/points.ts";
 import { runCanvasKey } from "./canvas_keys.ts";
@@ -26,18 +29,68 @@ const GAP_BELOW_WRITING = 12;
 /** Opens and closes a window in which a page is written on at twice its size. */
 export function WritingWindowControl({ controller }: { controller: DrawingCanvasController }): ReactElement {
   const [isOpen, setOpen] = useState(false);
+  const [needsIt, forget] = useWritesOnBeyondEdge(controller);
   if (isOpen) return <WritingWindow overview={controller} onClose={() => setOpen(false)} />;
+  const open = () => {
+    forget();
+    setOpen(true);
+  };
   return (
-    <div className="absolute right-4 bottom-3 rounded-md shadow-50 zq-clr-background-elevated">
+    <div className="absolute right-4 bottom-3 flex items-center rounded-md shadow-50 zq-clr-background-elevated">
+      {needsIt && (
+        <button type="button" className="py-2 pl-3 text-ui zq-clr-content-accent" onClick={open}>
+          {translate("Write here without moving the page")}
+        </button>
+      )}
       <IconButton
         icon={WriteLargerIcon}
         label={translate("Write larger")}
         tooltipPlacement="left"
         data-test="Drawing Canvas Open Zoom Writing Window"
-        onClick={() => setOpen(true)}
+        onClick={open}
       />
     </div>
   );
+}
+
+/** Whoever has opened the window once knows it. */
+const hasCompletedDrawingWritingWindowDiscovery = createSetting<boolean>({
+  key: "hasCompletedDrawingWritingWindowDiscovery",
+  syncType: SettingSyncType.Sync,
+  defaultValue: false,
+});
+
+/** On tablets and phones. Answers whether to point at the window, and what ends that for good. */
+function useWritesOnBeyondEdge({ store, zoomModule }: DrawingCanvasController): [boolean, () => void] {
+  const [isFound, setFound] = useState(false);
+  const isKnown = hasCompletedDrawingWritingWindowDiscovery.useHook();
+  useEffect(() => {
+    if (isKnown || !matchMedia("(pointer: coarse)").matches) return;
+    const detector = new WritingContinuationDetector();
+    const stop = [
+      zoomModule.moves.addListener(() => detector.onPan()),
+      store.subscribe(({ addedItemIds, isFromStorage }) => {
+        const item = addedItemIds.size === 1 ? store.getItem([...addedItemIds][0]!) : undefined;
+        if (isFromStorage || item?.type !== "squiggle") return;
+        const [[startX, startY], [endX, endY]] = [item.p[0]!, item.p.at(-1)!];
+        const stroke = {
+          zoom: zoomModule.zoomLevel,
+          view: zoomModule.getVisibleWorkspaceRect(),
+          start: { x: item.x + startX, y: item.y + startY },
+          end: { x: item.x + endX, y: item.y + endY },
+          timeMs: performance.now(),
+        };
+        if (detector.onStroke(stroke)) setFound(true);
+      }),
+    ];
+    return () => {
+      for (const each of stop) each();
+    };
+  }, [store, zoomModule, isKnown]);
+  const forget = () => {
+    if (!isKnown) void hasCompletedDrawingWritingWindowDiscovery.set(true, NOT_FOR_UNDO);
+  };
+  return [isFound && !isKnown, forget];
 }
 
 /** A second view of the same items. What is written here is on the page at once, and saved with it. */
@@ -109,7 +162,13 @@ function WritingWindow({ overview, onClose }: { overview: DrawingCanvasControlle
   ] as const;
   return (
     <>
-      <div ref={frame} className="drawing-writing-frame" />
+      <div
+        ref={frame}
+        className="drawing-writing-frame"
+        onPointerDown={(event) => controller && dragFrame(event, overview, controller)}
+      >
+        <div className="drawing-writing-corner" />
+      </div>
       <div className="absolute inset-x-0 bottom-0 z-10 border-t shadow-50 zq-clr-background-elevated">
         <div className="flex h-9 items-center gap-0.5 px-2 text-ui">
           {buttons.map(({ way, ...button }) => (
@@ -167,6 +226,30 @@ function advance(writing: DrawingCanvasController, overview: DrawingCanvasContro
   if (!doBoxesMeet({ ...shown, height: shown.height / 2 }, now)) {
     overview.zoomModule.alignTopLeftOfCanvasToWorkspacePoint({ x: shown.x, y: now.y - OVERVIEW_ABOVE });
   }
+}
+
+/** A drag moves the window over the page, and one at its corner makes it show more or less. */
+function dragFrame(
+  press: ReactPointerEvent,
+  overview: DrawingCanvasController,
+  writing: DrawingCanvasController,
+): void {
+  const frame = press.currentTarget as HTMLElement;
+  const isSizing = press.target !== frame;
+  const before = writing.zoomModule.getVisibleWorkspaceRect();
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  press.preventDefault();
+  frame.setPointerCapture(press.pointerId);
+  const onMove = ({ clientX, clientY }: PointerEvent) => {
+    const { zoomLevel } = overview.zoomModule;
+    const [x, y] = [(clientX - press.clientX) / zoomLevel, (clientY - press.clientY) / zoomLevel];
+    const { zoomModule } = writing;
+    if (isSizing) zoomModule.setZoomLevel(zoomModule.canvasWidth / Math.max(1, before.width + x));
+    zoomModule.alignTopLeftOfCanvasToWorkspacePoint(isSizing ? before : { x: before.x + x, y: before.y + y });
+  };
+  frame.addEventListener("pointermove", onMove, { signal });
+  for (const type of ["pointerup", "pointercancel"]) frame.addEventListener(type, () => listeners.abort(), { signal });
 }
 
 /** Below what is written on the page in view, at its left edge. */

@@ -141,9 +141,10 @@ export const isSquiggleItem = (item: DrawingItem): item is SquiggleItem =>
 export const isSeeThrough = (strokeType: StrokeType): boolean =>
   strokeType === StrokeType.DEFAULT_HIGHLIGHTER || strokeType === StrokeType.DEFAULT_OCCLUSION_TAPE;
 
-/** From the back to the front, the same in every window. */
+/** From the back to the front, the same in every window. Items of old drawings have no number: what was drawn later covers. */
 export function compareZOrder(a: DrawingItem, b: DrawingItem): number {
-  return (a.zIndex ?? 0) - (b.zIndex ?? 0) || (a._id < b._id ? -1 : a._id > b._id ? 1 : 0);
+  const byNumber = (a.zIndex ?? 0) - (b.zIndex ?? 0) || a.createdAt - b.createdAt;
+  return byNumber || (a._id < b._id ? -1 : a._id > b._id ? 1 : 0);
 }
 
 const stroke = { thickness: 0.5, strokeType: StrokeType.BALL_PEN };

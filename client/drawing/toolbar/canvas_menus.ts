@@ -81,6 +81,7 @@ export function backgroundMenuEntries(controller: DrawingCanvasController, at: P
   return [
     { label: translate("Paste"), shortcut: "Mod+V", action: () => void clipboard.paste(at) },
     { label: translate("Select all"), shortcut: "Mod+A", action: () => actions.selectAll() },
+    { label: translate("Select what is in view"), action: () => actions.selectAllVisible() },
     ...addingEntries(controller, at),
     "divider",
     { label: translate("Zoom to fit"), action: () => void zoomModule.zoomToFit() },

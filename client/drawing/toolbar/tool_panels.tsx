@@ -1,10 +1,12 @@
 import type { ReactElement, ReactNode } from "react";
 import { ColorRow } from "#client/editor/menus/selected_text_menu.tsx";
 import { translate } from "#client/runtime/translate.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { Slider } from "#client/ui/controls/slider.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { showBoxesInEditorAsOutline } from "../drawing_settings.ts";
 import { StrokeConfigTable } from "../ink/stroke_config.ts";
 import { getColorToUse, inkColours, MARKER_COLOURS, PEN_COLOURS } from "../items/colours.ts";
 import { type Dashing, StrokeType } from "../items/drawing_item.ts";
@@ -32,6 +34,7 @@ const toolsWithSettings: readonly ToolName[] = [
   "pen",
   "highlight",
   "occlusion_tape",
+  "occlusion_box",
   "erase",
   "select",
   "text",
@@ -43,6 +46,7 @@ export const hasToolSettings = (tool: ToolName): boolean => toolsWithSettings.in
 export function ToolSettingsPanel({ controller, tool }: PanelProps): ReactElement | null {
   const settings = controller.toolSettingsManager;
   if (tool === "pen" || tool === "highlight" || tool === "occlusion_tape") return <PenPanel {...{ settings, tool }} />;
+  if (tool === "occlusion_box") return <CoverOutlineSwitch />;
   if (tool === "erase") return <EraserPanel settings={settings} />;
   if (tool === "select") return <SelectionPanel settings={settings} />;
   if (tool === "text") return <TextPanel settings={settings} />;
@@ -138,6 +142,21 @@ function PenPanel({ settings, tool }: SettingsProps & { tool: "pen" | "highlight
           onChange={(snapToShapeEnabled) => change({ snapToShapeEnabled })}
         />
       )}
+    </div>
+  );
+}
+
+/** Small print can be read below them then. */
+function CoverOutlineSwitch(): ReactElement {
+  const isOn = showBoxesInEditorAsOutline.useHook();
+  return (
+    <div className="text-ui">
+      <SwitchRow
+        label={translate("Only outlines")}
+        title={translate("Covers hide nothing while you edit")}
+        isOn={isOn}
+        onChange={(next) => void showBoxesInEditorAsOutline.set(next, NOT_FOR_UNDO)}
+      />
     </div>
   );
 }

@@ -31,6 +31,8 @@ interface CanvasClipboardOptions extends Pick<ToolContext, "store" | "undoRedo" 
   actions: SelectionActions;
   documentEmbeds: DocumentEmbeds;
   select(ids: readonly string[]): void;
+  /** Moves with the items. */
+  overlay: HTMLElement;
 }
 
 /** Copies items to other canvases and their words to other programs, and takes in what comes from both. */
@@ -123,14 +125,20 @@ export class CanvasClipboard {
 
   /** A PDF becomes a document that lies on the canvas. */
   async insertPdf(file: File, center: Point): Promise<void> {
-    const { knowledgeBaseId, documentEmbeds } = this.options;
+    const { knowledgeBaseId, documentEmbeds, overlay } = this.options;
+    const placeholder = overlay.appendChild(document.createElement("div"));
+    placeholder.className = "drawing-placeholder";
+    placeholder.textContent = file.name;
+    placeholder.style.cssText = `left:${center.x}px;top:${center.y}px`;
     try {
       const url = await saveFile(file, extensionOf(file.type), knowledgeBaseId);
-      const document = await UploadedPDFPowerup.getOrCreatePDFZibFromURL(url, knowledgeBaseId, file.name);
-      documentEmbeds.insert(document._id, center);
+      const pdf = await UploadedPDFPowerup.getOrCreatePDFZibFromURL(url, knowledgeBaseId, file.name);
+      documentEmbeds.insert(pdf._id, center);
     } catch (error) {
       console.error("The PDF could not be put on the canvas", error);
       toast.error(translate("“{{name}}” could not be added.", { name: file.name }));
+    } finally {
+      placeholder.remove();
     }
   }
 

@@ -1,4 +1,5 @@
 import { generateId } from "#client/storage/ids/document_id.ts";
+import type { FrameTask } from "../canvas/frame_scheduler.ts";
 import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { doesPathTouch } from "../items/hit_testing.ts";
@@ -7,9 +8,15 @@ import { removeItems } from "../store/item_operations.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
 import { cutStroke, eraserFilterOf, isCuttable } from "./erasing.ts";
 
+const TRAIL_MS = 100;
+const TRAIL_WIDTH = 10;
+
 /** Takes away what it goes over: whole items, or only the part of a stroke that it touches. */
 export class DrawingEraseMode implements DrawingCanvasMode {
   private last?: Point;
+  /** Where it went a moment ago. */
+  private trail: (Point & { time: number })[] = [];
+  private fading?: FrameTask;
 
   constructor(
     private readonly context: ToolContext,
@@ -45,6 +52,9 @@ export class DrawingEraseMode implements DrawingCanvasMode {
   }
 
   onHoverEnd(): void {
+    this.context.frameScheduler.cancel(this.fading);
+    this.fading = undefined;
+    this.trail = [];
     this.context.inkOverlay.clear();
   }
 
@@ -65,6 +75,8 @@ export class DrawingEraseMode implements DrawingCanvasMode {
     const points = samples.map((sample) => zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(sample)));
     const path = this.last ? [this.last, ...points] : points;
     this.last = points.at(-1);
+    const time = performance.now();
+    this.trail.push(...points.map(({ x, y }) => ({ x, y, time })));
     const { radius, settings } = this;
     const around = boxAround(
       path.map(({ x, y }) => ({ x: x - radius, y: y - radius, width: 2 * radius, height: 2 * radius })),
@@ -93,8 +105,27 @@ export class DrawingEraseMode implements DrawingCanvasMode {
 
   private showRing({ x, y }: Point): void {
     const { radius } = this;
-    const { inkOverlay, zoomModule, isDark } = this.context;
-    inkOverlay.draw({ x: x - radius, y: y - radius, width: 2 * radius, height: 2 * radius }, (context) => {
+    const { frameScheduler, inkOverlay, zoomModule, isDark } = this.context;
+    const now = performance.now();
+    this.trail = this.trail.filter(({ time }) => now - time < TRAIL_MS);
+    const { trail } = this;
+    if (trail.length > 0) {
+      this.fading ??= frameScheduler.write(() => {
+        this.fading = undefined;
+        this.showRing({ x, y });
+      });
+    }
+    const around = boxAround(
+      [{ x, y }, ...trail].map((at) => ({ x: at.x - radius, y: at.y - radius, width: 2 * radius, height: 2 * radius })),
+    )!;
+    inkOverlay.draw(around, (context) => {
+      context.lineCap = "round";
+      context.lineJoin = "round";
+      context.lineWidth = TRAIL_WIDTH / zoomModule.zoomLevel;
+      context.strokeStyle = "rgb(128 128 128 / 0.3)";
+      context.beginPath();
+      for (const at of trail) context.lineTo(at.x, at.y);
+      context.stroke();
       context.beginPath();
       context.arc(x, y, radius, 0, 2 * Math.PI);
       context.fillStyle = isDark() ? "rgb(255 255 255 / 0.12)" : "rgb(128 128 128 / 0.15)";

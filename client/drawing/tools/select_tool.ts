@@ -117,6 +117,9 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     const selected = store.getSelectedItemIds();
     const wasSelectedAlone = selected.length === 1 && selected[0] === item?._id;
     const isInFrame = this.frameOfSelection()?.containsPoint(this.toWorkspace(event));
+    // Covers have a menu of their own, which is for them alone.
+    const isOtherThanCovers = !item?.occlusionCard && this.getSelectedItems().some((each) => each.occlusionCard);
+    if (event.shiftKey && item && isOtherThanCovers) return;
     if (event.shiftKey && item) {
       const isSelected = selected.includes(item._id);
       store.selectItems(isSelected ? selected.filter((id) => id !== item._id) : [...selected, item._id]);
@@ -225,7 +228,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     const { store, zoomModule } = this.options;
     const reach = REACH_PIXELS / zoomModule.zoomLevel;
     const around = { x: point.x - reach, y: point.y - reach, width: 2 * reach, height: 2 * reach };
-    const inFront = store.queryRect(around).sort((a, b) => (b.zIndex ?? 0) - (a.zIndex ?? 0));
+    const inFront = store.queryRect(around).sort((a, b) => compareZOrder(b, a));
     const items = inFront.filter(({ type }) => type !== "viewable_occlusion_area");
     return (
       items.find((item) => isPointOn(item, point, reach)) ??

@@ -1,6 +1,6 @@
 import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
-import { StrokeConfigTable } from "../ink/stroke_config.ts";
+import { CURRENT_STROKE_CONFIG_VERSION, StrokeConfigTable } from "../ink/stroke_config.ts";
 import { type DrawingItem, isSquiggleItem, StrokeType } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { boxAround, type Point } from "../items/points.ts";
@@ -69,9 +69,18 @@ export class SelectionActions {
   }
 
   selectAll(): void {
-    const { store, select, toolSettingsManager } = this.options;
+    this.selectAmong(this.options.store.getItemsArray());
+  }
+
+  selectAllVisible(): void {
+    const { store, zoomModule } = this.options;
+    this.selectAmong(store.queryRect(zoomModule.getVisibleWorkspaceRect()));
+  }
+
+  private selectAmong(candidates: readonly DrawingItem[]): void {
+    const { select, toolSettingsManager } = this.options;
     const settings = toolSettingsManager.getToolSettings("selection");
-    const items = store.getItemsArray().filter(({ type }) => type !== "pdf_area_highlight");
+    const items = candidates.filter(({ type }) => type !== "pdf_area_highlight");
     select(items.filter((item) => isTakenInBulk(item, settings)).map(({ _id }) => _id));
   }
 
@@ -141,6 +150,9 @@ export class SelectionActions {
       const size = StrokeConfigTable[item.strokeType].thicknessPresets.indexOf(item.thickness);
       return {
         strokeType,
+        strokeConfigVersion: CURRENT_STROKE_CONFIG_VERSION,
+        // It would go on looking like the pen of before.
+        ...("nibInk" in item && { nibInk: undefined }),
         thickness: thicknessPresets[size] ?? item.thickness,
         ...(isSolidOnly && { dashing: "solid" }),
       };
@@ -148,7 +160,11 @@ export class SelectionActions {
   }
 
   setArrowShape(shape: "straight" | "curve" | "corner"): void {
-    this.change((item) => (item.type === "arrow" ? { shape } : undefined));
+    this.change((item) => {
+      if (item.type !== "arrow") return undefined;
+      // One from an earlier time as a curve would come back.
+      return { shape, ...(item.shape === "straight" && shape === "curve" && { bend: 0, bendPosition: 0.5 }) };
+    });
   }
 
   onKeyDown(event: KeyboardEvent): boolean {

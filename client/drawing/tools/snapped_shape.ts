@@ -10,8 +10,8 @@ import type { ToolContext } from "./canvas_tool.ts";
 
 export type StrokeLook = Omit<SquiggleItem, "p" | "x" | "y" | "width" | "height" | "_id" | "createdAt">;
 
-/** A hand that draws a line from one shape to another seldom touches both. */
-const ARROW_REACH = 30;
+/** In units. A hand that draws a line from one shape to another seldom touches both. */
+const ARROW_REACH = 50;
 
 /** The clean shape that a held stroke has become. Until the pen lifts, it sizes the shape. */
 export class SnappedShape {
@@ -80,7 +80,9 @@ export class SnappedShape {
     const thickness = roundCoordinate(baseSizeOf(look));
     const { color, dashing } = look;
     if (kind === "line" && !isMarker) {
-      const [tail, head] = points.map((point) => arrowEndAt(this.context, point, { pixels: ARROW_REACH }));
+      const [tail, head] = points.map((point) =>
+        arrowEndAt(this.context, point, { pixels: ARROW_REACH * this.context.zoomModule.zoomLevel }),
+      );
       if (tail!.itemId && head!.itemId && tail!.itemId !== head!.itemId) {
         const place = arrowBetween(tail!.point, head!.point, thickness);
         const look = { type: "arrow", color, thickness, arrowType: "single", shape: "straight" } as const;

@@ -8,6 +8,8 @@ export interface SnapGuide {
   position: number;
   start: number;
   end: number;
+  /** Along it: the edges that line up, or the middles of the gaps. */
+  marks: readonly number[];
 }
 
 export type Axis = "x" | "y";
@@ -96,7 +98,9 @@ export function alignmentGuides(box: Box, others: readonly Box[], axis: Axis, va
         Math.min(known?.start ?? startOf(box, other), startOf(each, other)),
         Math.max(known?.end ?? endOf(box, other), endOf(each, other)),
       ];
-      guides.set(key, { type: "alignment", axis, position, start, end });
+      const edges = [box, each].flatMap((aligned) => [startOf(aligned, other), endOf(aligned, other)]);
+      const marks = [...new Set([...(known?.marks ?? []), ...edges])];
+      guides.set(key, { type: "alignment", axis, position, start, end, marks });
     }
   }
   return [...guides.values()];
@@ -114,5 +118,6 @@ function gapGuides(box: Box, others: readonly Box[], axis: Axis): SnapGuide[] {
   if (!Number.isFinite(before) || !Number.isFinite(after) || gapBefore <= SAME) return [];
   if (Math.abs(gapBefore - gapAfter) > SAME) return [];
   const position = startOf(box, across(axis)) + sizeOf(box, across(axis)) / 2;
-  return [{ type: "gap", axis, position, start: before, end: after }];
+  const marks = [before + gapBefore / 2, after - gapAfter / 2];
+  return [{ type: "gap", axis, position, start: before, end: after, marks }];
 }

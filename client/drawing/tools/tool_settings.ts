@@ -1,6 +1,7 @@
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { StrokeConfigTable } from "../ink/stroke_config.ts";
@@ -137,7 +138,14 @@ const storedSettings = createSetting<StoredSettings>({
 export class ToolSettingsManager {
   readonly changes = new EventHub<keyof ToolSettings>("ToolSettingsManager.changes");
   private readonly chosen = new ReactiveVar<StoredSettings>(storedSettings.getNonReactive(), Object.is, "toolSettings");
-  private readonly writeTimer = new NamedTimer("drawing-tool-settings", () => this.write(), 500);
+  private readonly writeTimer = new NamedTimer("drawing-tool-settings", () => void this.write(), 500);
+  private readonly forgetWork = unwrittenWork.add({
+    has: () => this.writeTimer.isRunning,
+    write: () => {
+      this.writeTimer.cancel();
+      return this.write();
+    },
+  });
 
   /** Reactive. */
   getToolSettings<Tool extends keyof ToolSettings>(tool: Tool): ToolSettings[Tool] {
@@ -152,12 +160,13 @@ export class ToolSettingsManager {
   }
 
   dispose(): void {
-    if (this.writeTimer.isRunning) this.write();
+    if (this.writeTimer.isRunning) void this.write();
     this.writeTimer.cancel();
+    this.forgetWork();
   }
 
-  private write(): void {
-    void storedSettings.set(this.chosen.getNonReactive(), NOT_FOR_UNDO);
+  private async write(): Promise<void> {
+    await storedSettings.set(this.chosen.getNonReactive(), NOT_FOR_UNDO);
   }
 }
 
