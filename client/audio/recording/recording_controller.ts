@@ -9,6 +9,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -120,6 +121,7 @@ class RecordingController {
   async pauseRecording(): Promise<void> {
     logRecordingEvent("pauseRecording.request", { phase: session.getPhase() });
     if (!session.canPause()) return;
+    void recordUsage("AudioViewerPausedRecording");
     session.markPausing();
     void this.storeSegment();
   }
@@ -130,13 +132,14 @@ class RecordingController {
     session.markStartingSegment("resume");
     await this.pendingStore;
     if (session.getPhase() !== "resuming") return;
-    await this.startSegment("resume");
+    if (await this.startSegment("resume")) void recordUsage("AudioViewerResumedRecording");
   }
 
   /** Ends the recording. Answers its files, once all of them are on the disk: none when there was no sound. */
   async finishRecording(): Promise<readonly QueuedRecording[]> {
     logRecordingEvent("finishRecording.request", { phase: session.getPhase() });
     if (!session.isSessionActive() || session.isFinishRequested()) return [];
+    void recordUsage("AudioViewerStoppedRecording");
     session.finishPending.set(true);
     await this.pendingStore;
     session.markFinishing();
