@@ -6,10 +6,9 @@ import { type CommandId, commandTable } from "#client/editor/commands/command_ta
 import { commandIds, rowOfCommand } from "#client/editor/commands/slash_command_controller.ts";
 import { type ShortcutActionId, shortcutActionIds } from "#client/editor/keys/default_keys.ts";
 import { provideFeatures } from "#client/frame/startup/features.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
-import { writeDocument } from "./written_notes.ts";
+import { storedNotes, writeDocument } from "./written_notes.ts";
 
 let application: Application;
 let page: Page;
@@ -29,22 +28,7 @@ async function goToLine(text: string): Promise<void> {
 }
 
 describe("a command changes the notes, and one undo takes all of it back", () => {
-  /** Without times and histories. What is taken away leaves an empty entry, which tells other devices. */
-  const notes = () =>
-    page.evaluate(async () => {
-      const document = (globalThis as unknown as { currentFocusedDocument(): ZibObject }).currentFocusedDocument();
-      const keep = (value: unknown): unknown => {
-        if (typeof value !== "object" || !value) return Number(value) > 1e12 ? undefined : value || undefined;
-        if (Array.isArray(value)) return value.map(keep);
-        const entries = Object.entries(value)
-          .map(([name, each]) => [name, /_history$|dup_key$|name_key$/.test(name) ? undefined : keep(each)])
-          .filter(([, each]) => each !== undefined);
-        return entries.length > 0 ? Object.fromEntries(entries) : undefined;
-      };
-      const zibs = [document, ...(await document.allDescendantsAsync())];
-      // A note that comes back gets another number.
-      return Object.fromEntries(zibs.map((zib) => [zib._id, keep({ ...zib, x: undefined })]));
-    });
+  const notes = () => storedNotes(page);
 
   const write = async () => {
     await writeDocument(page, "heart", "above", "plain ", "below", "the {{left}} and {{right}} side>>pump ", "last");

@@ -49,3 +49,29 @@ export async function withNotes(page: Page, texts: string[], act: (...zibs: ZibO
   }
   await page.evaluate(`Promise.all(${JSON.stringify(ids)}.map(qa)).then((zibs) => (${act})(...zibs)).then(() => {})`);
 }
+
+/**
+ * All fields of the notes in these documents, or in the one that has the focus. Without times and histories: what is taken away
+ * leaves an empty entry, which tells other devices.
+ */
+export function storedNotes(page: Page, documentIds?: readonly string[]): Promise<Record<string, unknown>> {
+  return page.evaluate(async (ids) => {
+    const { currentFocusedDocument, qa } = globalThis as unknown as {
+      currentFocusedDocument(): ZibObject;
+      qa(id: string): Promise<ZibObject>;
+    };
+    const keep = (value: unknown): unknown => {
+      if (typeof value !== "object" || !value) return Number(value) > 1e12 ? undefined : value || undefined;
+      if (Array.isArray(value)) return value.map(keep);
+      const entries = Object.entries(value)
+        .map(([name, each]) => [name, /_history$|dup_key$|name_key$/.test(name) ? undefined : keep(each)])
+        .filter(([, each]) => each !== undefined);
+      return entries.length > 0 ? Object.fromEntries(entries) : undefined;
+    };
+    const documents = ids ? await Promise.all(ids.map(qa)) : [currentFocusedDocument()];
+    const below = await Promise.all(documents.map((document) => document.allDescendantsAsync()));
+    const zibs = [...documents, ...below.flat()];
+    // A note that comes back gets another number.
+    return Object.fromEntries(zibs.map((zib) => [zib._id, keep({ ...zib, x: undefined })]));
+  }, documentIds);
+}
