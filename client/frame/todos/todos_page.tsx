@@ -5,6 +5,7 @@ import { filterTodosForView, type TodoEntry, type TodoView } from "#client/model
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
 import { Page, PageTitle } from "#client/ui/display/page.tsx";
@@ -12,6 +13,7 @@ import { VirtualRows } from "#client/ui/display/virtual_rows.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, CheckIcon, ClockIcon, ListIcon, PlusIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { useStatePersistedGlobal } from "#client/ui/registries/page_state.ts";
 import { Env } from "#libs/shared/env.ts";
 import { iconOf, titleOf } from "../documents/documents.ts";
 import { moveBetweenRows } from "../screen/row_keys.ts";
@@ -24,7 +26,7 @@ import { TODO_ROW_HEIGHT, TodoRow } from "./todo_row.tsx";
 
 interface Selection {
   view: TodoView;
-  /** Only what stands in it. */
+  /** Only what stands in it, or in the documents of this folder. */
   document?: ZibObject;
 }
 
@@ -32,6 +34,8 @@ interface Selection {
 interface TodoGroup {
   document?: ZibObject;
   entries: TodoEntry[];
+  /** All of them together, without headings. */
+  isWholeList?: boolean;
 }
 
 /** What is to be done, in all notes. */
@@ -42,7 +46,9 @@ export function TodosPage(): ReactElement {
   // What is ticked off here stays where it is until the user looks at something else.
   const [staying, setStaying] = useState<ReadonlySet<string>>(new Set());
   const toggleKeys = useKeyHint("ToggleTodoStatus");
+  const [isGrouped, setGrouped] = useStatePersistedGlobal("areTodosGrouped", true);
   const groups = useMemo(() => groupsOf(entries ?? []), [entries]);
+  const folders = useReactive(() => foldersAround(groups), [groups], "foldersOfTodos");
   if (!entries) return <div />;
   if (entries.length === 0) {
     return (
@@ -68,17 +74,28 @@ export function TodosPage(): ReactElement {
     return among.filter(({ zib }) => shown.has(zib));
   };
   const { view, document } = selection;
-  const wanted = document ? groups.filter((group) => group.document === document) : groups;
-  const shown = wanted
+  const isWithin = (group: TodoGroup, place: ZibObject) =>
+    group.document === place || (folders.get(group.document)?.includes(place) ?? false);
+  const wanted = document ? groups.filter((group) => isWithin(group, document)) : groups;
+  const wantedDocuments = new Set(wanted.map((group) => group.document));
+  const all: TodoGroup = { entries: entries.filter((entry) => wantedDocuments.has(entry.document)), isWholeList: true };
+  const shown = (isGrouped ? wanted : [all])
     .map((group) => ({ ...group, entries: shownIn(view, group.entries) }))
     .filter((group) => group.entries.length > 0);
   if (view === "scheduled") sortByDate(shown);
   const openGroups = groups.filter(
     (group) => group.document && filterTodosForView(group.entries, "open", now).length > 0,
   );
+  // A folder stands before its first document.
+  const places = new Set(openGroups.flatMap((group) => [...(folders.get(group.document) ?? []), group.document!]));
+  const openIn = (place: ZibObject) =>
+    openGroups.filter((group) => isWithin(group, place)).flatMap((group) => group.entries);
   return (
     <Page isWide hasScrollingParts action={<NewTodoButton />}>
-      <PageTitle>{translate("To-dos")}</PageTitle>
+      <div className="flex items-center justify-between gap-4">
+        <PageTitle>{translate("To-dos")}</PageTitle>
+        <Checkbox label={translate("By document")} checked={isGrouped} onChange={setGrouped} />
+      </div>
       <div className="mt-6 flex min-h-0 flex-1 gap-6 @max-[600px]:flex-col @max-[600px]:gap-3">
         {/* biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus */}
         <div
@@ -100,14 +117,14 @@ export function TodosPage(): ReactElement {
           {openGroups.length > 0 && (
             <h2 className="px-2 pt-4 pb-1 font-semibold text-xs zq-clr-content-tertiary">{translate("Documents")}</h2>
           )}
-          {openGroups.map((group) => (
+          {[...places].map((place) => (
             <SidebarRow
-              key={group.document!._id}
-              icon={iconOf(group.document)}
-              label={titleOf(group.document!)}
-              count={filterTodosForView(group.entries, "open", now).length}
-              isCurrent={document === group.document}
-              onClick={() => select({ view: "open", document: group.document })}
+              key={place._id}
+              icon={iconOf(place)}
+              label={titleOf(place)}
+              count={filterTodosForView(openIn(place), "open", now).length}
+              isCurrent={document === place}
+              onClick={() => select({ view: "open", document: place })}
             />
           ))}
         </div>
@@ -152,6 +169,17 @@ function views(): { view: TodoView; label: string; icon: Icon }[] {
   ];
 }
 
+/** Reactive. Above each document that has to-dos, the uppermost folder first. */
+function foldersAround(groups: readonly TodoGroup[]): ReadonlyMap<ZibObject | undefined, readonly ZibObject[]> {
+  const isFolder = (zib: ZibObject) => zib.isTaggedAsDocument() && !zib.isPowerup();
+  return new Map(
+    groups.map(({ document }) => [
+      document,
+      document?.getAncestorsAsyncReactive().filter((zib) => zib !== document && isFolder(zib)) ?? [],
+    ]),
+  );
+}
+
 /** By the document in which they stand, that of the newest to-do first. */
 function groupsOf(entries: readonly ListedTodo[]): TodoGroup[] {
   const groups = new Map<ZibObject | undefined, TodoGroup>();
@@ -178,7 +206,7 @@ interface TodoListProps {
 }
 
 function TodoList({ groups, onToggled }: TodoListProps): ReactElement {
-  const rows = groups.flatMap((group) => [group, ...group.entries]);
+  const rows = groups.flatMap((group) => (group.isWholeList ? group.entries : [group, ...group.entries]));
   return (
     <VirtualRows
       count={rows.length}
