@@ -1,8 +1,10 @@
 import { markLineToShow } from "#client/editor/outline/view/glow.ts";
+import { passages } from "#client/editor/references/needs.ts";
 import { type LineToShow, type ShowOptions, type ZoomOptions, zibNavigation } from "#client/model/documents/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { zibsMerged } from "#client/model/zib/zib_events.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { notesBeside } from "#client/reader/needs.ts";
 import { sleep, waitOneTick } from "#client/runtime/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
@@ -62,7 +64,9 @@ export function followMergedZibs(): void {
   });
 }
 
-async function showLine({ document, portalId, zib }: LineToShow, options: ShowOptions): Promise<void> {
+async function showLine(line: LineToShow, options: ShowOptions): Promise<void> {
+  const { document, portalId, zib } = line;
+  if (zib !== document && sourceViews.viewOf(document, undefined)) return showNoteOfSource(line, options);
   if (zib !== document) markLineToShow(portalId, zib._id);
   const { focusedPane } = panes;
   const isElsewhere = options.openInNewTab || options.openInNewPane || focusedPane?.prefix;
@@ -87,6 +91,17 @@ async function showLine({ document, portalId, zib }: LineToShow, options: ShowOp
   }
   focusLine(paneId, portalId, zib._id, END_OF_TEXT);
   await untilOpened(paneId, document);
+}
+
+/** Where a document shows a source, such as a PDF, its lines stand beside that. A marked passage is shown in the source itself. */
+async function showNoteOfSource({ document, zib }: LineToShow, options: ShowOptions): Promise<void> {
+  const isElsewhere = options.openInNewTab || options.openInNewPane;
+  if (!isElsewhere && (await passages().open(zib))) return;
+  if (options.openInNewTab) {
+    openInNewTab(document);
+    await waitOneTick();
+  } else if (!panes.findShowing(document._id, "editor")) openDocument(document, { inNewPane: options.openInNewPane });
+  await notesBeside().show(document, zib);
 }
 
 /** The caret stays in the note that has it: that is the title after zooming in, and a line after zooming out. */
