@@ -1,3 +1,4 @@
+import { listenToHost } from "#client/runtime/desktop_host.ts";
 import { Env } from "#libs/shared/env.ts";
 import { type FixedShortcutId, fixedShortcutWith } from "../keys/fixed_keys.ts";
 import { combinationsOf, type KeyPress } from "../keys/key_combinations.ts";
@@ -12,12 +13,30 @@ export function keepBrowserKeysAway(): void {
 
 const WITH_BROWSER_MENU = "input, textarea, [contenteditable=true], a[href]";
 
-/** It offers to print the page or to view its source. Only for text it is of use: for spelling, copying and pasting. */
+/** It offers to print the page or to view its source. Only on text it is of use: for spelling, copying and pasting. */
 export function keepBrowserMenuAway(): void {
   addEventListener("contextmenu", (event) => {
     const isOnText = event.target instanceof Element && event.target.closest(WITH_BROWSER_MENU);
-    if (!isOnText && !getSelection()?.toString()) event.preventDefault();
+    if (!isOnText && !isOnSelection(event)) event.preventDefault();
   });
+  listenToHost("ipcListenOnPasteWithoutFormatting", () => void pasteIntoField((text) => text));
+  listenToHost("ipcListenOnPasteAllInOneBullet", () => void pasteIntoField((text) => text.replace(/\s*\n\s*/g, " ")));
+}
+
+function isOnSelection({ clientX: x, clientY: y }: MouseEvent): boolean {
+  const selection = getSelection();
+  if (!selection?.toString()) return false;
+  const rects = [...selection.getRangeAt(0).getClientRects()];
+  return rects.some(({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom);
+}
+
+/** The browser's menu has further ways to paste. Lines of an outline answer them by themselves. */
+async function pasteIntoField(change: (text: string) => string): Promise<void> {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
+  const text = change(await navigator.clipboard.readText());
+  // The only way that the field's own undo knows of.
+  if (document.activeElement === field) document.execCommand("insertText", false, text);
 }
 
 /** Listeners take a cancelled key for one that was dealt with. So it is cancelled where its way ends, wherever that is. */
