@@ -47,8 +47,13 @@ const ofAccounts: RouteDefinition[] = [
   {
     name: "GeneratedAccount",
     path: "/try_it/:experimentKey?",
-    action: async ({ experimentKey }) =>
-      (await import("./generated_account.tsx")).startWithGeneratedAccount(experimentKey),
+    action: async ({ experimentKey }, { skipOnboarding, recorder }) => {
+      const { startWithGeneratedAccount } = await import("./generated_account.tsx");
+      await startWithGeneratedAccount(experimentKey, {
+        skipsOnboarding: skipOnboarding === "true",
+        recordsScreen: recorder === "true",
+      });
+    },
   },
 ];
 

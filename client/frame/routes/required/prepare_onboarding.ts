@@ -13,6 +13,10 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Env } from "#libs/shared/env.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
+import {
+  RANDOM_ACCOUNT_RECORDER_USER_ID,
+  RANDOM_ACCOUNT_SKIP_ONBOARDING_USER_ID,
+} from "../../account/generated_account_keys.ts";
 import { isListed, noteSummaries } from "../../notes/note_summaries.ts";
 import { knownKnowledgeBases } from "../../startup/open_knowledge_base.ts";
 import type { Router } from "../router.ts";
@@ -23,8 +27,6 @@ import {
   pendingOnboardingRedirects,
 } from "./onboarding_state.ts";
 
-/** Holds an account that was made with generated credentials, to be tried out at once. */
-const RANDOM_ACCOUNT_SKIP_ONBOARDING_USER_ID = "randomAccountSkipOnboardingUserId";
 /** Older accounts began before there was an onboarding. */
 const ONBOARDING_SINCE = Date.UTC(2023, 8, 30);
 const LONGEST_ABSENCE_DAYS = 60;
@@ -48,6 +50,8 @@ export async function prepareOnboardingRedirects(router: Navigation): Promise<vo
   if (readLocalStorage(RANDOM_ACCOUNT_SKIP_ONBOARDING_USER_ID) === Accounts.userId()) await skipOnboarding();
 
   if (!hasAccount) return;
+  if (readLocalStorage(RANDOM_ACCOUNT_RECORDER_USER_ID) === Accounts.userId())
+    void import("../../account/offered_recording.ts").then(({ offerRecording }) => offerRecording());
   if (!signedUpOnThisDevice && (Accounts.user()?.createdAt?.getTime() ?? 0) <= ONBOARDING_SINCE) return;
   const isReturning = onboardingSettings.isResurrectingUser.get();
   const mayBeNew = !isReturning && !Env.mobile.mode.isPhone && !Env.app.isAutomatedRun;
