@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
+const { IS_NOT_SHOWN_IN_EDITOR } = ZibFieldKeys;
 const published = vi.hoisted(() => ({
   articleVersion: { _id: "v1", rootZibId: "root", zib: [] as object[] },
 }));
@@ -12,7 +14,10 @@ vi.mock("#client/storage/backend/backend_request.ts", async (load) => ({
 }));
 
 function publish(version: string, ...lines: string[]): void {
-  const zib = lines.map((line, i) => ({ _id: `line${i}`, parent: "root", f: `a${i}`, key: [line] }));
+  const zib = lines.map((line, i) => {
+    const [key, back] = line.split(" >> ");
+    return { _id: `line${i}`, parent: "root", f: `a${i}`, key: [key], ...(back && { value: [back] }) };
+  });
   published.articleVersion = {
     _id: version,
     rootZibId: "root",
@@ -46,7 +51,7 @@ test("the plan of an article goes along into the notes, and is made anew only wh
   };
   const sectionsOf = async (zibId: string) => (await learnPdfPageGetSectionsInOrder(zibId)) ?? [];
 
-  publish("v1", "The wall");
+  publish("v1", "The wall >> keeps it together");
   const first = await open();
   expect(first.isSaved).toBe(false);
   await plan(first.source._id);
@@ -59,6 +64,10 @@ test("the plan of an article goes along into the notes, and is made anew only wh
   expect(await sectionsOf(saved._id)).toHaveLength(1);
   publish("v2", "The wall", "and the core");
   await open();
+  // The notes with their cards are the reader's own since they were saved.
+  const shown = (await saved.childrenZibAsync()).filter((zib) => !zib[IS_NOT_SHOWN_IN_EDITOR]);
+  const notes = shown.map(({ key, value }) => [key, value]);
+  expect(notes).toEqual([[["The wall"], ["keeps it together"]]]);
   expect(await sectionsOf(saved._id)).toEqual([]);
   await plan(saved._id);
   await open();

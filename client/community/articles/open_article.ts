@@ -74,5 +74,11 @@ async function openNotes(knowledgeBaseId: string, version: SharedArticle["articl
 /** The text from which summaries and questions are made. */
 export async function markdownOfArticle({ rootZib }: Pick<LoadedArticle, "rootZib">): Promise<string> {
   await rootZib.allDescendantsAsync();
-  return rootZib.portalContext(rootZib._id).buildCopyMarkdown({ kessaroMarkdownFlavor: true }).text;
+  return withoutTitleLine(rootZib.portalContext(rootZib._id).buildCopyMarkdown({ kessaroMarkdownFlavor: true }).text);
+}
+
+/** The title stands above the text. The lines below it move up to its place. */
+export function withoutTitleLine(text: string): string {
+  const lines = text.split("\n").slice(1);
+  return lines.some((line) => line.trim()) ? lines.map((line) => line.replace(/^ {4}/, "")).join("\n") : text;
 }

@@ -1,3 +1,4 @@
+import { pasteInsertText } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import {
   learnPdfPageResetGeneratedContent,
   learnPdfPageSetGeneratedContent,
@@ -14,7 +15,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { classSharing, type SharedItem } from "../needs.ts";
 import { idOfSaved, type SavedKind, saveAsNote } from "../saved_note.ts";
-import { type LoadedArticle, loadArticle, markdownOfArticle } from "./open_article.ts";
+import { type LoadedArticle, loadArticle, markdownOfArticle, withoutTitleLine } from "./open_article.ts";
 import { asNewSection, getSharedLearningOutline } from "./shared_outline.ts";
 
 const { SavedSharedArticleStudy, SavedSharedLearningOutline } = BuiltInPowerupCode;
@@ -42,12 +43,12 @@ async function loadAndSaveArticle(articleId: string, folder?: ZibObject): Promis
 
 /** `text` is what the article says now. */
 export async function saveArticle({ id, title }: ArticleName, text: string, folder?: ZibObject): Promise<ZibObject> {
-  const { zib } = await ensureSaved(SavedSharedArticleStudy, { id, title }, folder);
+  const { isNew, zib } = await ensureSaved(SavedSharedArticleStudy, { id, title }, folder);
   const before = zib[SHARED_ARTICLE_SOURCE_TEXT];
   // What was made of an older text no longer fits it. First: by the stored text one sees that it is still to do.
-  if (before?.trim() && withoutLineEnds(before) !== withoutLineEnds(text)) {
-    await learnPdfPageResetGeneratedContent(zib._id);
-  }
+  if (before?.trim() && !isSameText(before, text)) await learnPdfPageResetGeneratedContent(zib._id);
+  // With their cards. From then on they are the reader's own.
+  if (isNew) await pasteInsertText(text, zib);
   await zib.update({ [SHARED_ARTICLE_SOURCE_TEXT]: text, [SRC_ZIB_ID]: `article:${id}` });
   await waitUntilFinishedAllWriteGuarantees("saveArticle");
   return zib;
@@ -60,6 +61,9 @@ export async function updateSavedArticle(article: ArticleName, text: string): Pr
   return saveArticle(article, text);
 }
 
+/** Texts that were saved earlier begin with the title. */
+const isSameText = (before: string, now: string): boolean =>
+  [before, withoutTitleLine(before)].map(withoutLineEnds).includes(withoutLineEnds(now));
 const withoutLineEnds = (text: string) => text.replace(/\s+$/gm, "");
 
 async function saveOutline(outlineId: string, folder?: ZibObject): Promise<ZibObject> {
