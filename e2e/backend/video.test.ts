@@ -66,8 +66,10 @@ test("a video shows what is said in it, leads to each sentence, asks at the end 
   // It begins with the fourth cue, and the part ends with the sixth.
   await frame.locator("output").getByText("60;").waitFor();
   await page.getByText("What is around a cell?").waitFor();
-  await page.getByRole("textbox", { name: "Answer to question 1" }).fill("a membrane");
-  await page.keyboard.press("Enter");
+  // The caret stood in the note beside it, which must not take the keys back.
+  await page.locator(".outline-line").last().click();
+  await page.getByRole("textbox", { name: "Answer to question 1" }).click();
+  await press(page, "a membrane", "Enter");
   const answer = page.locator("[data-question-state=ANSWERED]").getByText("a membrane");
   await answer.waitFor();
   await page.getByRole("button", { name: "Go on" }).click();

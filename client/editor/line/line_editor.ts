@@ -348,8 +348,9 @@ export class LineEditor {
   }
 }
 
-/** Popups keep the keyboard that they take. */
+/** Popups keep the keyboard that they take, and so does a field that somebody presses. One that comes by itself does not. */
 function mayTakeFocus(element: EventTarget | null): boolean {
   if (!(element instanceof HTMLElement)) return false;
+  if (element.matches(":is(input, textarea, select):active")) return true;
   return element.closest("audio, dialog, [role=dialog], [role=menu], [data-prevent-editor-refocus=true]") !== null;
 }
