@@ -100,6 +100,8 @@ test("an oral exam on a PDF counts for the topics that it was about", async () =
   await page.getByText("Oral exam").click();
   await page.getByRole("button", { name: "Start oral exam" }).click();
   await page.getByText("Why does ice float?").waitFor();
+  // Aloud, also where the computer has no voice of its own.
+  await expect.poll(() => backend.calls("/ai/text_to_speech_stream").length).toBeGreaterThan(0);
   await page.getByPlaceholder("Type your answer here...").fill("It is less dense than water.");
   await page.getByRole("button", { name: "Answer" }).click();
   await page.getByText("You know why ice floats.").waitFor();

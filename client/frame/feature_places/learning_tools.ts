@@ -59,17 +59,15 @@ function speak(...[text, options]: Parameters<Speak>): SpokenText {
   };
 }
 
+/** Nobody can be examined on a private source, so the words may go to the server. */
 function say(text: string): { ended: Promise<void>; stop(): void } {
   let stop = () => {};
   const ended = new Promise<void>((resolve) => {
-    stop = resolve;
-    void import("#client/audio/speech/device_voice.ts").then(({ speakOnDevice }) => {
-      const speech = speakOnDevice(text, { onEnd: () => resolve(), isPrivate: true });
-      stop = () => {
-        speech.stop();
-        resolve();
-      };
-    });
+    const speech = speak(text, { rate: 1, isMarkdown: true, onStart() {}, onWord() {}, onEnd: () => resolve() });
+    stop = () => {
+      speech.stop();
+      resolve();
+    };
   });
-  return { ended, stop: () => stop() };
+  return { ended, stop };
 }
