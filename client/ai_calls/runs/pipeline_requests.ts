@@ -25,6 +25,7 @@ const LONGEST_MESSAGE = 1000;
 export class PipelineError extends Error {
   override readonly name = "PipelineError";
   readonly code?: string;
+  readonly status?: number;
   readonly type?: "out-of-ai-credits" | "needs-login";
   /** The same may succeed a little later. */
   readonly retryable?: true;
@@ -34,6 +35,7 @@ export class PipelineError extends Error {
   constructor(message: string, { code, status, sentryReported = false }: PipelineErrorFacts = {}) {
     super(message);
     this.code = code;
+    this.status = status;
     this.sentryReported = sentryReported;
     if (status === 402 || code === "out-of-ai-credits") this.type = "out-of-ai-credits";
     else if (status === 401) this.type = "needs-login";

@@ -1,10 +1,8 @@
-import { type AiCallError, getStandardAiErrorMessage } from "#client/ai_calls/calls/ai_call_error.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { isAiCallError } from "../../pipeline/learning_prompt.ts";
+import { wordsForFailure } from "../../pipeline/failure_words.ts";
 import type {
   AskedOralQuestion,
   ExaminerRequest,
@@ -271,8 +269,7 @@ export class OralExamRun {
       reportErrorToSentry(report, { extra: { mode: "oral_exam", error } });
       if (this.isEnded) return;
       this.again = () => this.attempt(report, stage, run, stageOnFailure);
-      const text = isAiCallError(error) ? getStandardAiErrorMessage(error as AiCallError) : messageOf(error);
-      this.change({ error: text || translate("AI could not answer. Please try again."), stage: stageOnFailure });
+      this.change({ error: wordsForFailure(error), stage: stageOnFailure });
     }
   }
 

@@ -1,9 +1,9 @@
-import { getStandardAiErrorMessage, isReportableAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
+import { isReportableAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { GeneratedQuizQuestion, PracticeExam } from "#client/records/practice_exam.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { wordsForFailure } from "../../pipeline/failure_words.ts";
 import { isAiCallError } from "../../pipeline/learning_prompt.ts";
 import { learnPdfPageUpdateStreamingPracticeExamData as update } from "../exam/exam_operations.ts";
 import { examStore } from "../exam/exam_store.ts";
@@ -57,10 +57,8 @@ export async function runPracticeExamGeneration(job: WriterJob): Promise<void> {
 }
 
 /** What went wrong, for the user. */
-export function wordsFor(error: unknown): string {
-  if (isAiCallError(error)) return getStandardAiErrorMessage(error);
-  return messageOf(error) || translate("Failed to generate practice exam.");
-}
+export const wordsFor = (error: unknown): string =>
+  wordsForFailure(error, translate("Failed to generate practice exam."));
 
 const LEAVING_MS = 1000;
 
