@@ -5,6 +5,7 @@ import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { Application } from "../application.ts";
 import { dropPdf, writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
+import { summaryTexts } from "./summary_answers.ts";
 import { TestBackend } from "./test_backend.ts";
 
 // What every window offers on its console.
@@ -92,6 +93,13 @@ test("a text that fails gives way to a button that asks again", async () => {
   await summary().getByRole("button", { name: "Detailed" }).click();
   await summary().getByRole("alert").waitFor();
   backend.calm();
+  // A model that excuses itself has written no summary.
+  backend.reply(name, "Sorry, I cannot.");
+  const asked = backend.calls(name).length;
+  await summary().getByRole("button", { name: "Try Again" }).click();
+  await expect.poll(() => backend.calls(name).length).toBeGreaterThan(asked);
+  await summary().getByRole("alert").waitFor();
+  backend.reply(name, summaryTexts[name]);
   await summary().getByRole("button", { name: "Try Again" }).click();
   await summary().getByText("This is the long form.").waitFor();
   expect(application.pageErrors).toEqual([]);

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { type AiCallError, silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { type AiCallError, makeAiCallError, silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
@@ -44,12 +44,24 @@ export function useLearnSummaryFromOutline(
   useEffect(() => {
     if (isTakenBack) setTakenBack(false);
   }, [isTakenBack]);
+  // The answer that was refused is remembered too.
+  const [isAskedAgain, setAskedAgain] = useState(false);
   const { text, done, error } = useAIPromptStream({
     ...requestOf(request, languageSpec),
     shouldRun: shouldRun && outline !== "" && !isTakenBack,
-    dontReadCache,
+    dontReadCache: dontReadCache || isAskedAgain,
     waitForConnectionBeforeRetry: true,
     onSuccess,
   });
-  return { text: spaceAfterFormulas(tidySummary(text)), done, error, askAgain: () => setTakenBack(true) };
+  const askAgain = () => {
+    setAskedAgain(true);
+    setTakenBack(true);
+  };
+  if (done && !error && isRefusal(text)) {
+    return { text: "", done, error: makeAiCallError("unknown", "The summary has no heading"), askAgain };
+  }
+  return { text: spaceAfterFormulas(tidySummary(text)), done, error, askAgain };
 }
+
+/** Each summary of a section has headings. What has none is a model that excuses itself. */
+const isRefusal = (text: string): boolean => text.trim() !== "" && !/^\s*#{1,6}\s/m.test(text);
