@@ -1,10 +1,10 @@
-import { type ReactElement, useMemo } from "react";
+import { type ReactElement, useMemo, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
-import { CopyReferenceIcon } from "#client/ui/icons/icons.ts";
+import { ChevronDownIcon, ChevronRightIcon, CopyReferenceIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type PdfBookmark, sourceReading } from "../needs.ts";
 
@@ -37,8 +37,29 @@ interface SourceOutlineProps {
   outline: readonly OutlineItem[];
 }
 
-/** Leads to the pages of its items. */
+/** The first level with several items: above it stands what holds all of them together. */
+function levelOfChapters(outline: readonly OutlineItem[]): number {
+  for (let level = 0; ; level++) {
+    const count = outline.filter((item) => item.level === level).length;
+    if (count !== 1) return count === 0 ? 0 : level;
+  }
+}
+
+/** Leads to the pages of its items. Each chapter opens with a press of its own: books have hundreds. */
 export function SourceOutline({ source, outline }: SourceOutlineProps): ReactElement {
+  const [openChapters, setOpenChapters] = useState<ReadonlySet<number>>(new Set());
+  const chapterLevel = useMemo(() => levelOfChapters(outline), [outline]);
+  let chapter = -1;
+  const items = outline.map((item, index) => {
+    if (item.level <= chapterLevel) chapter = index;
+    const isChapter = item.level === chapterLevel && (outline[index + 1]?.level ?? 0) > chapterLevel;
+    return { ...item, index, isChapter, isShown: item.level <= chapterLevel || openChapters.has(chapter) };
+  });
+  const toggle = (index: number) => {
+    const next = new Set(openChapters);
+    if (!next.delete(index)) next.add(index);
+    setOpenChapters(next);
+  };
   const text = useMemo(
     () => outline.map(({ title, level }) => `${"  ".repeat(level)}- ${title}`).join("\n"),
     [outline],
@@ -59,22 +80,34 @@ export function SourceOutline({ source, outline }: SourceOutlineProps): ReactEle
           onClick={() => void copy()}
         />
       </div>
-      {outline.map(({ title, page, level }, i) => (
-        <button
-          // biome-ignore lint/suspicious/noArrayIndexKey: the contents of a file stay as they are
-          key={i}
-          type="button"
-          disabled={page === undefined}
-          style={{ paddingInlineStart: 8 + level * 14 }}
-          className="-mx-2 flex w-[calc(100%+16px)] items-baseline gap-3 rounded-sm py-1 pe-2 text-start text-ui enabled:hover:zq-clr-background-tertiary"
-          onClick={() => page !== undefined && void sourceReading().openAtPage(source, page)}
-        >
-          <span className="min-w-0 flex-1 truncate">{title}</span>
-          {page !== undefined && (
-            <span className="text-sm zq-clr-content-tertiary">{translate("{{page, number}}", { page })}</span>
-          )}
-        </button>
-      ))}
+      {items
+        .filter(({ isShown }) => isShown)
+        .map(({ index, isChapter, level, page, title }) => (
+          <div key={index} className="-mx-2 flex items-center" style={{ paddingInlineStart: level * 14 }}>
+            {isChapter ? (
+              <IconButton
+                icon={openChapters.has(index) ? ChevronDownIcon : ChevronRightIcon}
+                size="small"
+                label={openChapters.has(index) ? translate("Collapse") : translate("Expand")}
+                aria-expanded={openChapters.has(index)}
+                onClick={() => toggle(index)}
+              />
+            ) : (
+              <span className="w-6 shrink-0" />
+            )}
+            <button
+              type="button"
+              disabled={page === undefined}
+              className="flex min-w-0 flex-1 items-baseline gap-3 rounded-sm px-1 py-1 text-start text-ui enabled:hover:zq-clr-background-tertiary"
+              onClick={() => page !== undefined && void sourceReading().openAtPage(source, page)}
+            >
+              <span className="min-w-0 flex-1 truncate">{title}</span>
+              {page !== undefined && (
+                <span className="text-sm zq-clr-content-tertiary">{translate("{{page, number}}", { page })}</span>
+              )}
+            </button>
+          </div>
+        ))}
     </section>
   );
 }

@@ -22,7 +22,7 @@ import { sourceOnScreen } from "./needs.ts";
 import { type OutlineItem, SourceOutline, useLearningPageOutline } from "./source_outline.tsx";
 import { forgetSourceSummary, getCachedSourceSummary, UNSUMMARIZABLE } from "./summary_cache.ts";
 
-/** Beside a source: its own contents, and a summary of the whole. */
+/** Beside a source: a summary of the whole, and its own contents. */
 export function SourceSummaryTab(): ReactElement | null {
   const source = useReactive(() => sourceOnScreen().current(), [], "sourceOnScreen");
   // A summary that is written anew begins with a new panel.
@@ -54,12 +54,12 @@ function SourceSummaryPanel({ source, onRegenerate }: PanelProps): ReactElement 
           {translate("Learn This Fully")}
         </Button>
       )}
-      {outline && <SourceOutline source={source} outline={outline} />}
       {backendBaseUrl ? (
         <WrittenSummary {...{ source, outline, onRegenerate }} />
       ) : (
         <KeptSummary source={source} outline={outline} />
       )}
+      {outline && <SourceOutline source={source} outline={outline} />}
     </div>
   );
 }
