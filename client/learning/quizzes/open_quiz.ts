@@ -1,4 +1,8 @@
+import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { pages } from "#client/model/decks/needs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { AiFeature } from "#client/settings/ai_features.ts";
 import { enableOct2026PDFAITutorRightSidebar } from "#client/settings/experiments/feature_switches.ts";
 
 /** How other screens come to a quiz. Small, so that they can load it with themselves. */
@@ -44,6 +48,13 @@ export interface SessionQuizPart {
 /** Guided, with a tutor beside it. The address leads back there after a reload. */
 export function openSessionQuiz([part]: readonly SessionQuizPart[], _kind = "practice", _source = "pdf"): void {
   if (part) pages().open("Next.quiz", { examId: part.examId }, { learnPdfZibId: part.learnPdfZibId, session: "1" });
+}
+
+/** A quiz on a source: guided, where the tutor may be asked about it. */
+export function openQuizOfSource(examId: string, source: ZibObject): void {
+  const isGuided = Tracker.nonreactive(() => mayUseAi([source], AiFeature.AiTutor));
+  if (isGuided) openSessionQuiz([{ examId, learnPdfZibId: source._id }]);
+  else openOneByOneTextPracticeExamPDF(examId, source._id);
 }
 
 /** With a set-up it begins at once, else it asks for one. */

@@ -14,7 +14,7 @@ import { learningPlace, sourceReading } from "../needs.ts";
 import { beginGuidedReading } from "../panel/guided_reading.tsx";
 import { isAiCallError } from "../pipeline/learning_prompt.ts";
 import { addExtraCards, runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
-import { openOneByOneTextPracticeExamPDF } from "../quizzes/open_quiz.ts";
+import { openQuizOfSource } from "../quizzes/open_quiz.ts";
 import type { QuizRequestOptions } from "../quizzes/writing/quiz_options.ts";
 import {
   changeSection,
@@ -120,7 +120,7 @@ export class SectionActions {
     });
 
   resumeQuiz = (examId: string) =>
-    this.run("LearnPDFPageClickedQuiz", async () => openOneByOneTextPracticeExamPDF(examId, this.source._id));
+    this.run("LearnPDFPageClickedQuiz", async () => openQuizOfSource(examId, this.source));
 
   /** Of some topics only, on which questions were answered wrongly. */
   readAbout = (topics: readonly TopicEntry[]) =>

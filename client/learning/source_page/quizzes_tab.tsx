@@ -15,7 +15,7 @@ import { learningPlace } from "../needs.ts";
 import { isQuestionDone } from "../quizzes/exam/exam_progress.ts";
 import { examStore } from "../quizzes/exam/exam_store.ts";
 import { quizTopicsOf } from "../quizzes/exam/section_topics.ts";
-import { openOneByOneTextPracticeExamPDF } from "../quizzes/open_quiz.ts";
+import { openQuizOfSource } from "../quizzes/open_quiz.ts";
 import { nameOfSourceKind } from "../source_text/source_text.ts";
 import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../state/source_state.ts";
 import { quizDocumentsOf } from "./quiz_documents.ts";
@@ -55,7 +55,7 @@ function QuizzesOfSource({ source }: { source: ZibObject }): ReactElement {
                 key={examId}
                 name={exam.examName}
                 state={stateOf(exam, sections)}
-                onOpen={() => openOneByOneTextPracticeExamPDF(examId, source._id)}
+                onOpen={() => openQuizOfSource(examId, source)}
                 onDelete={() => void deleteQuiz(source, examId, exam)}
               />
             ))}

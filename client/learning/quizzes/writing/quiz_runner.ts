@@ -24,7 +24,8 @@ import {
 } from "../exam/exam_operations.ts";
 import { examStore, findSource } from "../exam/exam_store.ts";
 import { outlineOfText } from "../from_text/pasted_text.ts";
-import { openOneByOneTextPracticeExamPDF } from "../open_quiz.ts";
+import { openQuizOfSource } from "../open_quiz.ts";
+import { usualSessionMode } from "../session/session_mode.ts";
 import { followExamStyleRun } from "./exam_style_quiz.ts";
 import { mayWriteQuiz } from "./may_write_quiz.ts";
 import { endWriting, runPracticeExamGeneration, wordsFor } from "./practice_exam_writer.ts";
@@ -123,7 +124,7 @@ function startSectionQuiz(
     name: translate("Quiz on {{sectionTitle}}", { sectionTitle: section.title }),
     sectionId: section.sectionId,
     options,
-    fields: scope.onlyUnfinished ? { topicsUsed: topics } : {},
+    fields: { ...usualModeOf(request), ...(scope.onlyUnfinished && { topicsUsed: topics }) },
     async prepare() {
       const withImages = !options.excludePdfImages;
       const outline = await prepareLearnPdfSectionText(zib, section.sectionId, text);
@@ -164,6 +165,7 @@ export async function runLearnPdfPracticeQuiz(request: PracticeQuizRequest): Pro
     sectionId: PRACTICE_QUIZ_ALL_SECTION_ID,
     options,
     fields: {
+      ...usualModeOf(request),
       sourcePageNumbersByBulletNumber: Object.fromEntries(pagesByBullet),
       sourceSectionIdByBulletNumber: Object.fromEntries(sectionIdByBullet),
     },
@@ -246,8 +248,11 @@ export function startQuiz({ fields, name, options, prepare, request, sectionId }
   });
 }
 
-const openerOf = ({ openQuiz, zib }: QuizRequest) =>
-  openQuiz ?? ((examId: string) => openOneByOneTextPracticeExamPDF(examId, zib._id));
+/** Of a quiz that has a screen of its own, that screen decides. */
+const usualModeOf = ({ openQuiz }: QuizRequest): Pick<PracticeExam, "mode"> =>
+  openQuiz ? {} : { mode: usualSessionMode() };
+
+const openerOf = ({ openQuiz, zib }: QuizRequest) => openQuiz ?? ((examId: string) => openQuizOfSource(examId, zib));
 
 /**
  * For the screen of an exam that is still being written: goes on with it when its writer is gone, or as soon as it goes.

@@ -10,7 +10,8 @@ import { getFileTextForSourceFile, nameOfSourceKind } from "../../source_text/so
 import { learnPdfPageGetSectionsInOrder } from "../../state/sections.ts";
 import { learnPdfPageGetState } from "../../state/source_state.ts";
 import { outlineOfText } from "../from_text/pasted_text.ts";
-import { openOneByOneTextPracticeExamPDF } from "../open_quiz.ts";
+import { openQuizOfSource } from "../open_quiz.ts";
+import { usualSessionMode } from "../session/session_mode.ts";
 import { mayWriteQuiz } from "./may_write_quiz.ts";
 import { DEFAULT_QUESTION_COUNT, normalizeQuizGenerationOptions, type QuizRequestOptions } from "./quiz_options.ts";
 import { runLearnPdfPracticeQuiz, runLearnPdfSectionQuiz, startQuiz, wholeScope } from "./quiz_runner.ts";
@@ -37,7 +38,7 @@ export async function generateQuizForEntireSource(source: ZibObject, count = DEF
     name: translate("Quiz on {{sectionTitle}}", { sectionTitle: source.getKeyAsString() }),
     sectionId: PRACTICE_QUIZ_ALL_SECTION_ID,
     options: normalizeQuizGenerationOptions(newQuizOf(count)),
-    fields: {},
+    fields: { mode: usualSessionMode() },
     async prepare() {
       const whole = await getFileTextForSourceFile(source, { htmlMode: "readable", includePageNumbers: false });
       const text = whole.slice(0, LONGEST_TEXT);
@@ -45,7 +46,7 @@ export async function generateQuizForEntireSource(source: ZibObject, count = DEF
       return { scope: wholeScope(outlineOfText(text)), material: { text, imageUrls: [] }, isSectionQuiz: false };
     },
   });
-  openOneByOneTextPracticeExamPDF(examId, source._id);
+  openQuizOfSource(examId, source);
 }
 
 /** A long source is worked through in parts. Who wants the rest first comes back when it is there. */
