@@ -52,7 +52,7 @@ interface Prompt extends Partial<Submission> {
 export function openAIChatWithPrompt({ prompt, submitImmediately, preferredModel, ...submission }: Prompt): void {
   openWith((controller) => {
     if (preferredModel) controller.setSelectedModel(preferredModel);
-    return submitImmediately ? controller.handleSubmit({ ...submission, text: prompt }) : controller.beginInput(prompt);
+    return submitImmediately ? controller.ask({ ...submission, text: prompt }) : controller.beginInput(prompt);
   });
 }
 

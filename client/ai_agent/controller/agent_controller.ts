@@ -36,6 +36,8 @@ interface History {
 }
 
 const MOST_SESSIONS = 200;
+/** What was sent and has no answer yet belongs to its own chat. */
+const unansweredIn = (sessionId?: string) => keptDraft("aiAgentUnanswered", sessionId);
 /** A reload shows the same chat. Another knowledge base begins with an empty one. */
 const OPEN_SESSION = "aiAgentSession";
 
@@ -60,16 +62,22 @@ export class AIAgentController {
   readonly images = new AddedImages();
   /** The spoken side of the conversation, from the first press on the microphone. */
   readonly voice = new ReactiveVar<ConversationVoice | undefined>(undefined, Object.is, "agentVoice");
+  /** The last request from elsewhere. */
+  private asked: Promise<void> = Promise.resolve();
+  /** What was sent last from the field. */
+  private typed = "";
   /** Of several that the user has clicked, the last one counts. */
   private opening?: object;
 
   constructor() {
     this.conversation = new ReactiveVar(this.newConversation(), Object.is, "agentConversation");
     const draft = keptDraft("aiAgentComposer");
-    this.input = new ReactiveVar(draft.get(), Object.is, "agentInput");
     const sessionId = sessionStorage.getItem(OPEN_SESSION);
+    this.typed = sessionId ? "" : unansweredIn().get();
+    this.input = new ReactiveVar(draft.get() || this.typed, Object.is, "agentInput");
     Tracker.autorun(() => this.rememberOpenSession(), "openAgentSession");
-    Tracker.autorun(() => draft.set(this.input.get() || this.unansweredMessage()), "keptAgentDraft");
+    Tracker.autorun(() => draft.set(this.input.get()), "keptAgentDraft");
+    Tracker.autorun(() => this.keepUnanswered(), "keptUnansweredMessage");
     if (sessionId) {
       void this.openSession(sessionId).catch((error) => {
         // Without a connection it is there again after the next reload.
@@ -110,6 +118,7 @@ export class AIAgentController {
     const images = await this.images.waitForUploads();
     if (!images || (text.trim() === "" && images.length === 0)) return;
     const quote = this.quotedSelection.getNonReactive();
+    if (!given) this.typed = quote ? withQuote(quote, text) : text;
     const attachedZibIds = this.attachedZibIds.getNonReactive();
     const added = this.images.take(images.length);
     if (!given) this.setInput("");
@@ -127,6 +136,20 @@ export class AIAgentController {
     this.quotedSelection.set(this.quotedSelection.getNonReactive() ?? quote);
     this.attachedZibIds.set([...new Set([...attachedZibIds, ...this.attachedZibIds.getNonReactive()])]);
     this.images.putBack(added);
+  }
+
+  /** From elsewhere in the application. It waits for the answer that is coming, and leaves the field as it is. */
+  ask(submission: Submission): Promise<void> {
+    const conversation = this.conversation.getNonReactive();
+    const asked = this.asked.then(async () => {
+      await untilAnswered(conversation);
+      // A new chat is about something else.
+      if (this.conversation.getNonReactive() !== conversation) return;
+      if (!(await confirmSupportReviewNoticeIfNeeded())) return;
+      if (await conversation.handleSubmit(submission)) void speakAnswer(conversation);
+    });
+    this.asked = asked.catch(() => {});
+    return asked;
   }
 
   /** Notes that the next message is about. */
@@ -237,9 +260,11 @@ export class AIAgentController {
     const conversation = await AgentConversation.load(sessionId, () => this.selectedModel);
     if (this.opening !== opening || this.conversation.getNonReactive() !== shown || this.isStreaming) return false;
     this.finishLiveVoice();
+    const unanswered = unansweredIn(sessionId).get();
     this.conversation.set(conversation);
-    // It had reached the server.
-    if (this.input.getNonReactive() === lastMessage(conversation.current.events)) this.setInput("");
+    // It may have reached the server.
+    if (this.input.getNonReactive() === "" && unanswered !== lastMessage(conversation.current.events))
+      this.setInput(unanswered);
     return true;
   }
 
@@ -252,10 +277,11 @@ export class AIAgentController {
     if (sessionId) sessionStorage.setItem(OPEN_SESSION, sessionId);
   }
 
-  /** Reactive. One that may not have reached the server would be lost with the page. */
-  private unansweredMessage(): string {
-    const { canRetry, events } = this.conversation.get().state.get();
-    return (canRetry && lastMessage(events)) || "";
+  /** One that may not have reached the server would be lost with the page. What a press has asked is asked again by another one. */
+  private keepUnanswered(): void {
+    const { canRetry, events, sessionId } = this.conversation.get().state.get();
+    const message = (canRetry && lastMessage(events)) || "";
+    unansweredIn(sessionId).set(message === this.typed ? message : "");
   }
 
   private forgetOpenSession(): void {
@@ -266,6 +292,15 @@ export class AIAgentController {
     this.history.set({ ...this.history.getNonReactive(), ...changes });
   }
 }
+
+const untilAnswered = (conversation: AgentConversation): Promise<void> =>
+  new Promise((resolve) => {
+    Tracker.autorun((computation) => {
+      if (conversation.state.get().isStreaming) return;
+      computation.stop();
+      resolve();
+    }, "untilAnswered");
+  });
 
 /** Where the user has switched the voice on. */
 async function speakAnswer(conversation: AgentConversation): Promise<void> {

@@ -1,12 +1,6 @@
 import { tutorQuestions } from "#client/ai/needs.ts";
 import { agentWindow, pdfPages, sourceWords, studyPlaces, studySession, tutorVoice } from "#client/ai_agent/needs.ts";
-import {
-  isFieldAwaited,
-  openAIChat,
-  openAIChatWithLocalTurn,
-  openAIChatWithPrompt,
-  openAIChatWithQuotedSelection,
-} from "#client/ai_agent/opening.ts";
+import { isFieldAwaited, openAIChat, openAIChatWithLocalTurn, openAIChatWithPrompt } from "#client/ai_agent/opening.ts";
 import { speechSettings } from "#client/audio/speech/speech_settings.ts";
 import { learningSession } from "#client/courses/session/session_store.ts";
 import { isShared, sharedName } from "#client/editor/note_views/shared_notes.ts";
@@ -83,10 +77,7 @@ export function provideAgentPlace(): void {
   });
   provide(tutorQuestions, {
     isOffered: isAiTutorEnabled,
-    ask(prompt, quoted) {
-      openAIChatWithQuotedSelection(quoted);
-      openAIChatWithPrompt({ prompt, submitImmediately: true });
-    },
+    ask: (prompt, quote) => openAIChatWithPrompt({ prompt, quote, submitImmediately: true }),
   });
   const { isOutputMuted, outputVolume, readContentAloud, textToSpeechRate } = speechSettings;
   provide(tutorVoice, {

@@ -1,4 +1,4 @@
-import { openAIChatWithPrompt, openAIChatWithQuotedSelection } from "#client/ai_agent/opening.ts";
+import { openAIChatWithPrompt } from "#client/ai_agent/opening.ts";
 import { translate } from "#client/runtime/translate.ts";
 
 /** The tutor explains a passage in the chat beside it. Nothing happens while the tutor is switched off. */
@@ -6,6 +6,5 @@ export function explainInChat(
   thingToExplain: string,
   question = translate("Can you explain this more clearly, including motivation and an example if helpful?"),
 ): void {
-  openAIChatWithQuotedSelection(thingToExplain);
-  openAIChatWithPrompt({ prompt: question, submitImmediately: true });
+  openAIChatWithPrompt({ prompt: question, quote: thingToExplain, submitImmediately: true });
 }
