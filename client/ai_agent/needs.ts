@@ -38,21 +38,25 @@ export const agentWindow = service<{
 
 /** The words of PDFs. */
 export const pdfPages = service<{
-  /** From page to page, counted from 1 and both included. Each stands below "PAGE 1:" and so on. */
-  read(pdf: ZibObject, from: number, to: number): Promise<{ text: string; pageCount: number }>;
+  /** From page to page, counted from 1 and both included. Each stands below "PAGE 1:" and so on. Of many it reads only the first. */
+  read(
+    pdf: ZibObject,
+    from: number,
+    to: number,
+  ): Promise<{ text: string; pageCount: number; endPage: number; isCut: boolean }>;
   show(pdf: ZibObject, page: number): Promise<void>;
   /** What the user sees of it now. Nothing when it is not open. */
   inView(pdf: ZibObject): Promise<{ page?: number; selectedText?: string } | undefined>;
   /** As a data URL. Nothing for what cannot be drawn. */
   draw(pdf: ZibObject, page: number, width: number, height: number): Promise<string | undefined>;
 }>("pdfPages", {
-  read: async () => ({ text: "", pageCount: 0 }),
+  read: async () => ({ text: "", pageCount: 0, endPage: 0, isCut: false }),
   async show() {},
   inView: async () => undefined,
   draw: async () => undefined,
 });
 
-/** The words of web pages, recordings and videos. Fails for what has none. */
+/** All words of PDFs, web pages, recordings and videos. Fails for what has none. */
 export const sourceWords = service<{ read(source: ZibObject): Promise<string> }>("sourceWords", {
   read: async () => "",
 });

@@ -151,8 +151,17 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       const pdf = await findSharedNote(id);
       if (!pdf) return makeToolErrorResult("Document not found.");
       if (!pdf.hasPowerup(UploadedFile)) return makeToolErrorResult("Document is not an uploaded PDF source.");
-      const { text, pageCount } = await pdfPages().read(pdf, from, to);
-      const { text: words, isCut } = firstWords(text, MOST_WORDS);
+      const read = await pdfPages().read(pdf, from, to);
+      const { text: words, isCut } = firstWords(read.text, MOST_WORDS);
+      // Of what was cut off, the pages are still to be read.
+      const endPage = isCut
+        ? Number(
+            words
+              .match(/^PAGE \d+:/gm)
+              ?.at(-1)
+              ?.slice(5, -1) ?? from,
+          )
+        : read.endPage;
       return {
         result: {
           ok: true,
@@ -160,10 +169,10 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
           is_learning_source_file: true,
           learning_source_file_kind: "pdf",
           start_page: Math.max(1, from),
-          end_page: Math.min(to, pageCount),
-          total_pages: pageCount,
+          end_page: endPage,
+          total_pages: read.pageCount,
           pdf_text: words,
-          ...(isCut && { guidance: "The text was cut. Read fewer pages at once." }),
+          ...((isCut || read.isCut) && { guidance: `The text was cut on page ${endPage}. Read on from there.` }),
         },
       };
     },
@@ -255,8 +264,7 @@ async function findInOpenPdf(query: string): Promise<Record<string, unknown> | u
   );
   const pdf = open.find((zib) => zib?.hasPowerup(UploadedFile));
   if (!pdf) return undefined;
-  const { text } = await pdfPages().read(pdf, 1, Number.POSITIVE_INFINITY);
-  const pdf_text = findQuotes(text, [query]);
+  const pdf_text = findQuotes(await wordsByPage(pdf), [query]);
   if (pdf_text === "") return undefined;
   const explanation =
     "This came from a PDF open on the screen. If you answer using these quotes, include the numbered citation tags from them as <citation>n</citation> on the relevant factual statements. If you need surrounding context, inspect the nearby pages with read_pdf before answering.";

@@ -9,6 +9,7 @@ import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_c
 import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
 import { pdfPages, type StudySession, sourceWords, studySession } from "../needs.ts";
 import { figuresOfPages, findFigureForPage } from "./pdf_figures.ts";
+import { wordsByPage } from "./source_words.ts";
 import { type AIAgentRuntimeContext, type AIAgentToolHandler, makeToolErrorResult } from "./tool_handler.ts";
 
 const { UploadedFile } = BuiltInPowerupCode;
@@ -110,8 +111,7 @@ async function readPicture(pdf: ZibObject, page: number, signal: AbortSignal): P
 }
 
 async function pageOfFigure(pdf: ZibObject, caption: string): Promise<number | undefined> {
-  const { text } = await pdfPages().read(pdf, 1, Number.POSITIVE_INFINITY);
-  return findFigureForPage(figuresOfPages(text), caption)?.page;
+  return findFigureForPage(figuresOfPages(await wordsByPage(pdf)), caption)?.page;
 }
 
 /** The tutor must have been told of the session: it goes by its plan. */

@@ -16,19 +16,22 @@ export async function wordsOfPages(
   from: number,
   to: number,
   mostLetters = 100_000,
-): Promise<{ text: string; pageCount: number }> {
+): Promise<{ text: string; pageCount: number; endPage: number; isCut: boolean }> {
   const client = await createInitializedDrawingCanvasPDFRasterWorkerClient({
     knowledgeBaseId: pdf.owner,
     rawPDFURL: pdf.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL) ?? "",
   });
   try {
     const { numPages } = await client.getDocumentInfo();
+    const last = Math.min(numPages, to);
     let words = "";
-    for (let page = Math.max(1, from); page <= Math.min(numPages, to) && words.length < mostLetters; page++) {
+    let page = Math.max(1, from);
+    for (; page <= last && words.length < mostLetters; page++) {
       const [boxes] = await client.getTextBoxesOnPage([page], { cacheResults: false });
       words += `PAGE ${page}:\n${textOfBoxes(boxes?.textBoxes ?? [])}\n`;
     }
-    return { text: words.slice(0, mostLetters), pageCount: numPages };
+    const isCut = page <= last || words.length > mostLetters;
+    return { text: words.slice(0, mostLetters), pageCount: numPages, endPage: page - 1, isCut };
   } finally {
     client.destroy();
   }
