@@ -24,6 +24,17 @@ export function findAiFeatureDefinition(feature: AiFeature): AiFeatureDefinition
   return [...iterateAiFeatureDefinitions()].find(({ definition }) => definition.feature === feature)?.definition;
 }
 
+/** The groups that it stands in. It works only together with them. */
+export function aiFeaturesAbove(feature: AiFeature): AiFeature[] {
+  const path: AiFeature[] = [];
+  for (const { definition, depth } of iterateAiFeatureDefinitions()) {
+    path.length = depth - 1;
+    if (definition.feature === feature) return path;
+    path.push(definition.feature);
+  }
+  return [];
+}
+
 /** All of them in the order in which the settings show them. The top level has the depth 1. */
 export function* iterateAiFeatureDefinitions({
   include = () => true,

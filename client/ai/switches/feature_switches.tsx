@@ -2,6 +2,7 @@ import { type ReactElement, useEffect, useRef } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import {
   type AiFeatureDefinition,
+  aiFeaturesAbove,
   alwaysOnAiFeatureReasons,
   iterateAiFeatureDefinitions,
 } from "#client/settings/ai_feature_tree.ts";
@@ -57,28 +58,23 @@ interface FeatureBoxProps {
 
 function FeatureBox({ definition, disabled, onChange }: FeatureBoxProps): ReactElement {
   const isAlwaysOn = isAlwaysOnAiFeature(definition.feature);
-  const leaves = leavesOf(definition);
-  const enabled = leaves.filter((feature) => !disabled.includes(feature)).length;
+  const features = switchedWith(definition);
+  const enabled = features.filter((feature) => !disabled.includes(feature)).length;
+  const isAllOn = enabled === features.length;
   const input = (
     <Checkbox
       aria-label={definition.name}
-      checked={isAlwaysOn || leaves.length === 0 || enabled > 0}
-      isPartial={enabled > 0 && enabled < leaves.length}
+      checked={isAlwaysOn || enabled > 0}
+      isPartial={enabled > 0 && !isAllOn}
       disabled={isAlwaysOn}
-      onChange={() => onChange(switchedWith(definition), enabled < leaves.length)}
+      onChange={() => onChange(isAllOn ? features : [...aiFeaturesAbove(definition.feature), ...features], !isAllOn)}
     />
   );
   const reason = alwaysOnAiFeatureReasons()[definition.feature] ?? translate("This belongs to other features.");
   return isAlwaysOn ? <Tooltip label={reason}>{input}</Tooltip> : input;
 }
 
-/** Those that people switch. A group is what stands below it. */
-function leavesOf({ feature, children = [] }: AiFeatureDefinition): AiFeature[] {
-  if (isAlwaysOnAiFeature(feature)) return [];
-  return children.length > 0 ? children.flatMap(leavesOf) : [feature];
-}
-
-/** With the feature itself and all below it. */
+/** A group has a feature of its own, beside all below it. */
 function switchedWith({ feature, children = [] }: AiFeatureDefinition): AiFeature[] {
   return isAlwaysOnAiFeature(feature) ? [] : [feature, ...children.flatMap(switchedWith)];
 }
