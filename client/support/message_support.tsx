@@ -2,12 +2,14 @@ import { type ReactElement, type ReactNode, useState } from "react";
 import { askForNote } from "#client/editor/query_builder/note_question.tsx";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { NO_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
 import { serverSync } from "#client/storage/needs.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { SignInNotice } from "#client/ui/controls/sign_in_notice.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, ChevronRightIcon, CloseIcon } from "#client/ui/icons/icons.ts";
@@ -31,7 +33,10 @@ export function MessageSupport({ onClose }: { onClose(): void }): ReactElement {
   const [hasForcedSync, setHasForcedSync] = useState(false);
   const [report, setReport] = useState<SupportReport>();
   const hasConnection = useReactive(() => isBackendInReach(), [], "isBackendInReach");
+  const isOut = useReactive(() => isSignedOut(), [], "isSignedOut");
 
+  // The server takes messages only from people whom it can answer.
+  if (report && isOut) return <SignInNotice title={translate("Sign in to write to us")} />;
   if (report) return <SupportReportForm report={report} onSent={onClose} onBack={() => setReport(undefined)} />;
   const write = (kind: SupportReport["kind"], answer: string) =>
     setReport({

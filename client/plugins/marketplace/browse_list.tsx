@@ -1,7 +1,9 @@
 import { type ReactElement, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { SignInNotice } from "#client/ui/controls/sign_in_notice.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -27,8 +29,17 @@ interface BrowseListProps {
   onChosen(pluginId: string): void;
 }
 
+export function BrowseList(props: BrowseListProps): ReactElement {
+  const isOut = useReactive(() => isSignedOut(), [], "isSignedOut");
+  return isOut ? (
+    <SignInNotice title={translate("Sign in to see what others have written")} />
+  ) : (
+    <PublicList {...props} />
+  );
+}
+
 /** What others have written for everybody, the most used first. */
-export function BrowseList({ kind, query, linkedId, onChosen }: BrowseListProps): ReactElement {
+function PublicList({ kind, query, linkedId, onChosen }: BrowseListProps): ReactElement {
   const [attempt, setAttempt] = useState(0);
   const loaded = useAsync(
     () =>

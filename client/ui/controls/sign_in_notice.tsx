@@ -1,0 +1,24 @@
+import type { ReactElement } from "react";
+import { pages } from "#client/model/decks/needs.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { closePopup } from "../popups/popup_hosts.ts";
+import { Button } from "./button.tsx";
+import { EmptyState } from "./empty_state.tsx";
+
+/** In place of what only somebody with an account can do. */
+export function SignInNotice({ title }: { title: string }): ReactElement {
+  const signIn = async () => {
+    await closePopup();
+    pages().open("SignIn", {});
+  };
+  return (
+    <EmptyState
+      title={title}
+      action={
+        <Button kind="primary" onClick={() => void signIn()}>
+          {translate("Sign in")}
+        </Button>
+      }
+    />
+  );
+}
