@@ -83,19 +83,25 @@ export function SchoolLookupField({ initialName = "", onChange, value }: SchoolL
     );
   }
   return (
-    <TextField
-      label={translate("School")}
-      value={typed}
-      error={error}
-      disabled={!!busy}
-      hint={busy && translate("Looking for “{{name}}”…", { name: typed.trim() })}
-      onChange={setTyped}
-      onBlur={() => void confirm()}
-      onKeyDown={(event) => {
-        if (event.key !== "Enter") return;
-        event.preventDefault();
-        void confirm();
-      }}
-    />
+    <div className="flex flex-col items-start gap-2">
+      <TextField
+        className="w-full"
+        label={translate("School")}
+        value={typed}
+        error={error}
+        disabled={!!busy}
+        hint={busy && translate("Looking for “{{name}}”…", { name: typed.trim() })}
+        onChange={setTyped}
+        onKeyDown={(event) => {
+          if (event.key !== "Enter") return;
+          event.preventDefault();
+          void confirm();
+        }}
+      />
+      {/* Leaving the field is no confirmation: an unknown name becomes a school for everybody. */}
+      <Button disabled={!typed.trim() || !!busy} isLoading={!!busy} onClick={() => void confirm()}>
+        {translate("Find it")}
+      </Button>
+    </div>
   );
 }

@@ -56,7 +56,8 @@ export interface SyllabusPrefill {
   /** As the school calls it. */
   suggestedClass: ClassSuggestion | null;
   classContext: string;
-  hasLectureSchedule: boolean;
+  /** Nothing where nobody could read it. */
+  hasLectureSchedule?: boolean;
 }
 
 export type SyllabusImport = { kind: "rejected"; message: string } | { kind: "found"; prefill: SyllabusPrefill };

@@ -1,4 +1,5 @@
 import { type FormEvent, type ReactElement, useEffect, useRef, useState } from "react";
+import { getStandardAiErrorMessage, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -35,7 +36,7 @@ export function openSyllabusUpload(): void {
 type Step =
   | { kind: "choose" | "paste"; error?: string }
   | { kind: "reading"; progress: SyllabusProgress }
-  | { kind: "form"; prefill: SyllabusPrefill };
+  | { kind: "form"; prefill: SyllabusPrefill; unread?: { reason: string; tryAgain(): void } };
 
 const emptyPrefill: SyllabusPrefill = {
   file: null,
@@ -47,7 +48,6 @@ const emptyPrefill: SyllabusPrefill = {
   existingClass: null,
   suggestedClass: null,
   classContext: "",
-  hasLectureSchedule: false,
 };
 
 function SyllabusUploadForm(): ReactElement {
@@ -71,11 +71,15 @@ function SyllabusUploadForm(): ReactElement {
       // Without AI the user names the course, and the syllabus is kept all the same.
       const text = "file" in given ? await readSyllabusFileText(given.file).catch(() => undefined) : given.text;
       if (text === undefined) return show({ kind, error: messageOf(error) });
-      show({ kind: "form", prefill: { ...emptyPrefill, text, file: "file" in given ? given.file : null } });
+      const prefill = { ...emptyPrefill, text, file: "file" in given ? given.file : null };
+      const reason = getStandardAiErrorMessage(toAiCallError(error));
+      show({ kind: "form", prefill, unread: { reason, tryAgain: () => void read(given) } });
     }
   };
 
-  if (step.kind === "form") return <NewCourseForm prefill={step.prefill} onCreated={() => setPasted("")} />;
+  if (step.kind === "form") {
+    return <NewCourseForm prefill={step.prefill} unread={step.unread} onCreated={() => setPasted("")} />;
+  }
   if (step.kind === "reading") {
     const { progress } = step;
     return (
@@ -137,7 +141,9 @@ function SyllabusUploadForm(): ReactElement {
   );
 }
 
-function NewCourseForm({ prefill, onCreated }: { prefill: SyllabusPrefill; onCreated(): void }): ReactElement {
+type NewCourseFormProps = Omit<Extract<Step, { kind: "form" }>, "kind"> & { onCreated(): void };
+
+function NewCourseForm({ onCreated, prefill, unread }: NewCourseFormProps): ReactElement {
   const found = formatClassLabel({ className: prefill.courseName, courseCode: prefill.courseCode });
   const { fields, set, forget } = useKeptFields(`course.${found}`, { name: found });
   const { name } = fields;
@@ -165,6 +171,17 @@ function NewCourseForm({ prefill, onCreated }: { prefill: SyllabusPrefill; onCre
   };
   return (
     <form onSubmit={create} className="flex flex-col gap-4">
+      {unread && (
+        <div role="alert" className="flex items-center gap-3 rounded-md border px-3 py-2 text-ui">
+          <p className="min-w-0 flex-1">
+            {translate("Your syllabus could not be read.")}{" "}
+            <span className="zq-clr-content-secondary">{unread.reason}</span>
+          </p>
+          <Button size="small" onClick={unread.tryAgain}>
+            {translate("Try again")}
+          </Button>
+        </div>
+      )}
       <TextField
         label={translate("Name of the course")}
         value={name}
@@ -220,8 +237,8 @@ async function joinClassOf(course: ZibObject, option: ClassOption, classContext:
 function openScheduleUploadAfterSyllabus(
   course: ZibObject,
   { text, zib }: { zib: ZibObject; text: string },
-  hasLectureSchedule: boolean,
+  hasLectureSchedule: boolean | undefined,
 ): void {
-  if (hasLectureSchedule) openCourseScheduleUpload(course, { source: zib, text });
-  else openCourseScheduleUpload(course, { reason: "syllabusHasNoSchedule" });
+  if (hasLectureSchedule === false) openCourseScheduleUpload(course, { reason: "syllabusHasNoSchedule" });
+  else openCourseScheduleUpload(course, { source: zib, text });
 }
