@@ -8,7 +8,7 @@ import { type SignedInUser, type SignIn, SignInStore } from "#client/storage/bac
 import { Avatar } from "#client/ui/controls/avatar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { settingsPage } from "#client/ui/needs.ts";
-import { askForPassword, askForWord, confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { askForWord, confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { showContactSupportToast } from "#client/ui/popups/contact_support.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { SettingsButton, SettingsGroup, SettingsOption } from "#client/ui/registries/settings_rows.ts";
@@ -17,7 +17,7 @@ import { router } from "../routes/page_router.ts";
 import type { RouteParams } from "../routes/route_table.ts";
 import { failureText } from "./failure_text.ts";
 import { sendFriendInvite } from "./invitations.ts";
-import { checkPassword, confirmByWord, preparePasswordForServer } from "./passwords.ts";
+import { askForNewPassword, checkPassword, confirmByWord, preparePasswordForServer } from "./passwords.ts";
 import { reminderSettings } from "./reminder_settings.ts";
 import { signInAnswer, signOut } from "./session.ts";
 
@@ -224,6 +224,7 @@ async function changeEmail(): Promise<void> {
   )?.trim();
   if (!email) return;
   const password = hasProvider("email") ? await checkPassword() : undefined;
+  if (hasProvider("email") && !password) return;
   const { user } = await callServerApi("/auth/change_email", {
     method: "POST",
     data: { email, password },
@@ -242,9 +243,8 @@ async function sendVerification(): Promise<void> {
 async function changePassword(): Promise<void> {
   try {
     const currentPassword = hasProvider("email") ? await checkPassword() : undefined;
-    const password = await askForPassword(translate("Please choose a new password"), {
-      acceptButtonLabel: translate("Save"),
-    });
+    if (hasProvider("email") && !currentPassword) return;
+    const password = await askForNewPassword();
     if (!password) return;
     const { user } = await callServerApi("/auth/set_password", {
       method: "POST",
@@ -269,14 +269,16 @@ async function deleteAccount(): Promise<void> {
   const hint = translate("This CANNOT be undone. The knowledge bases that are only on this computer stay.");
   if (!(await confirmUser(question, { hint, acceptButtonLabel: translate("Continue") }))) return;
   try {
-    const password = hasProvider("email") ? await checkPassword() : undefined;
-    if (!password && !(await confirmByWord("delete", translate("Delete")))) return;
+    const hasPassword = hasProvider("email");
+    const password = hasPassword ? await checkPassword() : undefined;
+    if (hasPassword ? !password : !(await confirmByWord("delete", translate("Delete")))) return;
     await callServerApi("/auth/delete_account", {
       method: "POST",
       data: { password },
       omitRequestBodyFromDebugLog: true,
     });
-    await logOut();
+    await settingsPage().close();
+    await signOut({ isAccountDeleted: true });
   } catch (error) {
     if (isUnauthorizedError(error) && !hasProvider("email")) {
       toast.error(translate("The account needs a password for that. Choose “Set Password” first."));

@@ -1,6 +1,6 @@
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 
-/** What waits for the first start with an account. A sign-in reloads the window, so it is stored. */
+/** What waits for the next start. Signing in or out reloads the window, so it is stored. */
 class Reminder {
   constructor(private readonly key: string) {}
   get = (): string | null => readLocalStorage(this.key);
@@ -11,6 +11,8 @@ class Reminder {
 export const afterSignIn = {
   /** The id of the account that gets the settings of whoever has worked here alone. */
   bringsSettingsTo: new Reminder("bringsSettingsTo"),
+  /** The account that was signed in is no more. */
+  tellsOfDeletion: new Reminder("tellsOfDeletion"),
   /** Of an invitation that led to the sign-up. */
   invitationToken: new Reminder("INVITE_RESOURCE_TOKEN"),
 };

@@ -1,24 +1,46 @@
 import { translate } from "#client/runtime/translate.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
-import { ServerErrorCode } from "#client/storage/backend/server_error_code.ts";
+import { isUnauthorizedError } from "#client/storage/backend/failed_response.ts";
 import { askForPassword, askForWord } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { DomainError } from "#libs/shared/domain_error.ts";
+import { failureText } from "./failure_text.ts";
 
 /** Keyboards write "é" in two ways. */
 export const preparePasswordForServer = (password: string): string => password.normalize("NFC");
 
-/** Before something that cannot be taken back. Answers it as the backend takes it; fails when it is wrong or not given. */
-export async function checkPassword(): Promise<string> {
-  const typed = await askForPassword(translate("Please enter your password"));
-  if (!typed) throw new DomainError(401, ServerErrorCode.Unauthorized, "No password was given");
-  const password = preparePasswordForServer(typed);
-  await callServerApi("/auth/check_password", {
-    method: "POST",
-    data: { password },
-    omitRequestBodyFromDebugLog: true,
+export const SHORTEST_PASSWORD = 8;
+export const hintForPassword = () => translate("At least {{count, number}} characters.", { count: SHORTEST_PASSWORD });
+
+/** Before something that cannot be taken back. Answers it as the backend takes it, or nothing when it was not given. */
+export async function checkPassword(): Promise<string | undefined> {
+  const typed = await askForPassword(translate("Please enter your password"), { problemWith: problemWithPassword });
+  return typed && preparePasswordForServer(typed);
+}
+
+async function problemWithPassword(typed: string): Promise<string | undefined> {
+  if (!typed) return translate("Please enter your password");
+  try {
+    const data = { password: preparePasswordForServer(typed) };
+    await callServerApi("/auth/check_password", { method: "POST", data, omitRequestBodyFromDebugLog: true });
+    return undefined;
+  } catch (error) {
+    return isUnauthorizedError(error) ? translate("Invalid password.") : failureText(error);
+  }
+}
+
+/** Typed twice: nobody sees what stands there, and one slip would lock them out. */
+export async function askForNewPassword(): Promise<string | undefined> {
+  const password = await askForPassword(translate("Please choose a new password"), {
+    hint: hintForPassword(),
+    acceptButtonLabel: translate("Continue"),
+    problemWith: async (typed) => (typed.length < SHORTEST_PASSWORD ? hintForPassword() : undefined),
   });
-  return password;
+  if (!password) return undefined;
+  return askForPassword(translate("Please type the new password once more"), {
+    acceptButtonLabel: translate("Save"),
+    problemWith: async (typed) =>
+      typed === password ? undefined : translate("This is not the password that you have chosen."),
+  });
 }
 
 /** In place of a password, for who has none. Answers whether the word was typed. */

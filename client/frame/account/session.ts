@@ -54,7 +54,7 @@ export async function completeSignIn(signIn: SignIn): Promise<void> {
 }
 
 /** What could not be sent stays on this device, and goes out when the account signs in here again. */
-export async function signOut(): Promise<void> {
+export async function signOut({ isAccountDeleted = false } = {}): Promise<void> {
   TabSyncedSession.loggingOut.set(true);
   const { localKnowledgeBases } = knowledgeBaseListSettings;
   const staying = localKnowledgeBases.getNonReactive();
@@ -63,8 +63,11 @@ export async function signOut(): Promise<void> {
   try {
     // Before the windows begin anew: each of them would make one.
     next ??= staying[0] ?? (await makeKnowledgeBase(translate("My notes")));
-    const lastSync = getDatabaseCache().syncAll(true, "signOut");
-    await Promise.race([lastSync.catch(() => {}), sleep(LONGEST_LAST_SYNC_MS)]);
+    if (isAccountDeleted) afterSignIn.tellsOfDeletion.set("yes");
+    else {
+      const lastSync = getDatabaseCache().syncAll(true, "signOut");
+      await Promise.race([lastSync.catch(() => {}), sleep(LONGEST_LAST_SYNC_MS)]);
+    }
     await waitUntilChangesAreStored("signOut");
     removeOauthSessionCookie();
     localStorageIfAny()?.removeItem("signedUpOnThisDevice");

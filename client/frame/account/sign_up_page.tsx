@@ -6,6 +6,7 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { AccountPage, FormError } from "./account_page.tsx";
 import { nameOfInviter } from "./inviters.ts";
+import { hintForPassword, SHORTEST_PASSWORD } from "./passwords.ts";
 import { nameProblem } from "./person_names.ts";
 import { ProviderButtons } from "./provider_buttons.tsx";
 import { submitSignUp } from "./sign_up.ts";
@@ -18,8 +19,6 @@ export interface SignUpPageProps {
   /** The person has tried to sign in with an address that nobody has. */
   redirectedFromSignInOfMissingEmail?: boolean;
 }
-
-const SHORTEST_PASSWORD = 8;
 
 export function SignUpPage({
   email: givenEmail,
@@ -72,7 +71,7 @@ export function SignUpPage({
           type="password"
           autoComplete="new-password"
           label={translate("Password")}
-          hint={translate("At least {{count, number}} characters.", { count: SHORTEST_PASSWORD })}
+          hint={hintForPassword()}
           value={password}
           onChange={setPassword}
         />

@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { followSignInOfOtherWindows, SignInStore } from "#client/storage/backend/sign_in.ts";
 import { UserIcon } from "#client/ui/icons/icons.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { provide } from "#libs/shared/service.ts";
 import { afterSignIn } from "./after_sign_in.ts";
@@ -22,7 +23,11 @@ export function startAccount(): void {
   });
   onAppStarted(async () => {
     removeStaleOauthSessionCookie();
-    const { bringsSettingsTo, invitationToken } = afterSignIn;
+    const { bringsSettingsTo, invitationToken, tellsOfDeletion } = afterSignIn;
+    if (tellsOfDeletion.get()) {
+      tellsOfDeletion.clear();
+      toast.success(translate("Your account is deleted."), { autoClose: false });
+    }
     if (bringsSettingsTo.get()) await (await import("./brought_settings.ts")).bringSettings();
     if (invitationToken.get()) await (await import("./invitations.ts")).acceptStoredInvitation();
   });

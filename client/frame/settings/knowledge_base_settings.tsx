@@ -250,11 +250,7 @@ async function deleteKnowledgeBase(record: KnowledgeBaseRecord, name: string): P
   });
   if (!(await confirmUser(question.trim(), { acceptButtonLabel: translate("Continue") }))) return;
   if (SignInStore.get()?.user.providers?.includes("email") && !isLocal) {
-    const isRight = await checkPassword().catch(() => false);
-    if (!isRight) {
-      toast.error(translate("Invalid password – please try again."));
-      return;
-    }
+    if (!(await checkPassword())) return;
   }
   const confirmText = comparable(name) || "delete";
   const prompt = translate('Please type "{{confirmText}}" to delete this Knowledge Base.', { confirmText });
@@ -295,9 +291,8 @@ async function deleteAllNotes({ _id, name = "", type }: KnowledgeBaseRecord): Pr
   const hint = translate("They go to its trash, from which you can restore them.");
   if (!(await confirmUser(question, { hint, acceptButtonLabel: translate("Continue") }))) return;
   try {
-    const isLocal = type === KnowledgeBaseKind.LOCAL_ONLY;
-    if (!isLocal && SignInStore.get()?.user.providers?.includes("email")) await checkPassword();
-    else if (!(await confirmByWord("delete", translate("Delete")))) return;
+    const hasPassword = type !== KnowledgeBaseKind.LOCAL_ONLY && SignInStore.get()?.user.providers?.includes("email");
+    if (!(hasPassword ? await checkPassword() : await confirmByWord("delete", translate("Delete")))) return;
     await deleteAllZib(_id);
     toast.success(translate("All notes of “{{name}}” are in its trash.", { name }));
   } catch (error) {

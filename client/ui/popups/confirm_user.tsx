@@ -3,6 +3,7 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, type ButtonKind } from "../controls/button.tsx";
 import { TextField } from "../controls/text_field.tsx";
+import { useAsyncAction } from "../hooks/use_async.ts";
 import { useReactive } from "../hooks/use_reactive.ts";
 import { showBeforeNextKey } from "./before_next_key.ts";
 import { Dialog } from "./dialog.tsx";
@@ -22,6 +23,8 @@ export interface ConfirmOptions {
   /** Shown in place of the question. */
   overrideDialogMainSection?: ReactNode;
   className?: string;
+  /** What is wrong with what was typed. The dialog stays open and says it. */
+  problemWith?(typed: string): Promise<string | undefined>;
 }
 
 interface Question extends ConfirmOptions {
@@ -89,10 +92,17 @@ function QuestionDialog({
   overrideDialogMainSection,
   className,
   asksFor,
+  problemWith,
   answer,
 }: Question): ReactElement {
   const isDangerous = buttonKind === "danger";
   const [typed, setTyped] = useState("");
+  const [problem, setProblem] = useState<string>();
+  const accept = useAsyncAction(async () => {
+    const found = await problemWith?.(typed);
+    setProblem(found);
+    if (!found) answer(true, typed);
+  });
   return (
     <Dialog
       size="sm"
@@ -128,7 +138,8 @@ function QuestionDialog({
             kind={buttonKind}
             data-autofocus={(!isDangerous && !asksFor) || undefined}
             data-test="confirm-accept"
-            onClick={() => answer(true, typed)}
+            isLoading={accept.isLoading}
+            onClick={() => (problemWith ? void accept.run() : answer(true, typed))}
           >
             {acceptButtonLabel}
           </Button>
@@ -144,12 +155,14 @@ function QuestionDialog({
           aria-label={message}
           className="mt-2"
           value={typed}
+          error={problem}
           onChange={setTyped}
           onKeyDown={(event) => {
             if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
             // Else it would also press the button that has the focus once the question is gone.
             event.preventDefault();
-            answer(true, typed);
+            if (problemWith) void accept.run();
+            else answer(true, typed);
           }}
         />
       )}
