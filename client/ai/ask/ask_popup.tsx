@@ -21,7 +21,7 @@ import { Popup } from "#client/ui/popups/popup.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { tutorQuestions } from "../needs.ts";
 import { type AskedNotes, type AssistantReply, runAskAiAssistant } from "./asked_notes.ts";
-import type { ReplyLine } from "./reply_lines.ts";
+import { cardIn, type ReplyLine } from "./reply_lines.ts";
 
 /** The newest first. */
 const lastUsedAIPrompts = createSetting<{ text: string; savedZibId?: string }[]>({
@@ -243,26 +243,32 @@ function Choice({ onChoose, children }: { onChoose(): void; children: string }):
 
 /** Word by word, so that one sees what is new. */
 function Changes({ asked, lines }: { asked: AskedNotes; lines: readonly ReplyLine[] }): ReactElement {
+  const shown = (text: string) => {
+    const card = asked.hasCards ? cardIn(text) : undefined;
+    return card ? `${card.front} → ${card.back}` : text;
+  };
   return (
     <ul className="list-disc ps-5">
       {placed(lines, "").map(([id, { text, number, children }]) => (
         <li key={id} className="my-1">
-          {placed(diffWordsWithSpace(asked.textOf(number) ?? "", text), id).map(([key, { value, added, removed }]) => {
-            if (added) {
-              return (
-                <ins key={key} className="font-medium no-underline zq-clr-content-accent">
+          {placed(diffWordsWithSpace(shown(asked.textOf(number) ?? ""), shown(text)), id).map(
+            ([key, { value, added, removed }]) => {
+              if (added) {
+                return (
+                  <ins key={key} className="font-medium no-underline zq-clr-content-accent">
+                    {value}
+                  </ins>
+                );
+              }
+              return removed ? (
+                <del key={key} className="zq-clr-content-tertiary">
                   {value}
-                </ins>
+                </del>
+              ) : (
+                value
               );
-            }
-            return removed ? (
-              <del key={key} className="zq-clr-content-tertiary">
-                {value}
-              </del>
-            ) : (
-              value
-            );
-          })}
+            },
+          )}
           {children.length > 0 && <Changes asked={asked} lines={children} />}
         </li>
       ))}

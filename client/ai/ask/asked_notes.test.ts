@@ -41,7 +41,7 @@ test("a reply takes the place of lines, which stay themselves, and touches nothi
     "Before",
     "Number two|2",
     "  One",
-    "Five >> 5",
+    "Five|5",
     "Six",
     "Three",
     "  My secret",

@@ -1,5 +1,4 @@
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
-import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import type { SelectedText } from "#client/editor/line/needs.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
@@ -12,13 +11,22 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { withOtherWords } from "./kept_marks.ts";
-import { mergeGeneratedOutline, type ReplyLine, readReplyLines, toNewLine } from "./reply_lines.ts";
+import { cardIn, mergeGeneratedOutline, type ReplyLine, readReplyLines, toNewLine } from "./reply_lines.ts";
 
 interface AskedNote {
   zib: ZibObject;
   /** As the model was given it. */
   text: string;
   depth: number;
+}
+
+interface ReplyTarget {
+  parent: ZibObject;
+  /** The place of the first line in it. */
+  first: number;
+  /** The numbers that lines have taken. */
+  used: Set<number>;
+  readsCards: boolean;
 }
 
 const INDENT = "  ";
@@ -52,6 +60,11 @@ export class AskedNotes {
 
   get zibs(): ZibObject[] {
     return [...this.byNumber.values()].map(({ zib }) => zib);
+  }
+
+  /** Then a model that is asked for more of them answers with cards. Elsewhere their signs are text. */
+  get hasCards(): boolean {
+    return this.zibs.some(({ value }) => value?.length);
   }
 
   /** Without the numbers. */
@@ -89,7 +102,7 @@ export class AskedNotes {
     await writeGuarantee("askAi.replace", async () => {
       const used = new Set<number>();
       const first = this.outermost[0]!.positionAmongSiblings() ?? 0;
-      await this.place(reply, this.parent, first, used);
+      await this.place(reply, { parent: this.parent, first, used, readsCards: this.hasCards });
       for (const [number, { zib, text }] of [...this.byNumber].toReversed()) {
         // What the model has never seen stays, such as a picture, and so does the line above it.
         if (used.has(number) || text === "" || (await zib.childrenZibAsync()).length > 0) continue;
@@ -101,9 +114,8 @@ export class AskedNotes {
   async insertBelow(reply: readonly ReplyLine[]): Promise<void> {
     const { _id } = this.parent;
     const place = { portalId: _id, parentId: _id, afterId: this.outermost.at(-1)!._id };
-    await writeGuarantee("askAi.insert", () =>
-      createLines(getZibNotes(this.parent.owner), reply.map(toNewLine), place),
-    );
+    const lines = reply.map((line) => toNewLine(line, this.hasCards));
+    await writeGuarantee("askAi.insert", () => createLines(getZibNotes(this.parent.owner), lines, place));
   }
 
   private marked(text: string): string {
@@ -125,7 +137,8 @@ export class AskedNotes {
     }
   }
 
-  private async place(lines: readonly ReplyLine[], parent: ZibObject, first: number, used: Set<number>) {
+  private async place(lines: readonly ReplyLine[], target: ReplyTarget): Promise<void> {
+    const { parent, first, readsCards, used } = target;
     let position = first;
     for (const { number, text, headingLevel, children } of lines) {
       const known = number === undefined || used.has(number) ? undefined : this.byNumber.get(number);
@@ -136,12 +149,16 @@ export class AskedNotes {
         const present = zib.parent === parent._id ? zib.positionAmongSiblings() : undefined;
         // Where the order is right already, nothing moves.
         if (present === undefined || present < position) await zib.setParent(parent, position);
-        if (text !== known.text) await rewrite(zib, text);
+        const card = readsCards && !zib.value?.length && text !== known.text ? cardIn(text) : undefined;
+        if (card) await becomeCard(zib, card);
+        else if (text !== known.text) await rewrite(zib, text);
       } else {
-        zib = await createChildZib(parent, { key: richTextOfReply(text) }, position);
+        const { key, value, kind } = toNewLine({ text, children: [] }, readsCards);
+        zib = await createChildZib(parent, { key, ...(value && { value }) }, position);
+        if (kind?.cardDelimiter) await zib.setDelimiterInfo(kind.cardDelimiter);
         if (headingLevel) await zib.setFontSize(headingLevel);
       }
-      await this.place(children, zib, 0, used);
+      await this.place(children, { ...target, parent: zib, first: 0 });
       // Lines that now stand below it may have stood before it.
       position = (zib.positionAmongSiblings() ?? position) + 1;
     }
@@ -170,6 +187,17 @@ function textOfNote(zib: ZibObject): string {
       .replace(/\s*\n\s*/g, " ")
       .trim();
   return zib.value?.length ? read(zib.key) + signOf(zib) + read(zib.value) : read(zib.key);
+}
+
+async function becomeCard(
+  zib: ZibObject,
+  { back, front, sign }: NonNullable<ReturnType<typeof cardIn>>,
+): Promise<void> {
+  await openLines().rewrite(zib, ({ key }) => ({
+    key: withOtherWords(key, front, zib.owner),
+    value: withOtherWords([], back, zib.owner),
+  }));
+  await zib.setDelimiterInfo(sign);
 }
 
 /** A card stays one, with its sign where it was. */

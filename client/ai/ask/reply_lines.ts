@@ -58,8 +58,22 @@ export function mergeGeneratedOutline(lines: readonly ReplyLine[]): ReplyLine[] 
   return kept;
 }
 
-export const toNewLine = ({ text, headingLevel, children }: ReplyLine): CopiedLine => ({
-  key: richTextOfReply(text),
-  ...(headingLevel && { kind: { headingLevel } }),
-  children: children.map(toNewLine),
-});
+const CARD_SIGN = / (>>|::|;;) /;
+
+/** How a model writes a card. Nothing for a line with none of the signs, or with several: there they belong to the text. */
+export function cardIn(text: string): { front: string; sign: ">>" | "::" | ";;"; back: string } | undefined {
+  const [front = "", sign, back = "", ...more] = text.split(CARD_SIGN);
+  const isCard = more.length === 0 && front.trim() !== "" && back.trim() !== "";
+  return isCard ? { front: front.trim(), sign: sign as ">>", back: back.trim() } : undefined;
+}
+
+/** `readsCards`: the lines that it belongs to are cards themselves. */
+export function toNewLine({ text, headingLevel, children }: ReplyLine, readsCards = false): CopiedLine {
+  const card = readsCards ? cardIn(text) : undefined;
+  return {
+    key: richTextOfReply(card?.front ?? text),
+    ...(card && { value: richTextOfReply(card.back) }),
+    ...((card || headingLevel) && { kind: { headingLevel, cardDelimiter: card?.sign } }),
+    children: children.map((child) => toNewLine(child, readsCards)),
+  };
+}
