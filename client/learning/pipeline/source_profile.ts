@@ -1,6 +1,7 @@
 import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import {
+  FOLLOW_INPUT_LANGUAGE,
   getAiGenerationLanguage,
   getLanguageSpecForConfiguredUserDataStoreLanguage,
 } from "#client/ai_calls/calls/language_spec.ts";
@@ -12,6 +13,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { getInterfaceLanguageCode } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { getUploadedPdfTextAndPageCount } from "../source_text/source_text.ts";
@@ -124,6 +126,8 @@ export function getEffectiveStudyLanguage(): string {
   return Tracker.nonreactive(getAiGenerationLanguage) ?? known;
 }
 
-/** Only somebody who has never chosen one is asked. */
-export const shouldAskStudyLanguage = (detected: string): boolean =>
-  !Tracker.nonreactive(getAiGenerationLanguage) && detected !== getEffectiveStudyLanguage();
+/** Nobody is asked who wants all in the language of its source. */
+export function shouldAskStudyLanguage(detected: string): boolean {
+  const chosen = UserDataStore.overrideAiGenerationLanguage.getNonReactive({ default: undefined });
+  return chosen !== FOLLOW_INPUT_LANGUAGE && detected !== getEffectiveStudyLanguage();
+}

@@ -107,10 +107,11 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
 
   onStep("detecting_language");
   const language = await detectLanguageOfText(source, words.textBetween(0, 300));
-  if (language && shouldAskStudyLanguage(language)) await request.askLanguage(language);
+  const before = await learnPdfPageGetState(zibId);
+  // The answer counts for all parts of a source.
+  if (language && !before?.generatedAt && shouldAskStudyLanguage(language)) await request.askLanguage(language);
 
   onStep("classifying_content");
-  const before = await learnPdfPageGetState(zibId);
   const revision = notes ? `${text.length}` : sourceRevisionOf(source);
   let classification = before?.classificationSourceRevision === revision ? before.classification : undefined;
   if (!classification) {
