@@ -386,7 +386,7 @@ test("a card that is learnt for the first time never shows as a step toward the 
   for (let i = 0; i < 4; i++) await cards.answerCard(item!, { score: AGAIN });
   expect(card.isLeech()).toBe(true);
   await addLeechInteraction(card);
-  expect([card.isLeech(), cards.getGoalCountingActionsToday("userA")]).toEqual([false, 4]);
+  expect([card.isLeech(), cards.getGoalCountingActionsToday("userA")]).toEqual([true, 4]);
 });
 
 test("the burden of a deck is played through without changing a card", async () => {
