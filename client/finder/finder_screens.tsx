@@ -18,7 +18,7 @@ export function showOmnibar(request: OmnibarRequest & { initialQuery?: string })
   // A note that opens would lie behind the dialogs.
   const leave = () => (request.kind === "search" ? leavePopups() : closePopup(true, false, LOOKUP));
   setPopupContent(
-    <Omnibar {...request} className="h-[min(520px,70vh)] pt-4" onDone={leave} />,
+    <Omnibar {...request} className="h-[min(520px,70vh)]" onDone={leave} />,
     { "aria-label": promptOf(request), "data-test": "Omnibar" },
     LOOKUP,
   );

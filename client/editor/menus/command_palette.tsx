@@ -65,7 +65,7 @@ function CommandPalette({ commands, searchNotes, keepsDialog }: CommandPalettePr
     event.preventDefault();
   };
   return (
-    <div className="pt-4">
+    <div>
       <TextField
         autoFocus
         size="large"

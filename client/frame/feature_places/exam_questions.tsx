@@ -47,7 +47,7 @@ export function openPracticeExamPopup({ coverageLabel, examZib, materialIds }: E
         }
       }}
     />,
-    { "aria-label": nameOfExam(examZib), size: "md", contentClassName: "p-6" },
+    { "aria-label": nameOfExam(examZib), size: "md" },
   );
 }
 

@@ -22,7 +22,6 @@ export function askAnalyzeRemainder(part: AnalyzedPart): Promise<Answer | undefi
     setPopupContent(<AnalyzeRemainder {...part} onChoose={choose} />, {
       title: translate("Analyze the rest first?"),
       size: "sm",
-      contentClassName: "p-6",
       allowClickOutsideToCancel: true,
       allowCloseButtonToCancel: true,
       onClose: () => resolve(undefined),

@@ -16,7 +16,6 @@ export function openSectionQuizSetup(section: LearnPdfSection, onCreate: QuizSet
   setPopupContent(<SectionQuizSetup section={section} onCreate={onCreate} />, {
     "aria-label": titleOf(section),
     size: "md",
-    contentClassName: "p-6",
   });
 }
 

@@ -32,7 +32,6 @@ export function openPlugins(kind: PageKind = "plugins", link?: MarketplaceLink):
     "aria-label": textsOfKind[kind].title(),
     "data-test": "plugins",
     size: "lg",
-    className: "h-full",
     contentClassName: "",
     bottomSheetProps: { height: "100%", headerOnlyDrag: true, contentStyle: { padding: 0, overflow: "hidden" } },
   });
@@ -88,7 +87,7 @@ export function PluginMarketplace({ kind, linkedId, name = "" }: MarketplaceLink
   const shown = selected ?? (isNarrow ? undefined : plugins[0]);
   const showsList = !isNarrow || !selected;
   return (
-    <div ref={frame} className="relative flex h-full overflow-hidden">
+    <div ref={frame} className="relative flex max-h-[min(850px,100vh-48px)] min-h-80 overflow-hidden max-sm:h-full">
       <IconButton
         icon={CloseIcon}
         label={translate("Close")}
@@ -102,7 +101,7 @@ export function PluginMarketplace({ kind, linkedId, name = "" }: MarketplaceLink
           {/* Without a plugin beside it, the button that closes the page stands in this row. */}
           <div className={`flex items-center justify-between gap-3 ps-2 ${isNarrow || !shown ? "pe-12" : "pe-2"}`}>
             <h2 className="font-bold text-base">{textsOfKind[kind].title()}</h2>
-            <div className="max-w-72 flex-1">
+            <div className="flex flex-1 justify-end">
               <SegmentedControl
                 theme="pill"
                 compact

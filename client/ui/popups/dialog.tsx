@@ -69,7 +69,7 @@ export function Dialog({
   closesOnPressOutside = true,
   onCloseButtonPress = onClose,
   className = "",
-  contentClassName = "px-5 pt-1 pb-5",
+  contentClassName,
   children,
   ...look
 }: DialogProps): ReactElement {
@@ -79,6 +79,8 @@ export function Dialog({
   useFocusInLayer(veil, !look.dontBlur);
   useEscapeHandler(onClose);
   const isFullScreen = size === "fullScreen";
+  const hasHeader = Boolean(title || hasCloseButton || look.showBackButton || look.header);
+  const margins = contentClassName ?? (hasHeader ? "px-5 pt-1 pb-5" : "p-5");
 
   return createPortal(
     <div
@@ -101,7 +103,7 @@ export function Dialog({
         className={`flex max-h-full min-h-0 min-w-0 flex-col overflow-hidden zq-clr-background-elevated zq-clr-content-primary ${look.noRadius || isFullScreen ? "" : "rounded-lg"} ${look.noShadow ? "" : "shadow-50"} ${widths[size]} ${className}`}
       >
         {look.header?.() ??
-          ((title || hasCloseButton || look.showBackButton) && (
+          (hasHeader && (
             <header className={`flex items-start gap-2 pt-4 pr-3.5 pb-1 ${look.showBackButton ? "pl-3.5" : "pl-5"}`}>
               {look.showBackButton && (
                 <IconButton icon={ArrowLeftIcon} label={translate("Back")} onClick={() => onCloseButtonPress()} />
@@ -121,7 +123,7 @@ export function Dialog({
             </header>
           ))}
         <div
-          className={`min-h-0 flex-1 overflow-auto ${contentClassName}`}
+          className={`min-h-0 flex-1 overflow-auto ${margins}`}
           style={{ overflowY: look.overflowY, ...look.contentStyle }}
         >
           <LayerBoundary>{children}</LayerBoundary>

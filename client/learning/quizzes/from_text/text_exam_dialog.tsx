@@ -24,7 +24,6 @@ export function openTextExamDialog(given?: GivenText): void {
   setPopupContent(<TextExamDialog given={given} />, {
     "aria-label": translate("Generate AI Quiz"),
     size: "md",
-    contentClassName: "p-6",
   });
 }
 

@@ -36,7 +36,7 @@ export function QuestionSetTools({ exam, examId, stored }: QuestionSetToolsProps
     });
   const editText = (title: string, text: string, edit: (set: QuestionSet, text: string) => QuestionSet) =>
     setPopupContent(<TextEditor text={text} onSave={(edited) => change((set) => edit(set, edited))} />, {
-      ...{ title, size: "md", contentClassName: "p-6" },
+      ...{ title, size: "md" },
       allowCloseButtonToCancel: true,
     });
   const move = () =>

@@ -99,7 +99,7 @@ function showQuestions(title: string, questions: readonly string[]): void {
       ))}
     </ul>,
     {
-      ...{ title: translate("“{{title}}” Questions", { title }), size: "sm", contentClassName: "p-6" },
+      ...{ title: translate("“{{title}}” Questions", { title }), size: "sm" },
       ...{ allowClickOutsideToCancel: true, allowCloseButtonToCancel: true },
     },
   );

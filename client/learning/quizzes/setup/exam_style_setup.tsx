@@ -54,7 +54,6 @@ export async function openQuizSetup(
     "aria-label": translate("New practice quiz"),
     size: "md",
     alignTop: true,
-    contentClassName: "p-6",
   });
 }
 

@@ -162,7 +162,6 @@ function openShortcuts(): void {
   setPopupContent(<QuestionBankShortcutsTable />, {
     title: translate("Shortcuts"),
     size: "sm",
-    contentClassName: "p-6",
   });
 }
 

@@ -15,7 +15,6 @@ export function openQuestionList(questions: AskedQuestions, onPick: (index: numb
   setPopupContent(<QuestionBankQuestionList {...questions} onPick={onPick} />, {
     title: translate("Questions"),
     size: "md",
-    contentClassName: "p-6",
     allowClickOutsideToCancel: true,
     allowCloseButtonToCancel: true,
   });
