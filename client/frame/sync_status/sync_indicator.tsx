@@ -129,7 +129,7 @@ function adviceOn(current: SyncLook, status?: SyncStatus): string {
       );
     case "tooLarge":
       return translate(
-        "Shorten or remove the very large note that you wrote last. For a drawing, press “Fix Large Drawing Items” in Settings, Help. Until then, later changes stay on this computer.",
+        "Shorten or remove the very large note that you wrote last. For a drawing, press “Fix Large Drawing Items” in Settings, Troubleshooting. Until then, later changes stay on this computer.",
       );
     default:
       return translate("Your changes are saved on this computer and sent later.");
