@@ -1,4 +1,5 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import { soundQuestion } from "#client/editor/tables/needs.ts";
 import { filesElsewhere } from "#client/model/needs.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -72,6 +73,7 @@ export function provideImportExport(): void {
     isAvailable: () => isBackendInReach() && SignInStore.get() !== undefined,
     makeSource: async (...file) => (await import("./uploads/convert_to_pdf.ts")).makeConvertedSource(...file),
   });
+  provide(soundQuestion, { ask: async (sound) => (await import("./uploads/sound_popup.tsx")).askForSound(sound) });
   provide(fileImport, {
     uploadFiles: async (files, place, entries) => (await dialog()).importFiles(files, { place }, entries),
     getDefaultFolder: async (id) => (await import("./uploads/upload_files.ts")).getDefaultUploadFolder(id),

@@ -177,8 +177,9 @@ const textBeside = (property: ZibObject): RichText =>
 /** Nothing for lines that are no properties, or whose values are typed. */
 function chosenTypeOf(line: ZibObject): FieldType | undefined {
   const type = line.getSlotThisRepresents()?.[ZibFieldKeys.FIELD_TYPE];
-  // Images show in the text itself.
-  const isChosen = type && !isTyped(type) && !isComputed(type) && type !== FieldType.IMAGE;
+  // Images and sounds show in the text itself.
+  const isInText = type === FieldType.IMAGE || type === FieldType.AUDIO;
+  const isChosen = type && !isTyped(type) && !isComputed(type) && !isInText;
   return isChosen ? type : undefined;
 }
 

@@ -20,20 +20,24 @@ export function openSoundPopup({ line, outline }: CommandLookup): void {
   if (!line || !outline) return;
   const place = new KeptPlace(line);
   const insert = async (url: string) => {
-    await closePopup();
     outline.texts.endTyping();
     await place.insert([{ i: RichTextElementKind.AUDIO, url }]);
     outline.texts.endTyping();
   };
-  setPopupContent(
-    <SoundPopup lineId={place.zibId} knowledgeBaseId={outline.notes.knowledgeBaseId} onSound={insert} />,
-    {
-      title: translate("Sound"),
-      size: "sm",
-      allowClickOutsideToCancel: true,
-      allowCloseButtonToCancel: true,
-    },
-  );
+  askForSound({ lineId: place.zibId, knowledgeBaseId: outline.notes.knowledgeBaseId, onSound: insert });
+}
+
+export function askForSound({ onSound, ...props }: SoundPopupProps): void {
+  const take = async (url: string) => {
+    await closePopup();
+    await onSound(url);
+  };
+  setPopupContent(<SoundPopup {...props} onSound={take} />, {
+    title: translate("Sound"),
+    size: "sm",
+    allowClickOutsideToCancel: true,
+    allowCloseButtonToCancel: true,
+  });
 }
 
 const closeSoundPopup = () => void closePopup();
@@ -41,7 +45,7 @@ const closeSoundPopup = () => void closePopup();
 interface SoundPopupProps {
   lineId: string;
   knowledgeBaseId: string;
-  onSound(url: string): Promise<void>;
+  onSound(url: string): Promise<unknown>;
 }
 
 function SoundPopup({ lineId, knowledgeBaseId, onSound }: SoundPopupProps): ReactElement {

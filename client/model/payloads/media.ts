@@ -58,9 +58,11 @@ defineZibMethods<Media>(
 
     addOrReplaceInlineAudio(url) {
       const isPlaceholder = (item: RichText[number]) => RichTextStore.isRichTextAudioItem(item) && !item.url;
+      // The key of a value names its property.
+      const isValue = this.getSlotThisRepresentsId() !== undefined;
       return openLines().rewrite(this, ({ key, value }) =>
-        !key.some(isPlaceholder) && value?.some(isPlaceholder)
-          ? { key, value: RichTextStore.addOrReplaceAudioElement(value, url) }
+        !key.some(isPlaceholder) && (isValue || value?.some(isPlaceholder))
+          ? { key, value: RichTextStore.addOrReplaceAudioElement(value ?? [], url) }
           : { key: RichTextStore.addOrReplaceAudioElement(key, url), ...(value && { value }) },
       );
     },

@@ -7,13 +7,14 @@ import { dayOfDailyDocument, getOrCreateDailyDocument } from "#client/model/dail
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/zib_references.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { FieldType, SelectSourceType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { DatePicker } from "#client/ui/pickers/date_picker.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import type { CellPlace } from "../cell_places.ts";
+import { soundQuestion } from "../needs.ts";
 import { chooseNote } from "../note_question.ts";
 import type { ChosenCells } from "./chosen_cells.ts";
 import { OptionPicker } from "./option_picker.tsx";
@@ -27,6 +28,10 @@ export function openPicker(cells: ChosenCells, places: readonly CellPlace[], anc
   const type = cells.typeOf(place);
   if (type === FieldType.IMAGE) {
     void chooseImage(cells, places, anchor);
+    return;
+  }
+  if (type === FieldType.AUDIO) {
+    void chooseSound(cells, places);
     return;
   }
   const source = cells.find(place.columnId)?.[ZibFieldKeys.SELECT_SOURCE_TYPE];
@@ -59,6 +64,18 @@ async function chooseImage(cells: ChosenCells, places: readonly CellPlace[], anc
   if (!chosen) return;
   const images = "files" in chosen ? await keepImageFiles(chosen.files) : [chosen.image];
   for (const place of places) await addImages(cells, place, images);
+}
+
+async function chooseSound(cells: ChosenCells, places: readonly CellPlace[]): Promise<void> {
+  const { columnId, rowId } = places[0]!;
+  // A recording needs a note to go to when it ends.
+  const cell = await cells.change("chooseSound", async () => cells.find(rowId)?.getOrCreateSlotChildAsync(columnId));
+  if (!cell) return;
+  const write = (url: string) =>
+    cells.change("addSound", () =>
+      cells.write(places.map((place) => ({ ...place, text: [{ i: RichTextElementKind.AUDIO, url }] }))),
+    );
+  await soundQuestion().ask({ lineId: cell._id, knowledgeBaseId: cell.owner, onSound: write });
 }
 
 /** Behind what stands in the cell. */

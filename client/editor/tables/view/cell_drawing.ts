@@ -31,6 +31,7 @@ const chosenTypes: readonly FieldType[] = [
   FieldType.MULTI_SELECT,
   FieldType.DATE,
   FieldType.IMAGE,
+  FieldType.AUDIO,
   FieldType.CREATED_AT,
   FieldType.LAST_UPDATED,
 ];
