@@ -12,6 +12,8 @@ import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { keyOfPlace } from "./cell_places.ts";
@@ -20,13 +22,18 @@ import { chooseNote } from "./note_question.ts";
 /** In place of an empty line, which then stands behind it to write on; else below the line. The caret goes into its first cell. */
 export async function insertTable(lookup: CommandLookup, kind: "simple" | "tag"): Promise<void> {
   await insert(lookup, (parent, position) => createBlankTable(parent, position, kind === "simple"));
+  void recordUsage(kind === "simple" ? Trackables.createSimpleTable : Trackables.createAdvancedTable);
+  void recordUsage(Trackables.createTableBlank);
 }
 
 /** Asks for the tag at once. */
 export async function insertTableOfTag(lookup: CommandLookup): Promise<void> {
   const anchor = lookup.textElement?.getBoundingClientRect();
   const tag = anchor && (await chooseNote(anchor, translate("Find a tag")));
-  if (tag) await holdingKeys(() => insert(lookup, (parent, position) => createTableOfTag(parent, position, tag)));
+  if (!tag) return;
+  await holdingKeys(() => insert(lookup, (parent, position) => createTableOfTag(parent, position, tag)));
+  void recordUsage(Trackables.createAdvancedTable);
+  void recordUsage(Trackables.createTableExisting);
 }
 
 export async function insertPastedTable({ rows, copiedId }: HtmlTable, { controller }: OutlineOnScreen): Promise<void> {

@@ -47,7 +47,11 @@ export class LineMoves {
   /** Tab: last below the line before them, which opens if it is closed. */
   async indent(nodes: readonly EditorTreeNode[]): Promise<void> {
     const above = lineBefore(nodes);
-    if (!above) return;
+    if (!above) {
+      const before = nodes[0].parentNode?.childrenNodes[nodes[0].nodePositionAmongstSiblings - 1];
+      if (before?.nodeType === EditorNodeType.PORTAL) this.parts.notes.indentedBelowPortal();
+      return;
+    }
     await this.move(nodes, above, above.childrenNodes.length, "indentZib", { isLast: this.isClosed(above) });
     this.parts.notes.lineIndented(above.zibId);
   }
@@ -102,6 +106,8 @@ export class LineMoves {
     const parent = nodes[0].parentNode;
     const outer = parent?.parentNode;
     if (!parent || !outer || !this.leadsOut(nodes)) return;
+    const isAnswer = ({ zibId, portalId }: EditorTreeNode) => notes.look(zibId, portalId).isCardItem === true;
+    if (nodes.some(isAnswer) || outer.childrenNodes.some(isAnswer)) notes.answersOutdented();
     const last = nodes.at(-1)!;
     const following = parent.childrenNodes.slice(last.nodePositionAmongstSiblings + 1);
     const behind = parent.nodePositionAmongstSiblings + 1;
@@ -241,7 +247,9 @@ export class LineMoves {
     const { zibId, portalId } = node;
     if (isFolded && isNodeWithin(focus.node, node)) focus.selectRange([zibId], portalId);
     if (isFolded) tree.remove(node.childrenNodes);
-    await writes.addAtOnce("foldTable", () => notes.setCollapsed([zibId], portalId, isFolded));
+    await writes.addAtOnce(isFolded ? "collapseZib" : "expandZib", () =>
+      notes.setCollapsed([zibId], portalId, isFolded),
+    );
     sync.recheck([node]);
   }
 

@@ -37,6 +37,8 @@ export async function recordEditedDocument(document: ZibObject): Promise<void> {
 
 /** Writes of outlines that tips and tutorials count, by their names. */
 const usageByWrite: Readonly<Record<string, string>> = {
+  collapseZib: Trackables.ZibChildrenCollapsed,
+  expandZib: Trackables.ZibChildrenExpanded,
   outdentZib: Trackables.outdentZib,
   insertColumns: Trackables.addColumns,
   insertMultiLineCard: Trackables.createMultiLineCard,
@@ -46,6 +48,14 @@ const usageByWrite: Readonly<Record<string, string>> = {
 
 export function recordWrite(name: string): void {
   if (name in usageByWrite) recordRun(usageByWrite[name]);
+}
+
+export function recordIndentIntoPortal(): void {
+  recordRun(Trackables.PORTAL_CHILDREN_INDENT);
+}
+
+export function recordOutdentOfAnswer(): void {
+  recordRun(Trackables.MultiLineCardOutdent);
 }
 
 export function recordIndent(newParent: ZibObject | undefined): void {

@@ -331,6 +331,8 @@ export class MemoryNotes implements NotesPort {
     return false;
   }
 
+  indentedBelowPortal(): void {}
+  answersOutdented(): void {}
   lineIndented(): void {}
   async documentEdited(): Promise<void> {}
   async undo(): Promise<void> {}

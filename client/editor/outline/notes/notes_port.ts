@@ -265,6 +265,10 @@ export interface NotesPort {
   /** Its outline was edited and is closed now. */
   documentEdited(rootId: string): Promise<void>;
   /** For the counts that tips go by. */
+  /** Somebody has tried to put lines below a portal. */
+  indentedBelowPortal(): void;
+  /** Answers of a card have left it, or lines beside them. */
+  answersOutdented(): void;
   lineIndented(newParentId: string): void;
   /** An option of a multiple-choice card stays one until the user has learnt to add some. */
   isHeldAsOption(zibId: string): boolean;

@@ -42,7 +42,14 @@ import { BACKLINK_FIELDS, countBacklinks } from "../badges/line_backlinks.ts";
 import { takeFocusOfTyping } from "../editing/undo_focus.ts";
 import { EditorNodeType } from "../tree/editor_tree_node.ts";
 import { LineFilter, lineFilters } from "../tree/filtered_lines.ts";
-import { hasEverAddedOption, recordEditedDocument, recordIndent, recordWrite } from "./edit_records.ts";
+import {
+  hasEverAddedOption,
+  recordEditedDocument,
+  recordIndent,
+  recordIndentIntoPortal,
+  recordOutdentOfAnswer,
+  recordWrite,
+} from "./edit_records.ts";
 import { FinishedTodos } from "./finished_todos.ts";
 import type {
   BacklinkCounts,
@@ -708,6 +715,14 @@ export class ZibNotes implements NotesPort {
   async documentEdited(rootId: string): Promise<void> {
     const document = this.find(rootId);
     if (document) await recordEditedDocument(document);
+  }
+
+  indentedBelowPortal(): void {
+    recordIndentIntoPortal();
+  }
+
+  answersOutdented(): void {
+    recordOutdentOfAnswer();
   }
 
   lineIndented(newParentId: string): void {

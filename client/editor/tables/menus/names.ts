@@ -4,6 +4,8 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
 import type { TableBlock } from "../table_block.ts";
 
 const { KEY } = ZibFieldKeys;
@@ -23,6 +25,7 @@ export async function renameColumn(block: TableBlock, column: ZibObject): Promis
       ? column.setPowerupProperty(UsedAsTag, PowerupSlotCodes.UsedAsTag.PrimaryColumnName, text)
       : column.update({ [KEY]: text }),
   );
+  if (!isNames) void recordUsage(Trackables.changePropertyName);
   return true;
 }
 
