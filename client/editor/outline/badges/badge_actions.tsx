@@ -4,6 +4,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { powerupOnlyProgrammaticTagging } from "#client/model/powerups/registry.ts";
 import { openNewTemplate } from "#client/model/templates/new_template.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
@@ -21,6 +22,7 @@ import { lightUp } from "../view/glow.ts";
 import { showAllChildren, showDescendant, showParent } from "./hidden_children.ts";
 import { HiddenChildrenPopup } from "./hidden_children_popup.tsx";
 import { findBacklinks } from "./line_backlinks.ts";
+import { TemplateFields } from "./template_fields.tsx";
 
 /** What refers to a note, the last edited first. */
 export async function showReferences(
@@ -89,7 +91,13 @@ export function showPowerup(
   if (outline.readOnly || powerupOnlyProgrammaticTagging(code)) return;
   const remove = () =>
     outline.writes.add("removePowerup", async () => findZib(outline, zibId)?.removePowerupByCode(code));
-  showMenu(anchor, [{ label: translate("Remove tag"), action: () => void remove() }]);
+  const template = code === BuiltInPowerupCode.TagTemplate ? findZib(outline, zibId) : undefined;
+  const showFields = () =>
+    show(<TemplateFields key={zibId} template={template!} outline={outline} anchor={anchor} onClose={close} />);
+  showMenu(anchor, [
+    ...(template ? [{ label: translate("Fields of the template"), action: () => setTimeout(showFields) }] : []),
+    { label: translate("Remove tag"), action: () => void remove() },
+  ]);
 }
 
 /** The same was written elsewhere. */

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, type ReactElement, useEffect, useRef, useState } from "react";
-import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
+import { dragRow } from "#client/editor/outline/pointer/drag_row.ts";
 import { selectTagIdOf } from "#client/model/properties/property_writing.ts";
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
@@ -115,7 +115,7 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
     event.preventDefault();
   };
   const drag = (event: PointerEvent, option: ZibObject) =>
-    dragOption(event.nativeEvent, list.current!, (targetId) => {
+    dragRow(event.nativeEvent, list.current!.parentElement!.parentElement!, (targetId) => {
       const target = cells.find(targetId);
       if (!target || target === option) return;
       void cells.change("moveOption", () => moveOption(option, target)).then(() => redraw((count) => count + 1));
@@ -252,26 +252,3 @@ function choicesFor(options: readonly ZibObject[], query: string): Choice[] {
 
 const toReferences = (ids: readonly string[]): RichText =>
   ids.flatMap((_id) => createRichTextWithSingleReference({ _id }));
-
-/** Marks the row that it would take the place of. */
-function dragOption(press: globalThis.PointerEvent, list: HTMLElement, drop: (targetId: string) => void): void {
-  press.preventDefault();
-  let target: HTMLElement | undefined;
-  const mark = (next: HTMLElement | undefined) => {
-    target?.classList.remove("is-drop-target");
-    target = next;
-    target?.classList.add("is-drop-target");
-  };
-  followPointer(press, list.parentElement!.parentElement!, {
-    begin: () => true,
-    move: (x, y) => {
-      mark(document.elementFromPoint(x, y)?.closest<HTMLElement>("[data-option]") ?? undefined);
-      return true;
-    },
-    end: (isReleased) => {
-      const id = target?.dataset.option;
-      mark(undefined);
-      if (isReleased && id) drop(id);
-    },
-  });
-}
