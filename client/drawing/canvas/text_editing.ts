@@ -1,5 +1,6 @@
 import { areOwnLines } from "#client/editor/clipboard/copied_lines.ts";
-import { copiedNoteId, wordsOfPaste } from "#client/editor/clipboard/pasted_words.ts";
+import { copiedNoteId } from "#client/editor/clipboard/copied_note.ts";
+import { wordsOfPaste } from "#client/editor/clipboard/pasted_words.ts";
 import { formulaEditing } from "#client/editor/formulas/formula_editing.ts";
 import { type LineEditor, mountLineEditor } from "#client/editor/line/line_editor.ts";
 import type { LinePaste } from "#client/editor/line/line_inputs.ts";

@@ -49,6 +49,12 @@ export function copiedTagId({ text }: Pick<LinePaste, "text">): string | undefin
   return idBehind("##", text);
 }
 
+/** The note that was copied, for whatever it was to become. */
+export function copiedNoteId(paste: Pick<LinePaste, "entries" | "text" | "html">): string | undefined {
+  const copied = ["((", "##", "[[*", "[[!"].map((sign) => idBehind(sign, paste.text)).find(Boolean);
+  return copied ?? copiedZibId(paste);
+}
+
 function idBehind(sign: string, text = ""): string | undefined {
   const copied = text.trim();
   const id = copied.slice(sign.length);

@@ -1,20 +1,9 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
 import { areOwnLines, type CopiedLine, linesOfText } from "./copied_lines.ts";
-import { copiedPinId, copiedPortalId, copiedTagId, copiedWithContentId, copiedZibId } from "./copied_note.ts";
+import { copiedNoteId } from "./copied_note.ts";
 
 type Paste = Pick<LinePaste, "entries" | "html" | "text">;
-
-/** The note that was copied, for whatever it was to become. */
-export function copiedNoteId(paste: Paste): string | undefined {
-  return (
-    copiedZibId(paste) ??
-    copiedPortalId(paste) ??
-    copiedTagId(paste) ??
-    copiedPinId(paste) ??
-    copiedWithContentId(paste)
-  );
-}
 
 /** For who holds words alone: of a copied note its text, and of lines their words without the signs before them. */
 export async function wordsOfPaste(paste: Paste, knowledgeBaseId: string): Promise<string> {

@@ -1,7 +1,7 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
-import { copyZib } from "../clipboard/copied_note.ts";
+import { copiedNoteId, copyZib } from "../clipboard/copied_note.ts";
 import { readPaste } from "../line/input/clipboard.ts";
 import { emptyLineHint } from "../line/input/typed_signs.ts";
 import type { VisualLine } from "../line/items/linear_editor.ts";
@@ -21,7 +21,6 @@ import { cutLines } from "./pasting/cut_lines.ts";
 import { listenToDrops } from "./pasting/dropping.ts";
 import { isImagePaste, pasteImagesBehindSelection } from "./pasting/image_paste.ts";
 import { loadPastedLines } from "./pasting/line_clipboard.ts";
-import { pasteNoteBehindSelection } from "./pasting/note_pasting.ts";
 import { listenToPasteMenu } from "./pasting/paste_kinds.ts";
 import { tagSelectedLines } from "./pasting/tag_by_paste.ts";
 import { LinePresses } from "./pointer/line_presses.ts";
@@ -160,6 +159,7 @@ export class MountedOutline implements OutlineDisplay {
     ];
     // Both are wanted within a frame.
     requestIdleCallback(() => void Promise.all([loadPastedLines(), import("../formulas/formula_popup.tsx")]));
+    requestIdleCallback(async () => (await import("./pasting/stored_cut.ts")).keepCutLines());
     this.opened = this.open();
     this.placed = this.opened.then(() => this.returning);
     outlinesOnScreen.add(this.onScreen);
@@ -545,8 +545,10 @@ export class MountedOutline implements OutlineDisplay {
     event.preventDefault();
     const paste = readPaste(data);
     if (isImagePaste(paste)) pasteImagesBehindSelection(this.controller, paste);
-    else if (!tagSelectedLines(this.controller, paste) && !pasteNoteBehindSelection(this.controller, paste))
-      this.controller.clipboard.paste(paste);
+    else if (tagSelectedLines(this.controller, paste)) return;
+    else if (copiedNoteId(paste))
+      void import("./pasting/pasted_notes.ts").then((notes) => notes.pasteNoteBehindSelection(paste, this.controller));
+    else this.controller.clipboard.paste(paste);
   }
 
   /** While whole lines are selected, the outline itself has the native focus. */

@@ -655,10 +655,8 @@ export class ZibNotes implements NotesPort {
   }
 
   async tag(zibIds: readonly string[], tagId: string): Promise<void> {
-    const copied = await this.collection.findOneAsync(tagId);
-    // A table stands for the tag whose notes are its rows.
-    const tag = copied?.isTableView() ? await copied.getTagForSearchPortalAsync() : copied;
-    await tag?.addTypeChildren(await this.collection.findManyAsync([...zibIds]));
+    const { tagNotes } = await import("../pasting/pasted_tags.ts");
+    await tagNotes(await this.collection.findManyAsync([...zibIds]), await this.collection.findOneAsync(tagId));
   }
 
   async addPortal(zibId: string, afterId: string, portalId: string): Promise<string | undefined> {

@@ -30,6 +30,11 @@ class MarkedLines {
     this.tell({ cut });
   }
 
+  /** Of all windows. */
+  get marked(): Cut | undefined {
+    return this.cut;
+  }
+
   /** From now on what is in the clipboard is pasted as a copy. */
   clearCutData(): void {
     if (!this.cut) return;
@@ -40,10 +45,6 @@ class MarkedLines {
   /** The marked lines, if they are those that the clipboard speaks of. */
   find(id: string | undefined): Cut | undefined {
     return this.cut?.id === id ? this.cut : undefined;
-  }
-
-  get areThere(): boolean {
-    return this.cut !== undefined;
   }
 
   has(zibId: string, portalId: string): boolean {

@@ -1,32 +1,22 @@
 import { waitOneTick } from "#client/runtime/sleep.ts";
-import { translate } from "#client/runtime/translate.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type CopiedLine, copiedLinesToHtml, linesToText, readLines } from "../../clipboard/copied_lines.ts";
 import { isOrigin, type LineOrigin, linesFromElsewhere, originOf } from "../../clipboard/foreign_lines.ts";
-import { hasLinkedDrawings, namesIn } from "../../clipboard/unsettled_text.ts";
+import { hasLinkedDrawings } from "../../clipboard/unsettled_text.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
 import { lineTextOf } from "../../line/line_text.ts";
-import { copiedImages, type LineText, notices } from "../../line/needs.ts";
+import { copiedImages, type LineText } from "../../line/needs.ts";
 import type { LineEdits } from "../editing/line_edits.ts";
 import type { LineMoves } from "../editing/line_moves.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
-import type { LinesForCell } from "../needs.ts";
-import type { NotesPort, Place } from "../notes/notes_port.ts";
 import { kindOfLook } from "../notes/zib_look.ts";
-import {
-  contextBelow,
-  EditorNodeType,
-  type EditorTreeNode,
-  isWithinAny,
-  placeBelow,
-  standTogether,
-} from "../tree/editor_tree_node.ts";
-import { type Cut, cutLines } from "./cut_lines.ts";
+import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
+import { cutLines } from "./cut_lines.ts";
 import { takeDocumentName } from "./document_name.ts";
 
-const COPIED_LINES = "application/x-outline-lines";
+export const COPIED_LINES = "application/x-outline-lines";
 
 interface CopiedLines {
   /** Of each selected line. A portal or a column stands for those in it. */
@@ -40,7 +30,7 @@ interface CopiedLines {
 export class LineClipboard {
   private isCopyingAgain = false;
 
-  constructor(private readonly parts: OutlineParts & { edits: LineEdits; moves: LineMoves }) {}
+  constructor(readonly parts: OutlineParts & { edits: LineEdits; moves: LineMoves }) {}
 
   copy(nodes: readonly EditorTreeNode[], data: DataTransfer, isCut = false): void {
     if (nodes.length === 0) return;
@@ -85,7 +75,8 @@ export class LineClipboard {
     // In another knowledge base they become copies.
     if (origin.knowledgeBaseId !== this.parts.notes.knowledgeBaseId)
       this.insertCopies(target, linesFromElsewhere(lines.flat(), origin));
-    else if (cut) void this.pasteCutZibs(cut, lines, target);
+    else if (cut)
+      void holdingKeys(async () => (await import("./paste_cut_lines.ts")).pasteCutLines(cut, lines, target, this));
     else this.insertCopies(target, lines.flat());
     return true;
   }
@@ -97,7 +88,7 @@ export class LineClipboard {
     this.parts.notes.keepImages(zibId, text);
   }
 
-  private insertCopies(target: EditorTreeNode, lines: readonly CopiedLine[]): void {
+  insertCopies(target: EditorTreeNode, lines: readonly CopiedLine[]): void {
     const named = takeDocumentName(lines, target, this.parts);
     if (named) this.parts.texts.edit(target.zibId, named.name);
     this.insertAt(target, named?.lines ?? lines);
@@ -132,62 +123,6 @@ export class LineClipboard {
     const isAsChild = target === tree.root || (target.childrenNodes.length > 0 && focus.selectedNodes.length === 0);
     if (isAsChild) return { parent: target, index: 0 };
     return { parent: target.parentNode!, index: target.nodePositionAmongstSiblings + 1 };
-  }
-
-  /** Into themselves they cannot move: then they stay marked. Those that were deleted since the cut come back as copies. */
-  private async pasteCutZibs(cut: Cut, lines: readonly CopiedLine[][], target: EditorTreeNode): Promise<void> {
-    const { edits, focus, moves, notes, sync, tree, writes } = this.parts;
-    const { zibIds, portalId } = cut;
-    const { parent, index } = this.placeAfter(target);
-    if (isWithinAny(parent, new Set(zibIds), notes)) {
-      notices().warn(translate("Lines cannot be moved below themselves."));
-      return;
-    }
-    cutLines.clearCutData();
-    const isNamed = takeDocumentName(lines.flat(), target, this.parts) !== undefined;
-    const nodes = zibIds.flatMap((id) => tree.getNodeForZibAndPortal(id, portalId) ?? []);
-    const isReplaced = target !== tree.root && !nodes.includes(target) && edits.isEmpty(target);
-    const removeReplaced = isReplaced ? () => notes.remove([target.zibId], target.portalId) : undefined;
-    const showEnd = (last = zibIds.at(-1)!) => {
-      focus.focusOnZib(contextBelow(parent), last);
-      if (isReplaced) tree.remove([target]);
-    };
-    if (!isNamed && nodes.length === zibIds.length && standTogether(nodes)) {
-      void moves.moveBefore(nodes, { parent, index }, "pasteCutZibs", removeReplaced);
-      showEnd();
-      return;
-    }
-    await holdingKeys(async () => {
-      await Promise.all([writes.whenIdle(), notes.loadAllBelow(zibIds)]);
-      const present = zibIds.filter((id) => notes.exists(id));
-      if (present.length === 0) return this.insertCopies(target, lines.flat());
-      const place = placeBelow(parent, index);
-      const restore = present.length < zibIds.length ? await restoring(cut, lines, notes) : undefined;
-      const written = writes.addAtOnce("pasteCutZibs", async () => {
-        await notes.move(present, { portalId }, place);
-        await restore?.(place);
-        await removeReplaced?.();
-        if (isNamed && zibIds[0] === present[0]) await this.nameDocumentAfter(zibIds[0]);
-      });
-      showEnd(present.at(-1));
-      await written;
-      sync.recheck([parent]);
-      await sync.whenDone();
-      if (isNamed && !focus.node) focus.focusNear(tree.nodesAsList.length - 1);
-    });
-  }
-
-  /** Its first line goes up into the title, with what hangs on it. To be called in a write. */
-  private async nameDocumentAfter(zibId: string): Promise<void> {
-    const { notes, tree } = this.parts;
-    // It may have been written on since the cut.
-    const { key, value } = notes.text(zibId);
-    const isDocument = notes.look(zibId, tree.rootId).isDocument === true;
-    if (value || key.length === 0 || isDocument || !notes.canMerge(zibId, tree.rootId)) return;
-    const document = { portalId: tree.rootId, parentId: tree.rootId };
-    await notes.move(notes.allChildren(zibId).zibIds, document, { ...document, afterId: zibId });
-    await notes.writeText(tree.rootId, { key });
-    await notes.merge(zibId, tree.rootId);
   }
 
   /** What is collapsed need not be in memory, and the browser wants the lines within the event. So it is asked for another. */
@@ -240,23 +175,6 @@ export class LineClipboard {
   }
 }
 
-/** Answers what puts copies of the deleted lines between the others, which stand at the place already. */
-async function restoring(
-  { zibIds }: Cut,
-  lines: readonly CopiedLine[][],
-  notes: NotesPort,
-): Promise<(place: Place) => Promise<void>> {
-  const { createLines } = await import("./paste_into_zib.ts");
-  await notes.findNamed(namesIn(lines.flat()));
-  return async (place) => {
-    let { afterId } = place;
-    for (const [i, id] of zibIds.entries()) {
-      if (notes.exists(id)) afterId = id;
-      else afterId = (await createLines(notes, lines[i], { ...place, afterId })).at(-1)?.zib._id ?? afterId;
-    }
-  };
-}
-
 type PastedLines = typeof import("./paste_into_line.ts");
 let pastedLines: PastedLines | undefined;
 
@@ -271,15 +189,7 @@ export function isPlainWords({ text, html }: LinePaste): boolean {
   return text !== "" && !html && !/[\n\\`*_~^{}[\]$#:;<>]|==|\(\(/.test(text);
 }
 
-/** Lines of an outline, for who puts them elsewhere than into one. Those of another knowledge base become copies. */
-export function copiedLinesIn({ entries }: LinePaste, knowledgeBaseId: string): LinesForCell | undefined {
-  const { cutId, lines, origin } = readCopied(entries[COPIED_LINES]) ?? {};
-  if (!lines || !origin) return undefined;
-  if (origin.knowledgeBaseId !== knowledgeBaseId) return { lines: linesFromElsewhere(lines.flat(), origin) };
-  return { lines: lines.flat(), cut: cutLines.find(cutId) };
-}
-
-function readCopied(json: string | undefined): CopiedLines | undefined {
+export function readCopied(json: string | undefined): CopiedLines | undefined {
   try {
     const { lines, origin, cutId } = JSON.parse(json ?? "{}");
     return Array.isArray(lines) && isOrigin(origin) ? { lines: lines.map(readLines), origin, cutId } : undefined;

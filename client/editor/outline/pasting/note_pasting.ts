@@ -1,18 +1,10 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
+import { RichTextMark } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
-import {
-  copiedPinId,
-  copiedPortalId,
-  copiedTagId,
-  copiedWithContentId,
-  copiedZibId,
-  waitingNote,
-} from "../../clipboard/copied_note.ts";
+import { copiedNoteId, copiedZibId, waitingNote } from "../../clipboard/copied_note.ts";
 import { applyMarkToRange } from "../../line/items/marks.ts";
 import { collapse, deleteNode } from "../../line/items/transforms.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
@@ -34,30 +26,6 @@ export function notePasting(
   return (line) => new NotePasting(line, outline, node);
 }
 
-/**
- * Onto selected lines: a portal comes behind the last one, and what would stand in a text gets a line there. Answers whether a note
- * was copied for that. As a tag it goes to the lines themselves.
- */
-export function pasteNoteBehindSelection(outline: HierarchyEditorTreeController, paste: LinePaste): boolean {
-  const last = outline.focus.selectedNodes.at(-1);
-  const [portalId, pinId, contentId] = [copiedPortalId(paste), copiedPinId(paste), copiedWithContentId(paste)];
-  const copied = portalId ?? pinId ?? contentId;
-  if (!last || !copied) return false;
-  const { clipboard, focus, notes, sync, writes } = outline;
-  void holdingKeys(async () => {
-    const zib = await getZibCollection(notes.knowledgeBaseId).findOneAsync(copied);
-    if (zib && portalId && outline.placeOf(last).holds.has("portal")) {
-      const portal = await writes.add("pastePortal", () => notes.addPortal(zib._id, last.zibId, last.portalId));
-      await sync.whenDone();
-      if (portal) focus.focusOnZib(portal, zib._id);
-      return;
-    }
-    const reference: RichText = contentId && zib ? referenceWithContent(zib) : [{ i: "q", _id: copied, pin: !!pinId }];
-    clipboard.insertAt(last, [{ key: zib ? reference : [paste.text], children: [] }]);
-  });
-  return true;
-}
-
 class NotePasting implements LineEditorPlugin {
   /** The reference that was pasted just now, while the user is offered what else it could be. */
   private pasted?: { zibId: string; elementId: string };
@@ -73,40 +41,20 @@ class NotePasting implements LineEditorPlugin {
   }
 
   pasteData(paste: LinePaste): boolean {
-    const { line, outline } = this;
-    const { cell, note = cell?.rowId } = line.inputs.place ?? {};
+    const { line, node, outline } = this;
     this.endHint();
-    const [zibId, portalId, tagId] = [copiedZibId(paste), copiedPortalId(paste), copiedTagId(paste)];
-    const [pinId, contentId] = [copiedPinId(paste), copiedWithContentId(paste)];
-    const copied = zibId ?? portalId ?? tagId ?? pinId ?? contentId;
-    if (copied && !this.holds("reference") && !(tagId && note)) {
-      void this.ifNoteIsHere(copied, paste, (zib, place) => place.insert([zib.getKeyAsString()]));
-      return true;
-    }
-    const tag = (zib: ZibObject, place: KeptPlace) =>
-      note
-        ? outline.writes.add("pasteTag", () => outline.notes.tag([note], zib._id))
-        : place.insert([{ i: "q", _id: zib._id }]);
-    if (zibId && line.core.selection?.isCollapsed() === false) {
+    if (!copiedNoteId(paste)) return false;
+    const zibId = copiedZibId(paste);
+    const isReference = zibId && this.holds("reference") && !this.isPassage(zibId);
+    if (isReference && line.core.selection?.isCollapsed() === false) {
       applyMarkToRange(line.core, RichTextMark.INLINE_LINK, zibId);
       collapse(line.core, "end");
-    } else if (zibId && this.isPassage(zibId)) {
-      void this.ifNoteIsHere(zibId, paste, ({ _id }, place) =>
-        place.insert([`${paste.text} `, { i: "q", _id, pin: true }]),
-      );
-    } else if (zibId) this.insertReference(zibId);
-    else if (portalId)
-      void holdingKeys(() =>
-        this.ifNoteIsHere(portalId, paste, ({ _id }, place) =>
-          this.holds("portal") ? this.addPortal(_id) : place.insert([{ i: "q", _id }]),
-        ),
-      );
-    else if (tagId) void this.ifNoteIsHere(tagId, paste, tag);
-    else if (pinId)
-      void this.ifNoteIsHere(pinId, paste, ({ _id }, place) => place.insert([{ i: "q", _id, pin: true }]));
-    else if (contentId)
-      void this.ifNoteIsHere(contentId, paste, (zib, place) => place.insert(referenceWithContent(zib)));
-    return copied !== undefined;
+    } else if (isReference) this.insertReference(zibId);
+    else {
+      const place = new KeptPlace(line);
+      void holdingKeys(async () => (await loadPastedNotes()).pasteNote(paste, place, outline, node));
+    }
+    return true;
   }
 
   private holds(brought: Brought): boolean {
@@ -132,13 +80,6 @@ class NotePasting implements LineEditorPlugin {
 
   private endHint(): void {
     delete this.line.element.dataset.hint;
-  }
-
-  /** A text that only looks like a copied note, or one of another knowledge base, is a text. */
-  private async ifNoteIsHere(zibId: string, { text }: LinePaste, use: (zib: ZibObject, place: KeptPlace) => unknown) {
-    const place = new KeptPlace(this.line);
-    const zib = await getZibCollection(this.outline.notes.knowledgeBaseId).findOneAsync(zibId);
-    await (zib ? use(zib, place) : place.insert([text]));
   }
 
   /** Its words are wanted, and a way back to the page. */
@@ -169,22 +110,7 @@ class NotePasting implements LineEditorPlugin {
     this.close();
     const path = core.text.findIndex((item) => item.elementId === elementId);
     if (path >= 0) deleteNode(core, path);
-    void holdingKeys(() => this.addPortal(zibId));
-  }
-
-  /** Behind the line, or in place of an empty one. The caret goes on in it. */
-  private async addPortal(zibId: string): Promise<void> {
-    const node = this.node!;
-    const { edits, focus, notes, sync, texts, writes } = this.outline;
-    const portalId = await writes.add("pastePortal", async () => {
-      await texts.flush(node.zibId);
-      return notes.addPortal(zibId, node.zibId, node.portalId);
-    });
-    await sync.whenDone();
-    // Whoever has gone on to another line stays there.
-    if (!portalId || focus.node !== node) return;
-    focus.focusOnZib(portalId, zibId);
-    if (edits.isEmpty(node)) edits.removeLines([node], { keepFocus: true });
+    void holdingKeys(async () => (await loadPastedNotes()).addPortal(zibId, this.outline, this.node!));
   }
 
   private close(): void {
@@ -193,6 +119,4 @@ class NotePasting implements LineEditorPlugin {
   }
 }
 
-function referenceWithContent({ _id, value }: ZibObject): RichText {
-  return [{ i: "q", _id }, ...(value?.length ? [": ", ...value] : [])];
-}
+const loadPastedNotes = () => import("./pasted_notes.ts");

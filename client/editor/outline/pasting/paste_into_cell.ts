@@ -3,13 +3,15 @@ import { translate } from "#client/runtime/translate.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { countLines } from "../../clipboard/copied_lines.ts";
+import { linesFromElsewhere } from "../../clipboard/foreign_lines.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
 import { richTextOfLine } from "../../line/line_text.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { type LinesForCell, listsInCells } from "../needs.ts";
-import { copiedLinesIn, isPlainWords, loadPastedLines } from "./line_clipboard.ts";
+import { cutLines } from "./cut_lines.ts";
+import { COPIED_LINES, isPlainWords, loadPastedLines, readCopied } from "./line_clipboard.ts";
 
 /**
  * What is pasted into the text of a cell, and is no cell itself. Several lines become the list of the cell. Answers false for
@@ -58,4 +60,12 @@ export async function addLinesToCell(
   if (!(await isPasteWanted(added.lines))) return;
   place.removeSelectedText();
   await listsInCells().add(added, outline, place);
+}
+
+/** Lines of an outline. Those of another knowledge base become copies. */
+function copiedLinesIn({ entries }: LinePaste, knowledgeBaseId: string): LinesForCell | undefined {
+  const { cutId, lines, origin } = readCopied(entries[COPIED_LINES]) ?? {};
+  if (!lines || !origin) return undefined;
+  if (origin.knowledgeBaseId !== knowledgeBaseId) return { lines: linesFromElsewhere(lines.flat(), origin) };
+  return { lines: lines.flat(), cut: cutLines.find(cutId) };
 }

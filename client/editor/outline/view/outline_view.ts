@@ -447,7 +447,7 @@ export class OutlineView {
 
   private mount(node: EditorTreeNode): DrawnLine {
     const line = this.parts.drawing.draw(node);
-    if (this.selected.size > 0 || cutLines.areThere) this.markLine(node, line);
+    if (this.selected.size > 0 || cutLines.marked) this.markLine(node, line);
     this.lineByNode.set(node, line);
     this.nodeByElement.set(line.element, node);
     this.resizes.observe(line.element);

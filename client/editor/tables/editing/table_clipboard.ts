@@ -1,7 +1,6 @@
 import { dequal } from "dequal";
-import { copiedTagId, copiedZibId } from "#client/editor/clipboard/copied_note.ts";
+import { copiedNoteId, copiedTagId, copiedZibId } from "#client/editor/clipboard/copied_note.ts";
 import { COPIED_TABLE, isTableAlone } from "#client/editor/clipboard/html/html_tables.ts";
-import { copiedNoteId } from "#client/editor/clipboard/pasted_words.ts";
 import { readPaste } from "#client/editor/line/input/clipboard.ts";
 import { isRecord, isRichText } from "#client/editor/line/input/foreign_text.ts";
 import { deleteRange } from "#client/editor/line/items/transforms.ts";

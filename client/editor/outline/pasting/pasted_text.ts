@@ -1,0 +1,53 @@
+import { areOwnLines, type CopiedLine, indentOf, LineNesting, linesOfText } from "../../clipboard/copied_lines.ts";
+import { plainTextOf } from "../../line/input/clipboard.ts";
+import { isInCode } from "../../line/input/typing_shortcuts.ts";
+import type { KeptPlace } from "../../line/kept_place.ts";
+import type { HierarchyEditorTreeController } from "../controller.ts";
+import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
+import { loadPastedLines } from "./line_clipboard.ts";
+import { addLinesToCell } from "./paste_into_cell.ts";
+import type { PasteKind } from "./paste_kinds.ts";
+
+/** What is on the clipboard, as the kind says. Without a `place`, whole lines are selected, of which this is the last. */
+export async function pasteText(
+  kind: PasteKind,
+  outline: HierarchyEditorTreeController,
+  target: EditorTreeNode,
+  place: KeptPlace | undefined,
+): Promise<void> {
+  const { clipboard, focus, texts } = outline;
+  const text = plainTextOf(await navigator.clipboard.readText());
+  if (!text) return;
+  const own = (await holdsOwnLines()) ? linesOfText(text) : undefined;
+  texts.endTyping();
+  const isOneOwn = own?.length === 1 && own[0].children.length === 0;
+  const rows = isOneOwn ? String(own[0].key[0]) : text.replace(/^\n+/, "").replace(/\n$/, "");
+  if (place && (kind === "oneLine" || isInCode(place.line) || !rows.includes("\n"))) {
+    // With the marks of the text around it, as long as that is the same.
+    if (place.isUntouched) place.line.commands.insertText(rows);
+    else await place.insert([rows]);
+    return;
+  }
+  const lines = kind === "oneLine" ? [{ key: [rows], children: [] }] : (own ?? plainLines(rows));
+  if (place && focus.isInBlock) {
+    await addLinesToCell({ lines }, outline, place);
+    return;
+  }
+  const { isPasteWanted } = await loadPastedLines();
+  if (!(await isPasteWanted(lines))) return;
+  place?.removeSelectedText();
+  clipboard.insertAt(target, lines);
+}
+
+async function holdsOwnLines(): Promise<boolean> {
+  for (const item of await navigator.clipboard.read()) {
+    if (item.types.includes("text/html") && areOwnLines(await (await item.getType("text/html")).text())) return true;
+  }
+  return false;
+}
+
+function plainLines(text: string): CopiedLine[] {
+  const nesting = new LineNesting();
+  for (const row of text.split("\n")) if (row.trim()) nesting.add({ key: [row.trim()], children: [] }, indentOf(row));
+  return nesting.lines;
+}
