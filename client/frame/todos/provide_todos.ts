@@ -1,10 +1,12 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import { onAppStarted } from "#client/runtime/app_start.ts";
 import { SquareCheckIcon } from "#client/ui/icons/icons.ts";
 
 /** As wide as the field, which stands in the middle of the window. */
 const FIELD_WIDTH = 360;
 
 export function provideTodos(): void {
+  onAppStarted(async () => (await import("./remind.ts")).remindOfTodos());
   addCommands({
     newTodo: {
       row: { name: "New To-do", category: "Navigate", quickCode: "ntd", when: [], icon: SquareCheckIcon },

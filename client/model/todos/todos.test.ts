@@ -6,6 +6,7 @@ import type { ZibObject } from "../zib/zib_object.ts";
 import { addDays, parseDayText, startOfDay, toDayText } from "./calendar_days.ts";
 import { formatRecurrenceRule, nextOccurrence, parseRecurrenceRule, type Recurrence } from "./recurrence.ts";
 import { makeZibATask, setTaskRecurrence, taskOfZib } from "./tasks.ts";
+import { momentsToRemind } from "./todo_reminders.ts";
 import { filterTodosForView, todoEntryOf } from "./todo_views.ts";
 
 const day = (text: string) => parseDayText(text)!;
@@ -133,4 +134,18 @@ test("the lists of open to-dos never hold a finished one, the list by state ends
     "a",
     "bc",
   ]);
+});
+
+test("a to-do reminds before its dates, in the morning where it has no time, and no more once it is done", async () => {
+  const zib = (await openOutline("a"))("a");
+  await makeZibATask(zib, {
+    startDate: { date: day("2026-03-09") },
+    dueDate: { date: day("2026-03-10"), time: "14:30" },
+  });
+  const minutesBefore = { START: [1440], DUE: [0, 10] };
+  const found = () => momentsToRemind(zib, (_, kind) => minutesBefore[kind]);
+  const moments = () => found().map((moment) => new Date(moment).toString().slice(4, 21));
+  expect(moments()).toEqual(["Mar 08 2026 09:00", "Mar 10 2026 14:30", "Mar 10 2026 14:20"]);
+  await zib.setTodoStatus("Finished");
+  expect(moments()).toEqual([]);
 });

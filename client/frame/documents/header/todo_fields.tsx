@@ -2,7 +2,7 @@ import { dequal } from "dequal";
 import { type ReactElement, useRef, useState } from "react";
 import { TaskPriorityField } from "#client/calendar/task_priority.tsx";
 import { addDays, parseDayText, startOfDay, toDayText } from "#client/model/todos/calendar_days.ts";
-import type { Recurrence } from "#client/model/todos/recurrence.ts";
+import type { Recurrence, RecurrenceRule } from "#client/model/todos/recurrence.ts";
 import {
   setTaskDueDate,
   setTaskPriority,
@@ -11,6 +11,7 @@ import {
   type TaskDate,
   taskOfZib,
 } from "#client/model/todos/tasks.ts";
+import { remindersOf, setRemindersOf, type TodoDateKind } from "#client/model/todos/todo_reminders.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -24,33 +25,48 @@ import { CalendarAltIcon, FlagIcon } from "#client/ui/icons/icons.ts";
 import { DateField } from "#client/ui/pickers/date_field.tsx";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
+import { RepeatRule } from "./repeat_rule.tsx";
 
 /** What one row sets. Both rows share how the to-do repeats. */
 interface Schedule {
   when: TaskDate | undefined;
   recurrence: Recurrence;
+  /** Of "Custom". */
+  rule: RecurrenceRule | undefined;
+  /** Minutes before the date. */
+  reminders: readonly number[];
 }
 
 /** Of a to-do that is open as a page: its dates, and how urgent it is. */
 export function TodoDocumentFields({ zib, readOnly }: { zib: ZibObject; readOnly?: boolean }): ReactElement {
-  const { startDate, dueDate, priority, recurrence } = useReactive(() => taskOfZib(zib), [zib], "TodoDocumentFields");
-  const row = (label: string, before: TaskDate | undefined, setDate: typeof setTaskDueDate) => (
+  const { startDate, dueDate, priority, recurrence, recurrenceRule, reminders } = useReactive(
+    () => ({
+      ...taskOfZib(zib),
+      reminders: { START: remindersOf(zib._id, "START"), DUE: remindersOf(zib._id, "DUE") },
+    }),
+    [zib],
+    "TodoDocumentFields",
+  );
+  const row = (label: string, kind: TodoDateKind, before: TaskDate | undefined, setDate: typeof setTaskDueDate) => (
     <TodoDateFieldRow
       label={label}
-      schedule={{ when: before, recurrence }}
+      schedule={{ when: before, recurrence, rule: recurrenceRule, reminders: reminders[kind] }}
       readOnly={readOnly}
       onChange={(next) =>
         writeGuarantee("setTodoDate", async () => {
           if (!dequal(next.when, before)) await setDate(zib, next.when);
-          if (next.recurrence !== recurrence) await setTaskRecurrence(zib, next.recurrence, undefined);
+          const rule = next.recurrence === "Custom" ? next.rule : undefined;
+          if (next.recurrence !== recurrence || (rule && !dequal(rule, recurrenceRule)))
+            await setTaskRecurrence(zib, next.recurrence, rule);
+          if (!dequal(next.reminders, reminders[kind])) await setRemindersOf(zib._id, kind, next.reminders);
         })
       }
     />
   );
   return (
     <div className="grid max-w-[420px] grid-cols-5 items-center text-ui">
-      {row(translate("Start date"), startDate, setTaskStartDate)}
-      {row(translate("Due date"), dueDate, setTaskDueDate)}
+      {row(translate("Start date"), "START", startDate, setTaskStartDate)}
+      {row(translate("Due date"), "DUE", dueDate, setTaskDueDate)}
       <span className="col-span-2 flex items-center gap-1.5 zq-clr-content-tertiary">
         <FlagIcon size={14} />
         {translate("Priority")}
@@ -115,17 +131,31 @@ interface SchedulePopupProps {
   onClose(chosen?: Schedule): void;
 }
 
+/** With which a rule of one's own begins. */
+const FORTNIGHTLY: RecurrenceRule = { unit: "WEEKLY", interval: 2 };
+
 /** Writes when it closes: while a year is typed, the field tells of three others. */
 function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps): ReactElement {
-  const [day, setDay] = useState(schedule.when ? toDayText(schedule.when.date) : "");
-  const [time, setTime] = useState(schedule.when?.time ?? "");
-  const [recurrence, setRecurrence] = useState(schedule.recurrence);
-  const finish = (date: Date | undefined) => onClose({ when: date && { date, time: time || undefined }, recurrence });
-  const latestDay = useRef(day);
+  const [chosen, setChosen] = useState({
+    ...schedule,
+    day: schedule.when ? toDayText(schedule.when.date) : "",
+    time: schedule.when?.time ?? "",
+    rule: schedule.rule ?? FORTNIGHTLY,
+  });
+  // A field that is left by closing the popup tells of its words only then.
+  const latest = useRef(chosen);
+  const change = (next: Partial<typeof chosen>) => {
+    latest.current = { ...latest.current, ...next };
+    setChosen(latest.current);
+  };
+  const { day, recurrence, reminders, rule, time } = chosen;
+  const finish = (date: Date | undefined) => {
+    const { time: typed, ...rest } = latest.current;
+    onClose({ ...rest, when: date && { date, time: typed || undefined } });
+  };
   const finishAsTyped = () => {
-    // The field reads its words when it is left.
     if (document.activeElement instanceof HTMLInputElement) document.activeElement.blur();
-    finish(parseDayText(latestDay.current));
+    finish(parseDayText(latest.current.day));
   };
   const today = startOfDay(new Date(currentTimeMs()));
   const kinds = Object.entries(recurrenceNames()) as [Recurrence, string][];
@@ -133,7 +163,7 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
     <Popup
       anchor={anchor}
       aria-label={label}
-      className="flex flex-col gap-2 p-3"
+      className="flex w-[300px] flex-col gap-2 p-3 *:shrink-0"
       onClose={finishAsTyped}
       onKeyDown={(event) => {
         if (event.key !== "Enter" || !(event.target instanceof HTMLInputElement)) return;
@@ -145,25 +175,43 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
         <DateField
           aria-label={translate("Date")}
           value={day}
-          onChange={(next) => {
-            latestDay.current = next;
-            setDay(next);
-          }}
+          onChange={(next) => change({ day: next })}
           mayBeEmpty
           hasPicker={false}
-          className="flex-1"
+          className="min-w-0 flex-1"
         />
-        <TextField type="time" aria-label={translate("Time")} value={time} onChange={setTime} />
+        <TextField
+          type="time"
+          aria-label={translate("Time")}
+          value={time}
+          onChange={(next) => change({ time: next })}
+        />
       </div>
       <Select
         aria-label={translate("Repeat")}
-        // A rule of its own can be kept here, but not made.
-        options={kinds
-          .filter(([value]) => value !== "Custom" || value === schedule.recurrence)
-          .map(([value, name]) => ({ value, label: name }))}
+        options={kinds.map(([value, name]) => ({ value, label: name }))}
         value={recurrence}
-        onChange={setRecurrence}
+        onChange={(next) => change({ recurrence: next })}
       />
+      {recurrence === "Custom" && <RepeatRule rule={rule} onChange={(next) => change({ rule: next })} />}
+      <fieldset className="flex flex-wrap gap-1">
+        <legend className="mb-1 text-sm zq-clr-content-tertiary">{translate("Remind me")}</legend>
+        {reminderTimes().map(({ label: name, minutes }) => {
+          const isOn = reminders.includes(minutes);
+          const others = reminders.filter((each) => each !== minutes);
+          return (
+            <Button
+              key={minutes}
+              size="small"
+              aria-pressed={isOn}
+              className={isOn ? "zq-clr-background-accent! zq-clr-content-accent!" : ""}
+              onClick={() => change({ reminders: isOn ? others : [...others, minutes] })}
+            >
+              {name}
+            </Button>
+          );
+        })}
+      </fieldset>
       <LazyDatePicker key={day.slice(0, 7)} value={parseDayText(day)} onChange={finish} />
       <div className="flex gap-2">
         <Button size="small" onClick={() => finish(today)}>
@@ -187,6 +235,13 @@ function recurrenceNames(): Record<Recurrence, string> {
     Weekday: translate("Every weekday"),
     Weekly: translate("Every week"),
     Monthly: translate("Every month"),
-    Custom: translate("Repeats by its own rule"),
+    Custom: translate("Custom…"),
   };
 }
+
+const reminderTimes = () => [
+  { minutes: 0, label: translate("At the time") },
+  { minutes: 10, label: translate("10 minutes before") },
+  { minutes: 60, label: translate("1 hour before") },
+  { minutes: 1440, label: translate("1 day before") },
+];
