@@ -19,8 +19,9 @@ export function keepBrowserMenuAway(): void {
     const isOnText = event.target instanceof Element && event.target.closest(WITH_BROWSER_MENU);
     if (!isOnText && !isOnSelection(event)) event.preventDefault();
   });
-  listenToHost("ipcListenOnPasteWithoutFormatting", () => void pasteIntoField((text) => text));
-  listenToHost("ipcListenOnPasteAllInOneBullet", () => void pasteIntoField((text) => text.replace(/\s*\n\s*/g, " ")));
+  const pasteHere = async (inOneRow: boolean) => (await import("./field_paste.ts")).pasteIntoField(inOneRow);
+  listenToHost("ipcListenOnPasteWithoutFormatting", () => void pasteHere(false));
+  listenToHost("ipcListenOnPasteAllInOneBullet", () => void pasteHere(true));
 }
 
 function isOnSelection({ clientX: x, clientY: y }: MouseEvent): boolean {
@@ -28,15 +29,6 @@ function isOnSelection({ clientX: x, clientY: y }: MouseEvent): boolean {
   if (!selection?.toString()) return false;
   const rects = [...selection.getRangeAt(0).getClientRects()];
   return rects.some(({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom);
-}
-
-/** The browser's menu has further ways to paste. Lines of an outline answer them by themselves. */
-async function pasteIntoField(change: (text: string) => string): Promise<void> {
-  const field = document.activeElement;
-  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
-  const text = change(await navigator.clipboard.readText());
-  // The only way that the field's own undo knows of.
-  if (document.activeElement === field) document.execCommand("insertText", false, text);
 }
 
 /** Listeners take a cancelled key for one that was dealt with. So it is cancelled where its way ends, wherever that is. */
