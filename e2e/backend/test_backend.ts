@@ -128,7 +128,8 @@ export class TestBackend {
 
   /** Another device of the account gets another sign-in. */
   addAccount(userId: string, user: Omit<SignIn["user"], "_id"> = {}): SignIn {
-    const signIn = { user: { _id: userId, ...user }, token: randomUUID() };
+    // Of an account without a beginning the application thinks that somebody comes back after years.
+    const signIn = { user: { _id: userId, createdAt: new Date().toISOString(), ...user }, token: randomUUID() };
     this.usersByToken.set(signIn.token, signIn.user);
     return signIn;
   }
