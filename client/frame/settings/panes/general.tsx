@@ -102,7 +102,8 @@ export function generalSettings(): SettingsGroup[] {
           description: translate("In every calendar. Otherwise they begin on Sunday."),
           keywords: translate("first day of the week sunday"),
           setting: weekStartsOnMonday,
-          valueReactive: () => firstDayOfWeek() === 1,
+          // As long as nothing is chosen, the region counts.
+          valueReactive: () => weekStartsOnMonday.get() ?? firstDayOfWeek() === 1,
         },
       ],
     },
