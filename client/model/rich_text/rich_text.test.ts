@@ -2,6 +2,7 @@ import { afterAll, expect, test } from "vitest";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { provide } from "#libs/shared/service.ts";
 import { listMarkerPrefix } from "./list_markers.ts";
+import { remapStringsAndRemovePrivateInfo } from "./private_info.ts";
 import * as RichTextStore from "./rich_text_store.ts";
 import { zibTexts } from "./zib_texts.ts";
 
@@ -109,7 +110,7 @@ test("remapZibIds reaches every id, also inside texts of removed Zibs and images
 
 test("an export without texts holds none of their words, but references and formulas", () => {
   const latex = { i: RichTextElementKind.LATEX, text: "x^2" } as const;
-  const removed = RichTextStore.remapStringsAndRemovePrivateInfo(
+  const removed = remapStringsAndRemovePrivateInfo(
     frozen([
       "secret",
       ref("a", { textOfDeletedZib: ["secret"] }),
