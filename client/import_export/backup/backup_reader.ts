@@ -60,6 +60,11 @@ export class BackupReader implements Backup {
     return findZipEntryByName(this.entries, name) !== undefined;
   }
 
+  /** Files for people, such as our other exports are. */
+  hasTextFiles(): boolean {
+    return this.entries.some(({ filename }) => /\.(md|markdown|txt)$/i.test(filename));
+  }
+
   async *documents(name: string): AsyncGenerator<StoredDocument[]> {
     const entry = findZipEntryByName(this.entries, name);
     if (!entry) return;

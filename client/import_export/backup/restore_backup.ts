@@ -32,13 +32,11 @@ const timeBeforeCopy = registerHeavyFunction<[string], number>("timeBeforeCopy",
 export async function problemOfBackup(file: File): Promise<string | undefined> {
   if (await isDatabase(file)) return undefined;
   const backup = await BackupReader.open(file).catch(() => undefined);
-  if (backup?.database || (backup?.has("zib.json") && backup.has("cards.json"))) {
-    await backup.close();
-    return undefined;
-  }
-  return file.name.includes("_txt_")
+  await backup?.close();
+  if (backup?.database || (backup?.has("zib.json") && backup.has("cards.json"))) return undefined;
+  return backup?.hasTextFiles()
     ? translate(
-        "This appears to be a text export, not a Kessaro JSON export. Use the “Markdown” import file type to import text files.",
+        "This archive holds text files, not a Kessaro backup. Unpack it, and choose its folder under “Folder of Markdown files”.",
       )
     : translate(
         "This file contains no bullets or cards to import. Please ensure you have selected a Kessaro JSON export.",
