@@ -118,3 +118,9 @@ export function tagsIn(query: SearchQuery | undefined): string[] {
   const isTag = query?.exp === "Expression" && (query.refType === "Tag" || query.refType === "TagWithoutInheritance");
   return isTag && query.zibId ? [query.zibId] : [];
 }
+
+/** All notes with a tag, and nothing else is asked of them. */
+export function isOneTag(query: SearchQuery): boolean {
+  if (query.exp === "And") return query.exps.length === 1 && isOneTag(query.exps[0]!);
+  return tagsIn(query).length === 1;
+}

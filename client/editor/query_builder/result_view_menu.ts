@@ -8,7 +8,7 @@ import { groupResults, showResultsAsTable } from "#client/search/portals/result_
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { queryOfPortal } from "./portal_query.ts";
-import { tagsIn } from "./query_edits.ts";
+import { isOneTag, tagsIn } from "./query_edits.ts";
 
 const { SEARCH_PORTAL_ORDER, SEARCH_PORTAL_ORDER_SLOT_ID } = ZibFieldKeys;
 
@@ -38,6 +38,7 @@ export async function showResultViewMenu(portal: ZibObject, anchor: Element): Pr
       })),
     });
   }
+  // A table has the columns of its tag.
   if (query && isOneTag(query))
     entries.push("divider", {
       label: translate("Show as a table"),
@@ -50,10 +51,4 @@ export async function showResultViewMenu(portal: ZibObject, anchor: Element): Pr
 async function propertiesIn(portal: ZibObject, query: SearchQuery | undefined): Promise<ZibObject[]> {
   const tags = await getZibCollection(portal.owner).findManyAsync(tagsIn(query));
   return (await Promise.all(tags.map((tag) => tag.slotsOfThisTagAsync()))).flat();
-}
-
-/** A table has the columns of its tag. */
-function isOneTag(query: SearchQuery): boolean {
-  if (query.exp === "And") return query.exps.length === 1 && isOneTag(query.exps[0]!);
-  return tagsIn(query).length === 1;
 }

@@ -19,6 +19,7 @@ import { nameOfPortal, queryOfPortal, renamePortal } from "./portal_query.ts";
 import { QueryBuilder } from "./query_builder.tsx";
 import { findsNotes, STANDARD_QUERY, withoutBlanks } from "./query_edits.ts";
 import { listsAllItMay, ResultLimit } from "./result_limit.tsx";
+import { SameQueryTables } from "./same_query_tables.tsx";
 import { useQueryWriting } from "./use_query_writing.ts";
 
 /** A search portal that was made just now: its builder opens as soon as it is on screen. */
@@ -78,6 +79,7 @@ function SearchPortalHeader({ portal, focusId, rootId, readOnly }: SearchPortalH
           {translate("{{count, number}} notes", { count: 0 })}
         </span>
       )}
+      <SameQueryTables portal={portal} />
       {isFull && (
         <Tooltip
           interactive

@@ -136,6 +136,7 @@ test("every tree is read back from its text as it was, also after the text was s
 test("the same conditions in another order have the same canonical text", () => {
   const canonical = (text: string) => plain(canonicalSearchQueryText(rich(text)));
   expect(canonical("query: #{b} and (#{a} or #{c}) and all()")).toBe(canonical("query: (#{c} or #{a}) and #{b}"));
+  expect(canonical("query: #{a} and (#{b} and #{c})")).toBe(canonical("query: #{a} and #{b} and #{c}"));
   expect(canonical("query: all ( #{a} )")).toBe(" #{a}");
   expect(canonical("query: nonsense")).toBe("query: nonsense");
 });

@@ -63,7 +63,11 @@ export function canonicalSearchQueryText(text: RichText): RichText {
 function canonicalTree(query: SearchQuery): SearchQuery | undefined {
   if (query.exp !== "And" && query.exp !== "Or") return query;
   if (query.exps.length < 2) return query.exps[0];
-  const members = query.exps.map(canonicalTree).filter((member) => member !== undefined);
+  // A group in one of its own kind says nothing more.
+  const members = query.exps.flatMap((each) => {
+    const member = canonicalTree(each);
+    return member?.exp === query.exp && "exps" in member ? (member.exps as SearchQuery[]) : (member ?? []);
+  });
   const textByMember = new Map(members.map((member) => [member, JSON.stringify(member)]));
   const inOrder = (a: SearchQuery, b: SearchQuery) => (textByMember.get(a)! < textByMember.get(b)! ? -1 : 1);
   return { exp: query.exp, exps: members.sort(inOrder) };
