@@ -85,6 +85,7 @@ const table = async () =>
     B
   done
   note
+  meaning
 one
   size1
   kind1
@@ -100,11 +101,13 @@ sub
 four`,
     {
       ...Object.fromEntries(["one", "two", "three", "sub"].map((id) => [id, tagged("T")])),
+      two: { ...tagged("T"), value: ["a couple"] },
       four: tagged("sub"),
       size: column(FieldType.NUMBER),
       kind: column(FieldType.SINGLE_SELECT),
       done: column(FieldType.CHECKBOX),
       note: column(FieldType.TEXT),
+      meaning: column(FieldType.DEFINITION),
       size1: cell("size", "1,200"),
       size2: cell("size", "300"),
       kind1: cell("kind", to("A")),
@@ -128,6 +131,9 @@ test.each([
   ['{note} slot contains "line"', "two"],
   ['{note} slot contains "own"', "two"],
   ['{note} slot doesNotContain "line"', "one three sub four"],
+  // A definition stands in the row itself, and the cells of that are no lines of it.
+  ['{meaning} slot contains "couple"', "two"],
+  ['{meaning} slot contains "own"', ""],
   // The column with the names, also for the instances of instances.
   ['{T} slot contains "o"', "one two four"],
   // The column had another type when the filter was made.

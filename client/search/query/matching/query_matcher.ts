@@ -166,7 +166,9 @@ export class QueryMatcher {
     const fieldType = slotZib[ZibFieldKeys.FIELD_TYPE] ?? FieldType.TEXT;
     // The column has got another type since.
     if (exps.exp === "Expression" && !isOffered(exps.refType, fieldType)) return true;
-    return this.test(exps, { zib: this.cellOf(row, slot), column: { slot, fieldType, row } });
+    // What stands behind the arrow of the row itself.
+    const cell = fieldType === FieldType.DEFINITION ? row : this.cellOf(row, slot);
+    return this.test(exps, { zib: cell, column: { slot, fieldType, row } });
   }
 
   private cellOf(row: number, slot: number): number {
@@ -183,7 +185,9 @@ export class QueryMatcher {
   }
 
   private testExpression(query: SearchQueryExpression, subject: Subject): Answer {
-    const lines = subject.column && TEXT_TYPES.includes(query.refType) ? this.linesOf(subject.zib) : [];
+    const { column, zib } = subject;
+    const mayHaveLines = column && column.row !== zib && TEXT_TYPES.includes(query.refType);
+    const lines = mayHaveLines ? this.linesOf(zib) : [];
     if (lines.length === 0) return this.testCondition(query, subject);
     if (query.refType === "Number") return false;
     const isNegative =
